@@ -9,7 +9,6 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import type {Workspace} from '#/ui/workspace/context';
 import {useWorkspace} from '#/ui/workspace/context';
 
@@ -33,8 +32,7 @@ export function useOwnerTeam() {
   const w = useWorkspace();
   const team = useMemo(() => ownerTeamOf(w), [w]);
   const state = useSyncExternalStore(team.subscribe, team.getSnapshot);
-  const version = useTableVersion(['objects']);
-  const [objects] = useDbQuery(() => teamObjects(w.db), [w.db, version]);
+  const [objects] = useDbQuery(() => teamObjects(w.db), [w.db]);
   useEffect(() => {
     team.setShown(true);
     return () => team.setShown(false);

@@ -4,7 +4,6 @@ import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import type {Membership} from '#/ledger/crews/memberships';
 import {memberBrigades} from '#/ledger/crews/memberships';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
@@ -25,8 +24,7 @@ const openObject = (id: string) => router.push({pathname: '/object/[id]', params
 /** The crews of other owners in which the user works. */
 export function MemberBrigades() {
   const db = useWorkspaceDb();
-  const version = useTableVersion(['brigade_links', 'objects', 'settings']);
-  const [crews] = useDbQuery(() => memberBrigades(db), [db, version]);
+  const [crews] = useDbQuery(() => memberBrigades(db), [db]);
   if (crews.length === 0) return null;
   return (
     <>

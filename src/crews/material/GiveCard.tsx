@@ -4,7 +4,6 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
@@ -25,8 +24,6 @@ const PARTS = [
   {value: 'customer', label: 'Заказчика (давальческий)'},
 ] as const;
 
-const TABLES = ['materials', 'material_stock', 'brigade_given'];
-
 export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial}) {
   const {w, busy, objectName} = model.team;
   const [chosenObject, setObject] = useState<string | null>(null);
@@ -39,14 +36,14 @@ export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial
   const object = crew.objects.find(id => id === chosenObject) ?? crew.objects[0];
   const source = from === 'object' ? (object ?? null) : null;
   const part = from === 'object' ? chosenPart : 'own';
-  const version = useTableVersion(TABLES);
   const [materials] = useDbQuery(
     () => listMaterials(w.db).filter(card => !card.is_reusable),
-    [w.db, version],
+    [w.db],
+    {still: true},
   );
   const [limit] = useDbQuery(
     () => (material && object ? transferable(w.db, material, object, source, part) : 0),
-    [w.db, version, material, object, source, part],
+    [w.db, material, object, source, part],
   );
 
   function give() {

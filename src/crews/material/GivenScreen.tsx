@@ -20,7 +20,6 @@ import type {RunBusy} from '#/ui/hooks/useBusy';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -32,11 +31,6 @@ import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
 import {finishedLine, rejectedLine, returnStatusLine, stockLine, transitLine} from './given-texts';
-
-const TABLES = [
-  ...['brigade_handovers', 'brigade_returns', 'brigade_links'],
-  ...['material_stock', '_team_drafts'],
-];
 
 function readGiven(db: Database, objectId: string) {
   const link = brigadeLink(db, objectId);
@@ -54,14 +48,12 @@ function readGiven(db: Database, objectId: string) {
 /** On a crew member's phone: what the owner hands over on this object, and what goes back to him. */
 export function GivenScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const version = useTableVersion(TABLES);
-  const [data, reload] = useDbQuery(() => readGiven(db, id), [db, id, version]);
+  const [data] = useDbQuery(() => readGiven(db, id), [db, id]);
   const {inTransit, finished, given, returns, mayAnswer, mayReturn} = data;
   const dispute = useRemarks(inTransit.map(handover => handover.id));
-  const [, runBusy] = useBusy();
-  const run: RunBusy = action => runBusy(() => action().then(reload));
-  const refresh = useScreenRefresh(reload);
-  useTeamLive(reload);
+  const [, run] = useBusy();
+  const refresh = useScreenRefresh();
+  useTeamLive();
 
   const rows = [
     ...returns.map(back => (

@@ -14,14 +14,11 @@ import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {nothingToTake, readCrewMaterial, rememberedCrew} from './crew-material';
 
 export type CrewMaterial = ReturnType<typeof useCrewMaterial>;
 
 type Give = Pick<GiveInput, 'brigade' | 'object_id' | 'source_object_id' | 'lines'>;
-
-const TABLES = ['_team_handovers', 'brigade_given'];
 
 const ignore = () => {};
 
@@ -30,8 +27,7 @@ export function useCrewMaterial(id: string) {
   const team = useOwnerTeam();
   const {api, ensureSpace, w} = team;
   const {db, account} = w;
-  const version = useTableVersion(TABLES);
-  const [local, reload] = useDbQuery(() => readCrewMaterial(db, id), [db, id, version]);
+  const [local] = useDbQuery(() => readCrewMaterial(db, id), [db, id]);
   const [balances, setBalances] = useState<GivenRow[] | null>(null);
   const [pressed, setPressed] = useState<string | null>(null);
 
@@ -40,10 +36,9 @@ export function useCrewMaterial(id: string) {
     if (account === null) return;
     const space = await ensureSpace();
     await teamExclusive(() => syncHandovers(db, api(), space, seedDeps)).catch(ignore);
-    reload();
     const given = await api().given(space, id).catch(ignore);
     setBalances(given?.rows ?? null);
-  }, [account, api, db, ensureSpace, id, reload]);
+  }, [account, api, db, ensureSpace, id]);
   useEffect(() => void load().catch(showError), [load]);
   const refresh = useTeamLive(() => load().catch(ignore), {reloadOn: 'timer'});
 
@@ -52,7 +47,6 @@ export function useCrewMaterial(id: string) {
       setPressed(button);
       const space = await ensureSpace();
       await teamExclusive(() => work(space));
-      reload();
       done?.();
       load().catch(ignore);
     });

@@ -16,7 +16,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -30,12 +30,6 @@ import {readReportCard} from './report-card';
 
 type BrigadeReportViewProps = {objectId: string; id: string};
 
-/** The member's pass changes these at any moment. */
-const TABLES = [
-  ...['brigade_reports', 'brigade_payouts', 'brigade_links', '_team_drafts'],
-  ...['outputs', 'purchases'],
-];
-
 const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
 
 /** A crew member's report to the owner of the object, whom he calls his customer. */
@@ -45,12 +39,11 @@ export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
   const [opened] = useState(() => getReportHead(db, id));
   const from = useRuDate(opened?.period_from ?? today);
   const to = useRuDate(opened?.period_to ?? today);
-  const version = useTableVersion(TABLES);
-  const [card, reload] = useDbQuery(
+  const [card] = useDbQuery(
     () => readReportCard(db, objectId, id, {from: from.iso, to: to.iso}),
-    [db, objectId, id, from.iso, to.iso, version],
+    [db, objectId, id, from.iso, to.iso],
   );
-  const refresh = useTeamLive(reload);
+  const refresh = useTeamLive();
   const isDraft = card?.isDraft ?? false;
   useEffect(() => {
     if (!isDraft || !from.iso || !to.iso) return;
@@ -77,7 +70,7 @@ export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
         <Notes notes={card.notes} />
       </Card>
       <Totals totals={card.totals} />
-      <Actions objectId={objectId} id={id} card={card} reload={reload} />
+      <Actions objectId={objectId} id={id} card={card} />
     </Screen>
   );
 }
@@ -111,16 +104,14 @@ function Totals({totals}: Pick<ReportCard, 'totals'>) {
   );
 }
 
-type ActionsProps = BrigadeReportViewProps & {card: ReportCard; reload: () => void};
+type ActionsProps = BrigadeReportViewProps & {card: ReportCard};
 
-function Actions({objectId, id, card, reload}: ActionsProps) {
+function Actions({objectId, id, card}: ActionsProps) {
   const db = useWorkspaceDb();
   const {appAlert} = useWorkspaceActions();
 
   function tellOwner(change: () => void): void {
-    if (!attempt(change)) return;
-    requestMemberSync();
-    reload();
+    if (attempt(change)) requestMemberSync();
   }
 
   function send(): void {
@@ -144,14 +135,14 @@ function Actions({objectId, id, card, reload}: ActionsProps) {
     );
   }
 
-  function remove(): void {
-    const onPress = () => {
-      if (!attempt(() => deleteDraft(db, id, seedDeps))) return;
-      leave({pathname: '/report/[objectId]', params: {objectId}});
-    };
+  const remove = useSave(
+    () => deleteDraft(db, id, seedDeps),
+    () => leave({pathname: '/report/[objectId]', params: {objectId}}),
+  );
+  function askToRemove(): void {
     appAlert('Удалить черновик?', 'Работы и закупки в учёте останутся.', [
       CANCEL,
-      {text: 'Удалить', style: 'destructive', onPress},
+      {text: 'Удалить', style: 'destructive', onPress: remove},
     ]);
   }
 
@@ -172,7 +163,7 @@ function Actions({objectId, id, card, reload}: ActionsProps) {
       {card.earlier.length > 0 && (
         <Button title="Взять записи прежнего аккаунта" kind="secondary" onPress={takeOver} />
       )}
-      <Button title="Удалить черновик" icon="trash-2" kind="secondary" onPress={remove} />
+      <Button title="Удалить черновик" icon="trash-2" kind="secondary" onPress={askToRemove} />
     </>
   ) : (
     <>

@@ -48,8 +48,7 @@ interface Paying {
 /** The crews' reports, the owner's debt and his payouts: of all objects, or of one. */
 export function BrigadeReportsScreen({object}: {object?: string}) {
   const workspace = useWorkspace();
-  const version = useTableVersion(['_team_state']);
-  const [space] = useDbQuery(() => teamSpace(workspace.db), [workspace.db, version]);
+  const [space] = useDbQuery(() => teamSpace(workspace.db), [workspace.db]);
   const session = useMemo(() => space && ownerSession(workspace), [workspace, space]);
   if (session) {
     const key = [session.account, space, object].join();

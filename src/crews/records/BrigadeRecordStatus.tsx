@@ -13,7 +13,6 @@ import {refusalText} from '#/team/proposals/proposal';
 import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
@@ -28,14 +27,13 @@ export const RECORD_STATUS_TABLES = ['_team_drafts', 'brigade_reports', 'brigade
 /** Null for a record that is for no owner. */
 export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | undefined) {
   const db = useWorkspaceDb();
-  const version = useTableVersion(RECORD_STATUS_TABLES);
   const [status] = useDbQuery(() => {
     const state = id ? brigadeRecordChipState(db, entity, id) : null;
     if (!id || !state) return null;
     const isBilled = recordReport(db, entity, id)?.status === 'accepted';
     const mayAsk = !isBilled && worksFor(db, state.space);
     return {state, chip: brigadeChip(state, 'member'), mayAsk};
-  }, [db, entity, id, version]);
+  }, [db, entity, id]);
   return status;
 }
 

@@ -18,26 +18,17 @@ import type {DraftAction} from './draft-card';
 import {draftActions, draftTexts} from './draft-card';
 
 /** The member's records for an owner, as rows of a `LongScreen`; of the unheard ones he hears no more. */
-export function draftCards(
-  drafts: readonly Draft[],
-  reload: () => void,
-  unheard: ReadonlySet<string> = new Set(),
-) {
+export function draftCards(drafts: readonly Draft[], unheard: ReadonlySet<string> = new Set()) {
   return drafts.map(draft => (
-    <DraftCard
-      key={draft.id}
-      draft={draft}
-      reload={reload}
-      isUnheard={unheard.has(draft.request_id)}
-    />
+    <DraftCard key={draft.id} draft={draft} isUnheard={unheard.has(draft.request_id)} />
   ));
 }
 
-type DraftCardProps = {draft: Draft; reload: () => void; isUnheard: boolean};
+type DraftCardProps = {draft: Draft; isUnheard: boolean};
 
-function DraftCard({draft, reload, isUnheard}: DraftCardProps) {
+function DraftCard({draft, isUnheard}: DraftCardProps) {
   const {head, lines, faults} = draftTexts(draft, isUnheard);
-  const {busy, buttons} = useDraftButtons({draft, reload});
+  const {busy, buttons} = useDraftButtons(draft);
   return (
     <Card style={styles.card}>
       <Body bold>{head}</Body>
@@ -58,7 +49,7 @@ function DraftCard({draft, reload, isUnheard}: DraftCardProps) {
 
 const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
 
-function useDraftButtons({draft, reload}: Omit<DraftCardProps, 'isUnheard'>) {
+function useDraftButtons(draft: Draft) {
   const db = useWorkspaceDb();
   const {router, appAlert} = useWorkspaceActions();
   const [busy, run] = useBusy();
@@ -67,7 +58,6 @@ function useDraftButtons({draft, reload}: Omit<DraftCardProps, 'isUnheard'>) {
   const edit = () => router.push(memberDraftRoute({space, objectId: object_id}, kind, {id}));
   const takeBack = async () => {
     await returnToDraft(db, sharedSessionClient().team, id, seedDeps);
-    reload();
     edit();
   };
   const askToReturn = () =>
@@ -77,15 +67,13 @@ function useDraftButtons({draft, reload}: Omit<DraftCardProps, 'isUnheard'>) {
       [CANCEL, {text: 'Вернуть', onPress: () => run(takeBack)}],
     );
   const retry = () => {
-    if (!attempt(() => retryDraft(db, id))) return;
-    requestMemberSync();
-    reload();
+    if (attempt(() => retryDraft(db, id))) requestMemberSync();
   };
   const askToDelete = (title: string, message: string, remove: typeof deleteDraft) => () => {
     const onPress = () => {
-      if (!attempt(() => remove(db, id))) return;
-      body.files.forEach(({uri}) => deleteUnusedPhoto(db, uri));
-      reload();
+      if (attempt(() => remove(db, id))) {
+        body.files.forEach(({uri}) => deleteUnusedPhoto(db, uri));
+      }
     };
     appAlert(title, message, [CANCEL, {text: 'Удалить', style: 'destructive', onPress}]);
   };

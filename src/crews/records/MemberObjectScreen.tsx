@@ -5,6 +5,7 @@ import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {listDrafts} from '#/team/member/drafts/free-drafts';
 import {memberObject} from '#/team/member/mirror/member-objects';
 import {worksOf} from '#/team/member/routing/work-lines';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -15,21 +16,20 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {TeamBadge} from '#/widgets/crews/owner-badges';
 import {draftCards} from './DraftCard';
-import {useMemberData} from './useMemberData';
 
 const inLine = (...texts: (string | null | false)[]) => texts.filter(Boolean).join(' · ');
 
 /** An object that its owner shares with the member's crew, and the member's records for it. */
 export function MemberObjectScreen({space, object: objectId}: {space: string; object: string}) {
   const db = useWorkspaceDb();
-  const [{object, drafts}, reload] = useMemberData(
+  const [{object, drafts}] = useDbQuery(
     () => ({
       object: memberObject(db, space, objectId),
       drafts: listDrafts(db, {space, object_id: objectId}),
     }),
     [db, space, objectId],
   );
-  const refresh = useTeamLive(reload);
+  const refresh = useTeamLive();
   const [busy, run] = useBusy();
   if (!object) {
     return (
@@ -45,7 +45,7 @@ export function MemberObjectScreen({space, object: objectId}: {space: string; ob
   return (
     <LongScreen
       onRefresh={refresh}
-      rows={draftCards(drafts, reload)}
+      rows={draftCards(drafts)}
       foot={
         <Button
           title={busy ? 'Обновляем…' : 'Обновить'}

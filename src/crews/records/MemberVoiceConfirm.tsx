@@ -16,6 +16,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -27,7 +28,6 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {typedNumber} from './draft-form';
-import {useMemberData} from './useMemberData';
 import type {UnmatchedEntry, VoiceEntry, VoiceRecord} from './voice-form';
 import {sendQuestion, sendVoiceRecord, voiceDay, voiceEntry, voiceRecord} from './voice-form';
 
@@ -36,7 +36,7 @@ export function MemberVoiceConfirm({jobId}: {jobId: string}) {
   const db = useWorkspaceDb();
   const [job] = useState(() => liveJob(db, jobId));
   const crew = job && jobCrew(job);
-  const [object] = useMemberData(
+  const [object] = useDbQuery(
     () => crew && memberObject(db, crew.space, crew.object_id),
     [db, job],
   );

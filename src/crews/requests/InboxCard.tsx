@@ -28,13 +28,13 @@ import {ToCrewReport} from './ToCrewReport';
 import {UndoCard} from './UndoCard';
 import {useDecisions} from './useDecisions';
 
-type InboxCardProps = {session: OwnerSession; req: OwnerRequest; onChanged: () => void};
+type InboxCardProps = {session: OwnerSession; req: OwnerRequest};
 
 /** One request with all that the owner can decide on it. */
-export function InboxCard({session, req, onChanged}: InboxCardProps) {
+export function InboxCard({session, req}: InboxCardProps) {
   const {db, space} = session;
   const {team} = session.client;
-  const {busy, run} = useDecisions(() => fetchInbox(session).then(onChanged));
+  const {busy, run} = useDecisions(() => fetchInbox(session));
   const edit = useEditForm(req);
   const remark = useRemarks();
   const reason = remark('reject');

@@ -6,7 +6,6 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedGen} from '#/team/owner/apply/journal';
 import {genOf} from '#/team/owner/apply/request-terms';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspace} from '#/ui/workspace/context';
 import {fetchInbox, ownerSession, pendingOn, toApplyOn} from './owner-session';
 
@@ -31,7 +30,7 @@ export function useRequestCounts(
   const [toApply] = useDbQuery(
     () =>
       accepted.filter(request => appliedGen(workspace.db, request.id) !== genOf(request)).length,
-    [workspace, accepted, useTableVersion(['_team_applied'])],
+    [workspace, accepted],
   );
   const refresh = useCallback(
     async (forced = false) => {

@@ -2,7 +2,7 @@ import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import {useMemberData} from '#/crews/records/useMemberData';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
 import {Pressable} from '#/ui/kit/Pressable';
@@ -16,7 +16,7 @@ import {readMemberObjects} from './member-objects';
 /** The objects that owners share with the user's crew, and his records for those he has lost. */
 export function MemberObjectsSection() {
   const db = useWorkspaceDb();
-  const [{objects, orphans}] = useMemberData(() => readMemberObjects(db), [db]);
+  const [{objects, orphans}] = useDbQuery(() => readMemberObjects(db), [db]);
   return (
     <>
       {objects.length > 0 && (

@@ -6,11 +6,9 @@ import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {BOOKS} from '#/shell/home/useHomeFigures';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
@@ -60,13 +58,12 @@ export function ObjectsScreen({show, at}: ObjectsScreenProps) {
   useEffect(() => {
     if (show === 'debts') setView(DEBTS);
   }, [show, at]);
-  const version = useTableVersion(BOOKS);
-  const [{objects, shown}, reload] = useDbQuery(() => {
+  const [{objects, shown}] = useDbQuery(() => {
     const listed = listObjects(db, OBJECT_STATUSES);
     const rows = withFinance(db, ofStatus(listed, filter));
     return {objects: listed, shown: {filter, rows: byDebt ? largestDebtsFirst(rows) : rows}};
-  }, [db, filter, byDebt, version]);
-  const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
+  }, [db, filter, byDebt]);
+  const refresh = useTeamLive(undefined, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const memberMarks = useMemberMarks();
   const crews = useBrigadeMap();

@@ -14,12 +14,10 @@ import {
 } from '#/ledger/feeds/journal';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
-import {BOOKS} from '#/shell/home/useHomeFigures';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {laterMonths, monthOf, monthRange, monthsAround} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
@@ -49,7 +47,6 @@ export function OutputScreen() {
   const [kind, setKind] = useState<Kind>('all');
   const objectId = place === ALL_OBJECTS ? null : place;
 
-  const version = useTableVersion(BOOKS);
   const [{objects, journal, later, worked}, reloadJournal] = useDbQuery(
     () => ({
       objects: journalObjects(db),
@@ -57,7 +54,7 @@ export function OutputScreen() {
       later: getJournal(db, {objectId, kind, ...laterMonths(new Date())}),
       worked: [...workedDays(db)].sort(),
     }),
-    [db, view.year, view.month, objectId, kind, version],
+    [db, view.year, view.month, objectId, kind],
   );
   const month = useDaysLeft(journal);
   // The chosen object may be gone since, and with it the tabs to choose another one.

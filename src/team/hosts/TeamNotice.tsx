@@ -3,7 +3,6 @@ import {readOr} from '#/db/read-or';
 import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
@@ -12,13 +11,9 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 /** What team sync has to tell the owner; it stays until he taps it away. */
 export function TeamNotice() {
   const db = useWorkspaceDb();
-  const version = useTableVersion(['settings']);
-  const [notice, reload] = useDbQuery(() => readOr(null, () => teamNotice(db)), [db, version]);
+  const [notice] = useDbQuery(() => readOr(null, () => teamNotice(db)), [db]);
   if (notice === null) return null;
-  const hide = () => {
-    attempt(() => setTeamNotice(db, null, seedDeps));
-    reload();
-  };
+  const hide = () => attempt(() => setTeamNotice(db, null, seedDeps));
   return (
     <Pressable role="button" aria-label={`${notice}. Нажмите, чтобы скрыть`} onPress={hide}>
       <Card>

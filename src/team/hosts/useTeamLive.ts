@@ -20,7 +20,7 @@ type Options = {every?: number; reloadOn?: LiveReload['reloadOn']};
 
 /** Syncs and reloads while the screen is in sight. Gives the screen's pull-to-refresh. */
 export function useTeamLive(
-  reload: LiveReload['reload'],
+  reload: LiveReload['reload'] = () => {},
   {every = TEAM_LIVE_EVERY_MS, reloadOn = 'change'}: Options = {},
 ): () => Promise<void> {
   const [live] = useState(() => new LiveScreen(SOURCES, every, {reload, reloadOn}));

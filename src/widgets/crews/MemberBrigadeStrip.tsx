@@ -5,7 +5,6 @@ import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {materialTerms} from '#/ledger/crews/terms';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {IconButton} from '#/ui/kit/IconButton';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -20,8 +19,7 @@ const OPEN_TEXT =
 export function MemberBrigadeStrip({objectId}: {objectId: string}) {
   const palette = usePalette();
   const db = useWorkspaceDb();
-  const version = useTableVersion(['brigade_links']);
-  const [link] = useDbQuery(() => brigadeLink(db, objectId), [db, objectId, version]);
+  const [link] = useDbQuery(() => brigadeLink(db, objectId), [db, objectId]);
   if (!link) return null;
 
   const closed = Boolean(link.revoked_at || link.disabled_at);

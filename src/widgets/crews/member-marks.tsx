@@ -4,7 +4,6 @@ import {brigadeColor} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {memberBrigadeMarks, memberMarkLabel} from '#/ledger/crews/links';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Icon} from '#/ui/kit/Icon';
 import {type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -14,8 +13,7 @@ export type MemberMarks = ReadonlyMap<string, MemberBrigadeMark>;
 /** On a crew member's phone, the crew behind each object that mirrors an owner's. */
 export function useMemberMarks(): MemberMarks {
   const db = useWorkspaceDb();
-  const version = useTableVersion(['brigade_links']);
-  const [marks] = useDbQuery(() => memberBrigadeMarks(db), [db, version]);
+  const [marks] = useDbQuery(() => memberBrigadeMarks(db), [db]);
   return marks;
 }
 

@@ -2,10 +2,7 @@ import type {Database} from '#/db/database';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-
-const TABLES = ['brigade_links', 'brigade_reports', '_team_drafts', '_team_state'];
 
 /**
  * On a crew member's phone: why the record can't be changed, or nothing be entered on the object.
@@ -16,10 +13,9 @@ export function useCrewRefusal(
   objectId: string | null | undefined,
 ): string | null {
   const db: Database = useWorkspaceDb();
-  const version = useTableVersion(TABLES);
   const [refusal] = useDbQuery(
     () => crewRefusal(db, record, objectId),
-    [db, record?.entity, record?.id, objectId, version],
+    [db, record?.entity, record?.id, objectId],
   );
   return refusal;
 }
