@@ -1,4 +1,4 @@
-import {useCallback, useEffect, useMemo, useState} from 'react';
+import {useEffect, useMemo, useState} from 'react';
 import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
@@ -72,14 +72,10 @@ function Findings({findings, look, remove}: FindingsProps) {
   const db = useWorkspaceDb();
   const {router, appAlert, isCurrent} = useWorkspaceActions();
   const [view, setView] = useState<'visible' | 'hidden'>('visible');
-  const [dismissed, reloadDismissed] = useDbQuery(() => readDismissed(db), [db]);
+  const [dismissed] = useDbQuery(() => readDismissed(db), [db]);
   const split = useMemo(() => splitFindings(findings, dismissed), [findings, dismissed]);
-  const reload = useCallback(() => {
-    reloadDismissed();
-    look();
-  }, [reloadDismissed, look]);
-  const refresh = useScreenRefresh(reload);
-  useReloadOnDeleteDone(reload);
+  const refresh = useScreenRefresh(look);
+  useReloadOnDeleteDone(look);
   useFlushOnBlur();
   const showsHidden = view === 'hidden';
 
@@ -95,7 +91,7 @@ function Findings({findings, look, remove}: FindingsProps) {
     ]);
   const toOtherTab = ({id}: AuditFinding) => {
     const move = showsHidden ? restoreFinding : hideFinding;
-    if (attempt(() => move(db, id, seedDeps))) reloadDismissed();
+    attempt(() => move(db, id, seedDeps));
   };
 
   return (

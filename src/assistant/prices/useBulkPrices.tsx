@@ -23,7 +23,7 @@ type BulkPricesProps = {
   objectId: string | null;
   rows: readonly BulkRow[];
   /** The prices may have changed: gets the default prices that were written. */
-  onApplied: (updates: PriceUpdate[]) => void;
+  onApplied?: (updates: PriceUpdate[]) => void;
 };
 
 type BulkPrices = {
@@ -78,7 +78,7 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
     });
     if (isSaved) finish();
     else setSheet(null);
-    onApplied(updates);
+    onApplied?.(updates);
   };
   const closeSheet = () => setSheet(null);
   return {

@@ -18,7 +18,7 @@ import {Row} from '#/ui/kit/Row';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
-import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {useFlushOnBlur, usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {CashMonth} from './cash-days';
 import {cashDays, cashLine, cashTotal, readCashMonth, withoutDeleted} from './cash-days';
@@ -29,13 +29,13 @@ export function CashScreen() {
   // Until the user turns to another month, it is whichever is current.
   const [chosen, setChosen] = useState<MonthView | null>(null);
   const view = chosen ?? monthOf(new Date());
-  const [month, reload] = useDbQuery(
+  const [month] = useDbQuery(
     () => readCashMonth(db, view, new Date()),
     [db, view.year, view.month],
   );
   const {previous, next} = month.around;
-  const refresh = useScreenRefresh(reload);
-  const deleting = useReloadOnDeleteDone(reload)?.key;
+  const refresh = useScreenRefresh();
+  const deleting = usePendingDelete()?.key;
   useFlushOnBlur();
   const ops = useMemo(() => withoutDeleted(month.ops, deleting), [month, deleting]);
   const rows = useMemo(() => monthRows(ops, month.names), [ops, month]);

@@ -14,7 +14,6 @@ import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspa
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {ListItem} from '#/ui/kit/ListItem';
@@ -32,31 +31,25 @@ export function JobsScreen() {
   const queue = useWorkspaceQueue();
   const queueCounts = useWorkspaceQueueCounts();
   const attention = useAttentionCounts();
-  // No count changes when a job's turn comes.
-  const jobsVersion = useTableVersion(['llm_jobs']);
-  const [{items, reportDrafts}, readAgain] = useDbQuery(() => {
+  const [{items, reportDrafts}] = useDbQuery(() => {
     const items = attentionItems(db);
     const reportDrafts = items.reportDrafts.map(draft => ({
       ...draft,
       ...reportDraftTexts(draft, billedSum(db, liveReport(db, draft.id))),
     }));
     return {items, reportDrafts};
-  }, [db, queueCounts, attention, jobsVersion]);
-  const reload = () => {
-    readAgain();
-    recountAttention();
-  };
-  const [hasConsent] = useDbQuery(() => hasAiConsent(appDb), [useTableVersion(['settings'])]);
-  const cards = {hasConsent, actionOf: useJobActions(reload)};
+  }, [db]);
+  const [hasConsent] = useDbQuery(() => hasAiConsent(appDb));
+  const cards = {hasConsent, actionOf: useJobActions(recountAttention)};
   const refresh = useScreenRefresh(async () => {
     if (queue.getSnapshot().waiting > 0) await queue.runQueue();
     await pendingImportCount(true);
     queue.refreshQueueCounts();
-    reload();
+    recountAttention();
   });
 
   const runNow = () => {
-    if (attempt(() => requireAiConsent(appDb))) void queue.runQueue().then(reload);
+    if (attempt(() => requireAiConsent(appDb))) void queue.runQueue().then(recountAttention);
   };
   const isWaiting = queueCounts.waiting > 0;
   return (
@@ -68,7 +61,7 @@ export function JobsScreen() {
           </Card>
         )}
         <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
-        <DraftPoolList drafts={items.outputDrafts} onChanged={reload} />
+        <DraftPoolList drafts={items.outputDrafts} onChanged={recountAttention} />
         <ReportDraftsCard drafts={reportDrafts} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />

@@ -14,8 +14,11 @@ import {manualEntryOf} from './job-targets';
 import {jobSubtitle} from './job-texts';
 import {useDropUnreadJob} from './unread-job';
 
-/** Gives what a tap on a job does: one that isn't recognised can always be entered or deleted. */
-export function useJobActions(reload: () => void): (job: Job) => () => void {
+/**
+ * Gives what a tap on a job does: one that isn't recognised can always be entered or deleted.
+ * `onChanged` follows a job that was sent or is gone.
+ */
+export function useJobActions(onChanged: () => void): (job: Job) => () => void {
   const db = useWorkspaceDb();
   const {runQueue} = useWorkspaceQueue();
   const drop = useDropUnreadJob();
@@ -24,7 +27,7 @@ export function useJobActions(reload: () => void): (job: Job) => () => void {
     attempt(() => {
       // The queue went on behind the dialog: a job that it has sent since is not sent twice.
       if (liveJob(db, id)?.status === status) retryJob(db, id, seedDeps);
-      void runQueue().then(reload);
+      void runQueue().then(onChanged);
     });
 
   const ask = (job: Job, title: string, text: string, first: DialogButton[], cancel = 'Отмена') =>
@@ -35,7 +38,7 @@ export function useJobActions(reload: () => void): (job: Job) => () => void {
         text: 'Удалить',
         style: 'destructive',
         onPress: () => {
-          if (attempt(() => drop(job.id))) reload();
+          if (attempt(() => drop(job.id))) onChanged();
         },
       },
       {text: cancel, style: 'cancel'},

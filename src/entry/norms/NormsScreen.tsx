@@ -18,8 +18,8 @@ const openNorm = (params: NormParams = {}) => router.push({pathname: '/settings/
 
 export function NormsScreen() {
   const db = useWorkspaceDb();
-  const [norms, reload] = useDbQuery(() => listNorms(db), [db]);
-  const refresh = useScreenRefresh(reload);
+  const [norms] = useDbQuery(() => listNorms(db), [db]);
+  const refresh = useScreenRefresh();
   const byWork = [...groupBy(norms, norm => norm.work_type_id)];
   return (
     <>

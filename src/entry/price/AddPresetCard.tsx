@@ -13,9 +13,9 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
 /** Brings the works of another trade into the default price list. */
-export function AddPresetCard({onAdded}: {onAdded: () => void}) {
+export function AddPresetCard() {
   const db = useWorkspaceDb();
-  const [{presets, added}, reload] = useDbQuery(
+  const [{presets, added}] = useDbQuery(
     () => ({presets: listCachedPresets(db), added: addedPresetKeys(db)}),
     [db],
   );
@@ -30,8 +30,6 @@ export function AddPresetCard({onAdded}: {onAdded: () => void}) {
     });
     if (!counts) return;
     setChosen(null);
-    reload();
-    onAdded();
     appAlert('Готово', addedText(counts));
   };
   return (

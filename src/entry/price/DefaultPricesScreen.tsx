@@ -31,27 +31,20 @@ import {UnitSheet} from './UnitSheet';
 /** The prices that new objects begin with. */
 export function DefaultPricesScreen() {
   const db = useWorkspaceDb();
-  const [works, reload] = useDbQuery(() => listWorkTypes(db), [db]);
-  const refresh = useScreenRefresh(reload);
+  const [works] = useDbQuery(() => listWorkTypes(db), [db]);
+  const refresh = useScreenRefresh();
   const {offer, sheet} = useObjectPriceOffer(db);
   const toSelect = useMemo(() => defaultBulkRows(works), [works]);
   const pricesChanged = (updates: readonly PriceUpdate[]) => {
-    reload();
     if (updates.length > 0) offer(updates);
   };
   const bulk = useBulkPrices({db, objectId: null, rows: toSelect, onApplied: pricesChanged});
   const [unitOf, setUnitOf] = useState<string | null>(null);
   const changedWork = works.find(work => work.id === unitOf);
 
-  /** Runs a change of the price list; a refusal leaves everything as it was. */
-  const change = (write: () => void): boolean => {
-    const isDone = attempt(write);
-    if (isDone) reload();
-    return isDone;
-  };
   const setPrice = (id: string, price: Money): boolean => {
     const work = works.find(known => known.id === id);
-    const isSet = change(() => setWorkTypePrice(db, id, price, seedDeps));
+    const isSet = attempt(() => setWorkTypePrice(db, id, price, seedDeps));
     if (isSet && work && work.default_price !== price) {
       offer([{work_type_id: id, name: work.name, old_price: work.default_price, price}]);
     }
@@ -68,7 +61,7 @@ export function DefaultPricesScreen() {
     if (answer === 'cancel') return false;
     return answer === 'take' && match.kind !== 'none'
       ? setPrice(match.ref.id, price)
-      : change(() => addWorkType(db, {name, unit, default_price: price}, seedDeps));
+      : attempt(() => addWorkType(db, {name, unit, default_price: price}, seedDeps));
   });
   const askToRemove = ({id, name}: EditorLine) => {
     if (workTypeUsed(db, id)) {
@@ -77,7 +70,7 @@ export function DefaultPricesScreen() {
         'По работе есть выработка - удалить нельзя. Скрытая работа не попадёт в новые объекты; в текущих объектах и прошлых выработках останется.',
         [
           {text: 'Отмена', style: 'cancel'},
-          {text: 'Скрыть', onPress: () => change(() => hideWorkType(db, id, seedDeps))},
+          {text: 'Скрыть', onPress: () => attempt(() => hideWorkType(db, id, seedDeps))},
         ],
       );
     } else {
@@ -89,7 +82,7 @@ export function DefaultPricesScreen() {
           {
             text: 'Удалить',
             style: 'destructive',
-            onPress: () => change(() => deleteWorkType(db, id, seedDeps)),
+            onPress: () => attempt(() => deleteWorkType(db, id, seedDeps)),
           },
           {text: 'Отмена', style: 'cancel'},
         ],
@@ -127,14 +120,14 @@ export function DefaultPricesScreen() {
             above={[...review, intro(!holdsDictated)]}
             lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
             onSave={setPrice}
-            onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}
+            onRename={(id, name) => attempt(() => renameWorkType(db, id, name, seedDeps))}
             renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
             onRemove={askToRemove}
             onRefresh={refresh}
             foot={
               <>
                 <NewWorkForm {...newWorks} />
-                <AddPresetCard onAdded={reload} />
+                <AddPresetCard />
               </>
             }
           >
@@ -145,7 +138,7 @@ export function DefaultPricesScreen() {
                 work={changedWork}
                 hasNorms={liveNorms(db).some(norm => norm.work_type_id === changedWork.id)}
                 onChange={unit => {
-                  if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps)))
+                  if (attempt(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps)))
                     setUnitOf(null);
                 }}
                 onClose={() => setUnitOf(null)}

@@ -55,8 +55,8 @@ export function ObjectPriceScreen({id, pull}: ObjectPriceScreenProps) {
 /** On a crew member's phone: the prices are the object owner's to set. */
 function OwnersPrices({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const [rows, reload] = useDbQuery(() => listObjectPrice(db, id), [db, id]);
-  const refresh = useScreenRefresh(reload);
+  const [rows] = useDbQuery(() => listObjectPrice(db, id), [db, id]);
+  const refresh = useScreenRefresh();
   return (
     <Screen onRefresh={refresh}>
       <Muted>
@@ -73,30 +73,23 @@ function OwnersPrices({id}: {id: string}) {
 
 function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const db = useWorkspaceDb();
-  const [{rows, removed}, reload] = useDbQuery(
+  const [{rows, removed}] = useDbQuery(
     () => ({rows: listObjectPrice(db, id), removed: listRestorableObjectWorks(db, id)}),
     [db, id],
   );
-  const refresh = useScreenRefresh(reload);
-  const {pullAll, sheet} = useWorkPull({objectId: id, proposal: pull, onPulled: reload});
+  const refresh = useScreenRefresh();
+  const {pullAll, sheet} = useWorkPull({objectId: id, proposal: pull});
   const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
-  const bulk = useBulkPrices({db, objectId: id, rows: toSelect, onApplied: reload});
+  const bulk = useBulkPrices({db, objectId: id, rows: toSelect});
 
-  /** Runs a change of the price list; a refusal leaves everything as it was. */
-  const change = (write: () => void): boolean => {
-    const isDone = attempt(write);
-    if (isDone) reload();
-    return isDone;
-  };
   const setPrice = (lineId: string, price: number) =>
-    change(() => setObjectWorkPrice(db, lineId, price, seedDeps));
+    attempt(() => setObjectWorkPrice(db, lineId, price, seedDeps));
   const rename = (lineId: string, name: string) => {
     const row = rows.find(({object_work_id}) => object_work_id === lineId);
-    return row !== undefined && change(() => renameWorkType(db, row.work_type_id, name, seedDeps));
+    return row !== undefined && attempt(() => renameWorkType(db, row.work_type_id, name, seedDeps));
   };
   const newWorks = useNewWorks(async work => {
     const line = await addObjectWorkGuarded(appAlert, db, id, work, seedDeps, showError);
-    if (line !== null) reload();
     return line !== null;
   });
   const askToRemove = (line: EditorLine) =>
@@ -108,7 +101,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
         {
           text: 'Убрать',
           style: 'destructive',
-          onPress: () => change(() => removeObjectWork(db, line.id, seedDeps)),
+          onPress: () => attempt(() => removeObjectWork(db, line.id, seedDeps)),
         },
       ],
     );
@@ -128,7 +121,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   );
   return (
     <>
-      <ObjectVoicePrices id={id} onSaved={reload}>
+      <ObjectVoicePrices id={id}>
         {({controls, review, holdsDictated}) => (
           <PriceEditor
             above={holdsDictated || rows.length < 2 ? review : [bulkStart]}
@@ -150,7 +143,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
                         subtitle={pricePerUnit(row)}
                         right="вернуть"
                         onPress={() =>
-                          change(() => restoreObjectWork(db, row.object_work_id, seedDeps))
+                          attempt(() => restoreObjectWork(db, row.object_work_id, seedDeps))
                         }
                       />
                     ))}

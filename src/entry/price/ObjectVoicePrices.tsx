@@ -9,20 +9,15 @@ import {attempt} from '#/ui/errors/show-error';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
-type ObjectVoicePricesProps = {id: string; onSaved: () => void; children: VoicePricesHost};
+type ObjectVoicePricesProps = {id: string; children: VoicePricesHost};
 
 /** Dictated prices that hold for one object. */
-export function ObjectVoicePrices({id, onSaved, children}: ObjectVoicePricesProps) {
+export function ObjectVoicePrices({id, children}: ObjectVoicePricesProps) {
   const db = useWorkspaceDb();
   const [alsoDefault, setAlsoDefault] = useState(true);
   const inObject = () => new Set(listObjectPrice(db, id).map(line => line.work_type_id));
-  const save = (changes: readonly PriceChange[]) => {
-    const isSaved = attempt(() =>
-      applyObjectPriceChanges(db, id, changes, {alsoDefault}, seedDeps),
-    );
-    if (isSaved) onSaved();
-    return isSaved;
-  };
+  const save = (changes: readonly PriceChange[]) =>
+    attempt(() => applyObjectPriceChanges(db, id, changes, {alsoDefault}, seedDeps));
   return (
     <VoicePrices
       hint="Цены только для этого объекта. Знакомые работы получат новую цену, новые - добавятся в объект."

@@ -14,7 +14,6 @@ type WorkPullProps = {
   objectId: string;
   /** The assistant's proposal to take works over, when it opened the price list. */
   proposal?: string;
-  onPulled: () => void;
 };
 
 type WorkPull = {
@@ -25,7 +24,7 @@ type WorkPull = {
 };
 
 /** Brings works of the default price list to an object. */
-export function useWorkPull({objectId, proposal, onPulled}: WorkPullProps): WorkPull {
+export function useWorkPull({objectId, proposal}: WorkPullProps): WorkPull {
   const db = useWorkspaceDb();
   const [lines, setLines] = useState<CheckLine[] | null>(() =>
     proposal
@@ -54,7 +53,6 @@ export function useWorkPull({objectId, proposal, onPulled}: WorkPullProps): Work
       setLines(null);
       finishHandoff(proposal, `добавлено ${count}`);
     }
-    onPulled();
     appAlert(
       'Прайс',
       count > 0 ? `Добавлено работ: ${count}` : 'Новых работ в прайсе по умолчанию нет',

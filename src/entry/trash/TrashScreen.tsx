@@ -19,12 +19,10 @@ import {trashSubtitle} from './trash-texts';
 
 export function TrashScreen() {
   const db = useWorkspaceDb();
-  const [rows, reload] = useDbQuery(() => listTrash(db, seedDeps), [db]);
-  const refresh = useScreenRefresh(reload);
+  const [rows] = useDbQuery(() => listTrash(db, seedDeps), [db]);
+  const refresh = useScreenRefresh();
 
-  const restore = (id: string) => {
-    if (attempt(() => void restoreFromTrash(db, id, seedDeps))) reload();
-  };
+  const restore = (id: string) => attempt(() => void restoreFromTrash(db, id, seedDeps));
   return (
     <LongScreen
       onRefresh={refresh}
