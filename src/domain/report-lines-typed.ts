@@ -1,11 +1,13 @@
 import {groupBy} from './group-by';
 import type {Money} from './money';
+import {roundQty} from './quantity';
 import type {Quantity} from './quantity';
 import type {ReportLine} from './report-lines';
 import {zoneKey} from './report-model';
 
 // The lines of a bill are made anew from the books each time. What the user has typed for a work or a
 // material (a price, a quantity, "not in the bill") stays with it, whatever its cost or its name become.
+// A quantity holds for what the books had when it was typed; what is done beyond that is billed as recorded.
 
 /** The work or the material that a line is of. */
 function subjectKey({kind, stock, source_id, name, unit}: ReportLine): string {
@@ -21,6 +23,7 @@ export function placeKey(line: ReportLine): string {
 const MARKS: readonly ((line: ReportLine) => string)[] = [
   line => [placeKey(line), line.price_fact].join('\0'),
   placeKey,
+  line => [subjectKey(line), line.price_fact, line.qty_fact].join('\0'),
   line => [subjectKey(line), line.price_fact].join('\0'),
   subjectKey,
 ];
@@ -70,15 +73,18 @@ function withTyped<Line extends ReportLine>(line: Line, {price, qty}: Typed): Li
   };
 }
 
-/** What was typed alike for all holds for a new line as well, but for a quantity that isn't 0. */
-function typedForAll([first, ...others]: readonly ReportLine[]): Typed {
-  if (!first) return {price: null, qty: null};
-  const {price, qty} = typedOn(first);
-  const all = others.map(typedOn);
-  return {
-    price: all.every(own => own.price === price) ? price : null,
-    qty: qty === 0 && all.every(own => own.qty === 0) ? 0 : null,
-  };
+/** A price that was typed alike for all holds for a new line as well. */
+function priceForAll([first, ...others]: readonly ReportLine[]): Money | null {
+  const price = first ? typedOn(first).price : null;
+  return others.every(own => typedOn(own).price === price) ? price : null;
+}
+
+/** What the typed quantity comes to once the books have another one. */
+function typedQtyNow({qty_fact, qty_billed}: ReportLine, now: Quantity): Quantity {
+  // The record was corrected to what the user had known already.
+  if (now === qty_billed) return now;
+  if (now > qty_fact || qty_billed > qty_fact) return roundQty(qty_billed + now - qty_fact);
+  return Math.min(qty_billed, now);
 }
 
 /** Lays what was typed over lines that were made anew, and keeps those that the books never had. */
@@ -88,13 +94,19 @@ export function carryAdjustments<Line extends ReportLine>(
 ): Line[] {
   const known = previous.filter(line => line.qty_fact > 0);
   const pairs = pairLines(fresh, known);
-  const paired = new Set(pairs.values());
+  const paired = new Map([...pairs].map(([line, own]) => [own, line]));
   const before = groupBy(known, subjectKey);
   const left = groupBy(
     known.filter(line => !paired.has(line)),
     subjectKey,
   );
   const now = groupBy(fresh, subjectKey);
+  /** How much of what was taken off stands in other lines by now. */
+  const movedOff = new Map(
+    known
+      .filter(line => line.qty_billed === 0)
+      .map(line => [line, Math.max(0, line.qty_fact - (paired.get(line)?.qty_fact ?? 0))]),
+  );
 
   /** Beside work at an earlier price: a list price is the user's own decision, too. */
   function hasNewListPrice(line: Line): boolean {
@@ -103,17 +115,36 @@ export function carryAdjustments<Line extends ReportLine>(
     return line.kind === 'work' && isNew(line) && !now.get(subjectKey(line))!.every(isNew);
   }
 
+  /** The part of what is new in the line that had been taken off where it stood before. */
+  function takenOff(line: Line, own: Line | undefined): Quantity {
+    const added = line.qty_fact - (own?.qty_fact ?? 0);
+    let off = 0;
+    for (const [earlier, qty] of movedOff) {
+      const isSamePlace = placeKey(earlier) === placeKey(line);
+      const hasBecome = !own && !paired.has(earlier) && subjectKey(earlier) === subjectKey(line);
+      const part = isSamePlace || hasBecome ? Math.min(qty, added - off) : 0;
+      if (!(part > 0)) continue;
+      movedOff.set(earlier, qty - part);
+      off += part;
+    }
+    return off;
+  }
+
   function typedFor(line: Line): Typed {
     const own = pairs.get(line);
-    if (!own) {
-      const subject = subjectKey(line);
-      // What has no line of its own any more has become these.
-      const typed = typedForAll(left.get(subject) ?? before.get(subject) ?? []);
-      return hasNewListPrice(line) ? {...typed, price: null} : typed;
-    }
-    const typed = typedOn(own);
-    const isRepriced = line.kind === 'work' && line.price_fact !== own.price_fact;
-    return isRepriced && typed.qty !== 0 ? {...typed, qty: null} : typed;
+    const {price, qty} = own ? typedOn(own) : typedOnOthers(line);
+    const isRepriced = own && line.kind === 'work' && line.price_fact !== own.price_fact;
+    const holds = own && qty !== null && !(isRepriced && qty !== 0);
+    const billed = holds ? typedQtyNow(own, line.qty_fact) : line.qty_fact;
+    const rest = Math.max(0, roundQty(billed - takenOff(line, own)));
+    return {price, qty: rest === line.qty_fact ? null : rest};
+  }
+
+  /** What has no line of its own any more has become the new ones. */
+  function typedOnOthers(line: Line): Typed {
+    const subject = subjectKey(line);
+    const others = left.get(subject) ?? before.get(subject) ?? [];
+    return {price: hasNewListPrice(line) ? null : priceForAll(others), qty: null};
   }
 
   return [
@@ -122,19 +153,47 @@ export function carryAdjustments<Line extends ReportLine>(
   ];
 }
 
-/** Something that was typed and that no line has any more. */
+/** Something that was typed and that the lines don't follow any more, or not in full. */
 export interface DroppedEdit extends Pick<ReportLine, 'name' | 'unit'> {
   price?: Money;
   /** 0 for a line that had been taken out of the bill. */
   qty?: Quantity;
+  /** What is billed instead of the typed quantity; after a line that was taken out, what has come since. */
+  now?: Quantity;
 }
+
+const billedQty = (lines: readonly ReportLine[]) =>
+  roundQty(lines.reduce((sum, line) => sum + line.qty_billed, 0));
 
 export function droppedEdits(
   previous: readonly ReportLine[],
   carried: readonly ReportLine[],
 ): DroppedEdit[] {
+  const before = groupBy(previous, subjectKey);
   const now = groupBy(carried, subjectKey);
-  const became = new Map([...pairLines(carried, previous)].map(([line, own]) => [own, line]));
+  const pairs = pairLines(carried, previous);
+  const became = new Map([...pairs].map(([line, own]) => [own, line]));
+
+  /** What is billed of something beyond the lines that were in the bill. */
+  function backInBill(subject: string): Quantity {
+    const lines = now.get(subject)!.filter(line => !pairs.get(line)?.qty_billed);
+    const gone = before.get(subject)!.filter(line => !became.has(line));
+    return roundQty(billedQty(lines) - billedQty(gone));
+  }
+
+  function droppedQty(line: ReportLine, typed: Quantity): Pick<DroppedEdit, 'qty' | 'now'> | null {
+    const subject = subjectKey(line);
+    const lines: readonly ReportLine[] = now.get(subject) ?? [];
+    if (typed === 0 && lines.length > 0) {
+      const back = backInBill(subject);
+      return back > 0 ? {qty: 0, now: back} : null;
+    }
+    const own = became.get(line);
+    if (own?.qty_billed === typed) return null;
+    if (own && typedOn(own).qty !== null) return {qty: typed, now: own.qty_billed};
+    return lines.some(other => typedOn(other).qty === typed) ? null : {qty: typed};
+  }
+
   return previous.flatMap((line): DroppedEdit[] => {
     const {name, unit, qty_fact, retired} = line;
     const lines: readonly ReportLine[] = now.get(subjectKey(line)) ?? [];
@@ -142,13 +201,10 @@ export function droppedEdits(
     if (qty_fact === 0 || (lines.length === 0 && !retired)) return [];
     const {price, qty} = typedOn(line);
     const isPriceDropped = price !== null && !lines.some(own => typedOn(own).price === price);
-    const isQtyDropped =
-      qty !== null &&
-      became.get(line)?.qty_billed !== qty &&
-      !lines.some(own => typedOn(own).qty === qty);
+    const dropped = qty === null ? null : droppedQty(line, qty);
     return [
       ...(isPriceDropped ? [{name, unit, price}] : []),
-      ...(isQtyDropped ? [{name, unit, qty}] : []),
+      ...(dropped ? [{name, unit, ...dropped}] : []),
     ];
   });
 }

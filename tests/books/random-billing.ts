@@ -46,7 +46,7 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   function typed(line: ReportLine): ReportLine {
     if (dice.chance(0.7)) return line;
     return dice.chance(0.5)
-      ? markAdjusted({...line, qty_billed: dice.upTo(20)})
+      ? markAdjusted({...line, qty_billed: dice.chance(0.3) ? 0 : dice.upTo(20)})
       : overrideLinePrice(line, dice.upTo(20_000));
   }
 

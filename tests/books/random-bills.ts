@@ -2,8 +2,8 @@ import {and, isNull, notInArray} from 'drizzle-orm';
 import {expect} from 'vitest';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
-import type {Money, ReportLine} from '#/domain';
-import {linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
+import type {Money, Quantity, ReportLine} from '#/domain';
+import {groupBy, linesToStore, markAdjusted, overrideLinePrice, roundQty} from '#/domain';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {getReportHead, reportForPeriod, saveDraft} from '#/reports/records/records';
@@ -15,10 +15,15 @@ const PERIOD = {from: '2026-02-01', to: '2026-03-02'};
 /** What was typed alike on all lines of a work or a material. */
 interface Typed {
   price: Money | null;
-  isOut: boolean;
+  /** How much was left out of the bill when it was stored; what is done beyond that is billed. */
+  out: Quantity;
   /** Work at a list price that is new since starts at that. */
   known: Money[];
 }
+
+/** How much of the recorded work or material isn't billed. */
+const leftOut = (lines: readonly ReportLine[]): Quantity =>
+  roundQty(lines.reduce((sum, line) => sum + line.qty_fact - line.qty_billed, 0));
 
 const subjectOf = ({stock = false, source_id}: ReportLine) => `${stock} ${source_id}`;
 
@@ -41,10 +46,7 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     if (lines.length === 0) return;
     const subject = subjectOf(dice.pick(lines));
     const own = lines.filter(line => subjectOf(line) === subject);
-    const [price, isOut] = dice.pick([
-      [dice.upTo(20_000), false],
-      [null, true],
-    ] as const);
+    const price = dice.chance(0.5) ? dice.upTo(20_000) : null;
     const changed = lines.map(line => {
       if (!own.includes(line)) return line;
       return price === null
@@ -57,14 +59,14 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     typed.set(id, ofReport);
     const before = ofReport.get(subject);
     const known = own.map(line => line.price_fact);
-    ofReport.set(subject, {
-      price: price ?? before?.price ?? null,
-      isOut: isOut || (before?.isOut ?? false),
-      known,
-    });
+    ofReport.set(subject, {price: price ?? before?.price ?? null, out: 0, known});
     // What is typed for work that is not there goes with the next saving.
-    const there = new Set(lines.map(subjectOf));
-    for (const key of ofReport.keys()) if (!there.has(key)) ofReport.delete(key);
+    const stored = groupBy(changed, subjectOf);
+    for (const [key, one] of ofReport) {
+      const there = stored.get(key);
+      if (there) one.out = leftOut(there);
+      else ofReport.delete(key);
+    }
   }
 
   function expectTyped(): void {
@@ -72,9 +74,14 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
       const head = getReportHead(db, id);
       if (!head) continue;
       const {lines} = draftOf(head.object_id, id);
-      for (const [subject, {price, isOut, known}] of ofReport) {
-        for (const line of lines.filter(own => subjectOf(own) === subject)) {
-          if (isOut) expect(line).toMatchObject({qty_billed: 0});
+      for (const [subject, {price, out, known}] of ofReport) {
+        const own = lines.filter(line => subjectOf(line) === subject);
+        const recorded = roundQty(own.reduce((sum, line) => sum + line.qty_fact, 0));
+        const left = leftOut(own);
+        expect(left).toBeLessThanOrEqual(out);
+        // Work can move to a room where it was not left out.
+        if (own[0]?.kind === 'material') expect(left).toBe(Math.min(out, recorded));
+        for (const line of own) {
           const holds = line.kind === 'material' || known.includes(line.price_fact);
           if (price !== null && holds) expect(line).toMatchObject({price_billed: price});
         }

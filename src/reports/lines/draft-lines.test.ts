@@ -179,7 +179,7 @@ describe('material', () => {
 });
 
 describe('changes made by hand', () => {
-  it('stay when more work is recorded; what nobody changed follows the books', () => {
+  it('stay when more work is recorded, which is billed beside them', () => {
     const {db, deps, site, priced, work, newReport, draft} = open();
     setObjectMarkup(db, site, 'work', 10, deps);
     const [socket, lamp, switch_] = ['Розетка', 'Светильник', 'Выключатель'].map(name =>
@@ -198,7 +198,7 @@ describe('changes made by hand', () => {
     saveDraft(db, id, {period: MARCH, lines}, deps);
     for (const more of [socket!, lamp!, switch_!]) work(more, 3);
     expect(draft(id).lines.map(short)).toEqual([
-      ['Розетка', 5, 1_000, 1, 1_100],
+      ['Розетка', 5, 1_000, 4, 1_100],
       ['Светильник', 5, 1_000, 5, 1_500],
       ['Выключатель', 5, 1_000, 5, 1_100],
       ['Доставка', 0, 0, 1, 500],
@@ -232,7 +232,7 @@ describe('changes made by hand', () => {
     ]);
   });
 
-  it('meet a second room: a price holds there too, and a quantity that goes is named', () => {
+  it('meet a second room: a price holds there too, and a quantity where it was typed', () => {
     const {db, deps, priced, work, newReport, draft} = open();
     const [socket, lamp] = [priced('Розетка', 350_00), priced('Лампа', 100_00)];
     for (const id of [socket, lamp]) work(id, 10, '2026-03-10', {note: 'Кухня'});
@@ -246,11 +246,14 @@ describe('changes made by hand', () => {
     const {lines: now, dropped} = draft(id);
     expect(now.map(line => [line.zone, ...short(line)])).toEqual([
       ['Кухня', 'Розетка', 10, 350_00, 10, 500_00],
-      ['Кухня', 'Лампа', 10, 100_00, 10, 100_00],
+      ['Кухня', 'Лампа', 10, 100_00, 8, 100_00],
       ['Спальня', 'Розетка', 5, 350_00, 5, 500_00],
       ['Спальня', 'Лампа', 5, 100_00, 5, 100_00],
     ]);
-    expect(dropped).toEqual([{name: 'Лампа', unit: 'шт', qty: 8}]);
+    expect(dropped).toEqual([]);
+
+    work(lamp, 2, '2026-03-11', {note: 'Кухня'});
+    expect(draft(id).dropped).toEqual([{name: 'Лампа', unit: 'шт', qty: 8}]);
   });
 
   it('of an older draft do not come into a new one', () => {

@@ -79,11 +79,12 @@ export function reportDraft(
   const previous = unsaved?.change(known) ?? known;
   const carried = carryAdjustments(fact, isSent ? previous.map(asAgreed) : previous);
   const lines = applySectionMarkup(carried, 'work', markup.work);
+  const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
-    dropped: droppedEdits(previous, carried),
-    includeMaterials: billsUsedMaterial(stored),
+    dropped: droppedEdits(previous, linesToStore(carried, includeMaterials)),
+    includeMaterials,
   };
 }
 

@@ -3,9 +3,14 @@ import {formatRub, qtyWithUnit} from '#/domain';
 
 /** What the screen says of typed figures that fit no line of the report any more. */
 export function droppedNotes(dropped: readonly DroppedEdit[]): string[] {
-  const notes = dropped.map(({name, unit, price, qty}) => {
+  const notes = dropped.map(({name, unit, price, qty, now}) => {
     if (price !== undefined) {
       return `«${name}»: строки отчёта изменились, поэтому своя цена ${formatRub(price)} снята. Проверьте цены.`;
+    }
+    if (now !== undefined) {
+      return qty
+        ? `«${name}»: вы вписали ${qtyWithUnit(qty, unit)}, но с тех пор учёт изменился, и в отчёте теперь ${qtyWithUnit(now, unit)}. Проверьте объёмы.`
+        : `«${name}»: строка была убрана из отчёта, но с тех пор записано ещё ${qtyWithUnit(now, unit)}, и это в отчёт вошло. Проверьте объёмы.`;
     }
     return qty
       ? `«${name}»: строки отчёта изменились, поэтому вписанный объём ${qtyWithUnit(qty, unit)} снят. Проверьте объёмы.`

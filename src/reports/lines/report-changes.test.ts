@@ -103,9 +103,27 @@ describe('after a bill for 4 900 ₽ went out', () => {
       'more work comes to a typed quantity',
       ({send, work, socket}) => {
         send(typedQty);
+        work(socket, 3);
+      },
+      '5 600 ₽ → 6 650 ₽',
+      1_050_00,
+    ],
+    [
+      'the work comes that a typed quantity has billed already',
+      ({send, work, socket}) => {
+        send(typedQty);
         work(socket, 2);
       },
-      'работ на 3 500 ₽ → на 4 200 ₽',
+      'одни работы → другие на ту же сумму',
+      700_00,
+    ],
+    [
+      'work that was taken off is done in another room',
+      ({send, work, socket}) => {
+        send(lines => lines.map(line => ({...line, qty_billed: 0, is_adjusted: true})));
+        work(socket, 2, '2026-03-11', {note: 'Кухня'});
+      },
+      '0 ₽ → 700 ₽',
       700_00,
     ],
     [

@@ -5,15 +5,7 @@ import {materialUses, objectWorks, outputItems, outputs, workTypes} from '#/db/s
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period} from '#/domain';
-import {
-  formatRub,
-  groupBy,
-  isWithin,
-  lineAmount,
-  reportTotals,
-  sumKopecks,
-  visibleLines,
-} from '#/domain';
+import {formatRub, groupBy, isWithin, lineAmount, reportTotals, visibleLines} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -25,8 +17,7 @@ import {isUseOf, periodWriteoffs} from './period-writeoffs';
 export interface ReportChange {
   id: string;
   period: Period;
-  /** What the two sums are of: the bill, or the recorded work where that leaves the bill as it is. */
-  of: 'bill' | 'work';
+  /** What the report bills, and what it would bill now; equal where it would hold other work instead. */
   inReport: Money;
   now: Money;
 }
@@ -75,16 +66,15 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     // Its lines are still to come from another device.
     if (held.length === 0 && report.total_fact > 0) return [];
     const period = periodOf(report);
-    const change = {id: report.id, period};
-    const work = changeOfWork(held, works.get(report.id) ?? []);
+    const isOtherWork = holdsOtherWork(held, works.get(report.id) ?? []);
     const used = material.filter(({date}) => isWithin(date, period));
     // Making the report anew takes a hundred times as long as these sums.
-    if (!work && !hasOtherMaterial(held, used)) return [];
-    const billed = billedAnew(db, report);
-    if (Math.abs(billed - report.total_billed) >= ROUNDING + held.length) {
-      return [{...change, of: 'bill', inReport: report.total_billed, now: billed}];
-    }
-    return work ? [{...change, of: 'work', ...work}] : [];
+    if (!isOtherWork && !hasOtherMaterial(held, used)) return [];
+    const inReport = report.total_billed;
+    const now = billedAnew(db, report);
+    const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
+    if (!isOtherBill && !isOtherWork) return [];
+    return [{id: report.id, period, inReport, now: isOtherBill ? now : inReport}];
   });
 }
 
@@ -150,11 +140,8 @@ function recordedWork(db: Database, sent: readonly Report[]): Map<string, Record
   return groupBy(rows, row => row.report_id);
 }
 
-/** The sums of the report's recorded work and of the books', where it is no longer the same work. */
-function changeOfWork(
-  held: readonly Line[],
-  recorded: readonly RecordedWork[],
-): Pick<ReportChange, 'inReport' | 'now'> | null {
+/** Whether the recorded work is no longer the same. */
+function holdsOtherWork(held: readonly Line[], recorded: readonly RecordedWork[]): boolean {
   const lines = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
   // A work that was merged or deleted since can't be told from others, only its sum.
   const isTold = lines.every(line => line.isListed);
@@ -163,12 +150,9 @@ function changeOfWork(
     const key = isTold ? source! : '';
     sums.set(key, (sums.get(key) ?? 0) + amount);
   };
-  const amounts = lines.map(line => lineAmount(line.qty_fact, line.price_fact));
-  lines.forEach(({source_id}, i) => add(source_id, -amounts[i]!));
+  for (const line of lines) add(line.source_id, -lineAmount(line.qty_fact, line.price_fact));
   for (const {source_id, amount} of recorded) add(source_id, amount);
-  const isSame = [...sums.values()].every(sum => Math.abs(sum) < ROUNDING + lines.length);
-  if (isSame) return null;
-  return {inReport: sumKopecks(amounts), now: sumKopecks(recorded.map(({amount}) => amount))};
+  return [...sums.values()].some(sum => Math.abs(sum) >= ROUNDING + lines.length);
 }
 
 interface UsedMaterial {
@@ -215,9 +199,8 @@ function hasOtherMaterial(held: readonly Line[], used: readonly UsedMaterial[]):
 }
 
 /** The two sides of the change, as they follow "в отчёте" and "по учёту". */
-export function changeSides({of, inReport, now}: ReportChange): [inReport: string, now: string] {
-  if (of === 'bill') return [formatRub(inReport), formatRub(now)];
+export function changeSides({inReport, now}: ReportChange): [inReport: string, now: string] {
   return inReport === now
     ? ['одни работы', 'другие на ту же сумму']
-    : [`работ на ${formatRub(inReport)}`, `на ${formatRub(now)}`];
+    : [formatRub(inReport), formatRub(now)];
 }

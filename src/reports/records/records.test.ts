@@ -85,6 +85,20 @@ describe('the next report', () => {
     });
   });
 
+  it.each<[string, [from: string, to: string, sent?: object][], string]>([
+    ['in the first', [], '2026-03-02'],
+    ['after a bill', [['2026-03-01', '2026-03-05', SENT]], '2026-03-06'],
+    ['after another draft', [['2026-03-03', '2026-03-08']], '2026-03-09'],
+    ['beside a draft of its days', [['2026-03-03', '2026-03-20']], '2026-03-10'],
+  ])('that goes on takes earlier work along that was entered late: %s', (_, others, from) => {
+    const {db, deps, site, work, report} = open();
+    for (const [since, to, more] of others) report(site, [since, to], more);
+    const id = report(site, ['2026-03-10', '2026-03-20']);
+    work(site, '2026-03-02', 100);
+    continueDraft(db, id, deps);
+    expect(getReportHead(db, id)).toMatchObject({period_from: from, period_to: TODAY});
+  });
+
   it('is stored with its lines, or not at all', () => {
     const {db, deps, site, work, lines} = open();
     work(site, '2026-03-02', 100);
@@ -211,6 +225,11 @@ test('a sent report is saved by its own button only, and its debt follows', () =
     edited_at: deps.now(),
     total_billed: 1_051_50,
   });
+  const {edited_at} = getReportHead(db, sent)!;
+  deps.at(`${TODAY}T10:00:00.000Z`);
+  // The customer's version bills these three already.
+  saveSentEdits(db, sent, [{...socket!, qty_fact: 2}], deps);
+  expect(getReportHead(db, sent)).toMatchObject({edited_at, total_fact: 701_00});
   replaceReportLines(db, sent, [socket!], deps, 900_00);
   expect(getReportHead(db, sent)).toMatchObject({total_fact: 1_051_50, total_billed: 900_00});
 });

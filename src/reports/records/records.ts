@@ -1,4 +1,4 @@
-import {and, asc, desc, eq, isNotNull, isNull, max, ne, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, lt, max, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
@@ -237,9 +237,20 @@ export function openDraft(db: Database, objectId: string, today: string): OpenDr
   return {id, period, openSince: period.to < today ? dayAfter(period.to) : null};
 }
 
-/** What was typed in it stays: its lines follow the books whenever they are read. */
+/**
+ * What was typed in it stays: its lines follow the books whenever they are read. Work of earlier days may
+ * have been entered late, so it begins where a new report would, but for the days of another one.
+ */
 export function continueDraft(db: Database, id: string, deps: ServiceDeps): void {
-  saveReport(db, id, {period_to: localDay(deps.now())}, deps);
+  const {object_id, period_from: begun} = liveReport(db, id);
+  const earlier = db
+    .select({last: max(reports.period_to)})
+    .from(reports)
+    .where(and(isLiveReportOf(object_id), ne(reports.id, id), lt(reports.period_from, begun)))
+    .get();
+  const open = earlier?.last ? dayAfter(earlier.last) : firstDay(db, object_id);
+  const period_from = open && open < begun ? open : begun;
+  saveReport(db, id, {period_from, period_to: localDay(deps.now())}, deps);
 }
 
 /**
@@ -309,7 +320,21 @@ export function saveDraft(
   });
 }
 
-/** The customer's debt follows at once; he still holds the version before. */
+/** What the customer reads in the stored lines; material that he isn't charged for is listed, too. */
+function billedText(tx: Database, reportId: string): string {
+  const {kind, zone, name, unit, qty_fact, qty_billed, price_billed} = reportLines;
+  return tx
+    .select({kind, zone, name, unit, qty_fact, qty_billed, price_billed})
+    .from(reportLines)
+    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
+    .all()
+    .filter(line => line.qty_billed !== 0 || line.kind === 'material')
+    .map(({qty_fact: used, ...line}) => JSON.stringify([line, line.qty_billed === 0 && used]))
+    .sort()
+    .join();
+}
+
+/** The customer's debt follows at once; he still holds the version before, unless it reads the same. */
 export function saveSentEdits(
   db: Database,
   id: string,
@@ -321,8 +346,10 @@ export function saveSentEdits(
     if (liveReport(tx, id).sent_at === null) {
       throw new DomainError('Это черновик - он сохраняется сам');
     }
+    const before = billedText(tx, id);
     const totals = writeLines(tx, id, lines, deps);
-    saveReport(tx, id, {...totals, edited_at: readAt}, deps);
+    const isOther = billedText(tx, id) !== before;
+    saveReport(tx, id, {...totals, ...(isOther && {edited_at: readAt})}, deps);
   });
 }
 

@@ -68,7 +68,7 @@ const paid = (status: 'sent' | 'accepted' | 'paid', amount: number) => ({
 });
 const CHANGE: ReportChange = {
   ...{id: 'march', period: {from: '2026-03-01', to: '2026-03-31'}},
-  ...{of: 'bill', inReport: 150_00, now: 200_00},
+  ...{inReport: 150_00, now: 200_00},
 };
 const dearer = (price: number): SessionEvent => {
   const [line] = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00}]);

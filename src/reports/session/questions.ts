@@ -74,9 +74,11 @@ export function askWhetherSent(
     'Отправили заказчику?',
     `${warnings.map(text => `\u26A0\uFE0F ${text}\n\n`).join('')}Если да - отчёт станет «отправлен» и войдёт в долг заказчика. «Принят» отметите, когда заказчик согласится.`,
     [
-      {text: 'Нет', style: 'cancel', onPress: answers.kept},
       {text: 'Да', onPress: answers.sent},
+      {text: 'Нет', onPress: answers.kept},
     ],
+    // One gesture too many on the way back from the messenger is no answer: it is asked again.
+    {cancelable: true},
   );
 }
 
