@@ -100,6 +100,11 @@ export function isUsedByWork({kind, stock, qty_fact}: ReportLine): boolean {
   return kind === 'material' && !stock && qty_fact > 0;
 }
 
+/** Recorded work that the user took out of the bill. */
+export function isWorkLeftOut({kind, qty_fact, qty_billed}: ReportLine): boolean {
+  return kind === 'work' && qty_fact > 0 && qty_billed === 0;
+}
+
 /** Material used by the work is billed only when the customer pays for material by fact. */
 function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
   return includeMaterials || !isUsedByWork(line);

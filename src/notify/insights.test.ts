@@ -103,6 +103,18 @@ describe('money that waits', () => {
     expect(titles(new Date(2026, 2, 23)).join()).not.toContain('«Сарай»');
   });
 
+  it('says where work can be billed that was entered after the bill for its days', () => {
+    const {db, object, work, report} = openHome();
+    const house = object('Дом');
+    const hints = () => collectInsights(db, NOW).map(card => card.hint);
+    work(house, '2026-02-20', 300_000);
+    expect(hints()).toEqual(['Отправьте отчёт заказчику - до отправки это не долг.']);
+    report(house, FEBRUARY, {sent_at: '2026-02-18T10:00:00.000Z'});
+    expect(hints()).toEqual([
+      'Отправьте заказчику новую версию отчёта за 01.02.2026 - 28.02.2026 - до отправки это не долг.',
+    ]);
+  });
+
   it("leaves out a member's work that the owner has in a report, has refused or takes no more", async () => {
     const crew = await billingMember();
     const {db, pass, work, owner, space} = crew;

@@ -11,14 +11,16 @@ import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {
   daysSince,
+  formatPeriod,
   formatRub,
+  isWithin,
   localNoon,
   OBJECT_STATUSES,
   qtyWithUnit,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
-import {oldestUnbilledDays} from '#/ledger/bills/billing';
+import {countedReportsByObject, oldestUnbilledDays} from '#/ledger/bills/billing';
 import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
@@ -162,7 +164,7 @@ function waitingMoney(
     const days = work ? daysSince(work.since, now) : 0;
     const debt = overdue.get(object.id);
     return [
-      ...(work && days >= debt_days ? [toBill(object, work.amount, days)] : []),
+      ...(work && days >= debt_days ? [toBill(db, object, work, days)] : []),
       ...(debt ? [toCollect(object, debt, isBrigadeObject(db, object.id))] : []),
     ];
   };
@@ -192,14 +194,24 @@ function workToBill(db: Database, balances: Balances): Map<string, {since: strin
   return found;
 }
 
-function toBill({id, name}: BuildingObject, amount: Money, days: number): Claim {
+function toBill(
+  db: Database,
+  {id, name}: BuildingObject,
+  {amount, since}: {amount: Money; since: string},
+  days: number,
+): Claim {
+  // Work of a sent report's days finds no place in the next one, but for one to an owner.
+  const sent = isBrigadeObject(db, id) ? [] : (countedReportsByObject(db, [id]).get(id) ?? []);
+  const report = sent.find(period => isWithin(since, period));
   return {
     amount,
     card: {
       kind: 'unbilled_work',
       key: `unbilled_work:${id}`,
       title: `«${name}»: сделано на ${formatRub(amount)} без отчёта, ${days} дн.`,
-      hint: 'Отправьте отчёт заказчику - до отправки это не долг.',
+      hint: report
+        ? `Отправьте заказчику новую версию отчёта за ${formatPeriod(report)} - до отправки это не долг.`
+        : 'Отправьте отчёт заказчику - до отправки это не долг.',
       action: {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };

@@ -2,6 +2,7 @@ import type {Money, ReportLine} from '#/domain';
 import {
   formatRub,
   isUsedByWork,
+  isWorkLeftOut,
   lineAmount,
   linesToStore,
   pairLines,
@@ -55,6 +56,13 @@ export function materialWarning({lines, includeMaterials}: ReportEditState): str
   if (unbilled.length === 0) return null;
   const cost = sumKopecks(unbilled.map(line => lineAmount(line.qty_fact, line.price_fact)));
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
+}
+
+/** Work that was done and that this report leaves to nobody: the next one begins after its days. */
+export function workWarning({lines}: ReportEditState): string | null {
+  const left = lines.filter(isWorkLeftOut);
+  if (left.length === 0) return null;
+  return `Работы на ${formatRub(reportTotals(left).fact)} убраны из отчёта. В следующий они не войдут: чтобы выставить их заказчику, верните строки сюда.`;
 }
 
 /** What is stored, with the lines of these places as they were edited; one taken away stays away. */

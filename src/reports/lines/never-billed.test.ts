@@ -6,7 +6,7 @@ import {openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
 import {neverBilled} from './never-billed';
 
-it('is the work and the material since the last report, until another goes out', () => {
+it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
   const cable = material();
   buy(cable, 100, 50_00);
@@ -30,6 +30,10 @@ it('is the work and the material since the last report, until another goes out',
   deps.at('2026-04-07T09:00:00.000Z');
   use(3, '2026-04-06');
   expect(sums('2026-04-07')).toEqual([0, 150_00]);
+
+  const left = startLines(db, site, {from, to}).map(line => ({...line, qty_billed: 0}));
+  sendReport(db, id, {period: {from, to}, lines: left, format: 'pdf'}, deps);
+  expect(sums('2026-04-07')).toEqual([700_00, 150_00]);
 
   const house = crewObject();
   buy(cable, 5, 50_00, house);

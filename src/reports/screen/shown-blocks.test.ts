@@ -247,6 +247,16 @@ test('the contents say what differs from the books and what to look at', () => {
   });
 });
 
+test('the contents say that work which was taken out is billed nowhere else', () => {
+  const {lines} = dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>;
+  const left = lines.map(line => ({...line, qty_billed: 0}));
+  const notes = viewOf({events: [{type: 'linesEdited', lines: left}]}).contents?.notes;
+  expect(notes).toContainEqual({
+    text: 'Работы на 200 ₽ убраны из отчёта. В следующий они не войдут: чтобы выставить их заказчику, верните строки сюда.',
+    warning: true,
+  });
+});
+
 test.each<[string, string, Partial<ReportSession>]>([
   ['Отчёт не найден', 'Возможно, черновик удалён.', {head: null}],
   ['Отчёт недоступен', 'Объект не найден', {failure: 'Объект не найден'}],

@@ -13,7 +13,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines} from '#/reports/lines/edited-lines';
+import {billedLines, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides} from '#/reports/lines/report-changes';
@@ -133,7 +133,13 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
     head: headCard(standing),
     drift: change && driftCard(change),
     period: draft ? {notes: periodNotes(standing)} : null,
-    contents: model && contentsCard(model, totals, [...droppedNotes(session.dropped), ...checks]),
+    contents:
+      model &&
+      contentsCard(model, totals, [
+        ...droppedNotes(session.dropped),
+        ...[workWarning(session)].filter(text => text !== null),
+        ...checks,
+      ]),
     canEdit: model !== null,
     zones: draft && around.zones >= 2 ? {on: reportSplitZones(head)} : null,
     canSumUp: hasRows,
