@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import type {ObjectStatus} from '#/domain';
+import type {ObjectStatus, Period} from '#/domain';
 import {finishDialog, leftoverDialog, objectMenu, withUnbilled, withUnposted} from './object-menu';
 
 const line = (name: string, own: number, customer = 0) => ({
@@ -48,14 +48,28 @@ it('says what was entered and not posted before the object goes out of sight', (
   expect(withUnposted('Дом', ['вручную', 'голосом'])).toMatch(/^Дом\n\n.*выработка \(2\) - /);
 });
 
-test.each([
-  [0, 0, /^Дом$/],
-  [3_600_00, 0, /^Дом\n\nЗаказчику не выставлено: работы на 3.600.₽\. /],
-  [0, 500_00, /: материал на 500.₽\. /],
-  [3_600_00, 500_00, /: работы на 3.600.₽, материал на 500.₽\. /],
-])('names what the customer was never billed for: %i and %i', (work, material, message) => {
-  expect(withUnbilled('Дом', {work, material})).toMatch(message);
-});
+const MARCH = {from: '2026-03-01', to: '2026-03-31'};
+const VERSION = 'новую версию отчёта за 01.03.2026 - 31.03.2026';
+
+test.each<[number, number, Period[], boolean, string]>([
+  [0, 0, [], true, 'Дом'],
+  [3_600_00, 0, [], true, 'работы на 3 600 ₽. Сначала отправьте новый отчёт.'],
+  [0, 500_00, [MARCH], false, `материал на 500 ₽. Сначала отправьте ${VERSION}.`],
+  [
+    3_600_00,
+    500_00,
+    [MARCH],
+    true,
+    `работы на 3 600 ₽, материал на 500 ₽. Сначала отправьте новый отчёт и ${VERSION}.`,
+  ],
+])(
+  'names what the customer was never billed for: %i and %i',
+  (work, material, versions, isNext, told) => {
+    const message = withUnbilled('Дом', {work, material, versions, isNext});
+    const expected = told === 'Дом' ? told : `Дом\n\nЗаказчику не выставлено: ${told}`;
+    expect(message.replaceAll('\u00a0', ' ')).toBe(expected);
+  },
+);
 
 it('offers the warehouse and the five newest objects for what is left', () => {
   const objects = ['1', '2', '3', '4', '5', '6'].map(id => ({id, name: `Дача ${id}`}));

@@ -1,5 +1,5 @@
 import type {ObjectStatus} from '#/domain';
-import {formatRub, qtyWithUnit} from '#/domain';
+import {formatPeriod, formatRub, qtyWithUnit} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
@@ -90,14 +90,21 @@ export function withUnposted(message: string, drafts: readonly unknown[]): strin
 }
 
 /** Nor does anything remind of what the customer was never billed for. */
-export function withUnbilled(message: string, {work, material}: NeverBilled): string {
+export function withUnbilled(
+  message: string,
+  {work, material, versions, isNext}: NeverBilled,
+): string {
   const named = [
     ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
     ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
   ];
-  return named.length === 0
-    ? message
-    : `${message}\n\nЗаказчику не выставлено: ${named.join(', ')}. Сначала отправьте отчёт.`;
+  if (named.length === 0) return message;
+  const missing = [
+    ...(isNext ? ['новый отчёт'] : []),
+    ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
+  ];
+  const advice = missing.length > 0 ? ` Сначала отправьте ${missing.join(' и ')}.` : '';
+  return `${message}\n\nЗаказчику не выставлено: ${named.join(', ')}.${advice}`;
 }
 
 const MOST_DESTINATIONS = 5;

@@ -5,9 +5,11 @@ import {lineAmount} from '#/domain';
 import type {ReportedLine} from '../../../tests/books/billed-books';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {memoryDb} from '../../../tests/support';
+import type {ReportPayment} from './billing';
 import {
   billedReports,
   billedReportsByObject,
+  holdsEarlierVersion,
   oldestUnbilledWork,
   paymentNote,
   reportPayments,
@@ -192,4 +194,22 @@ test('the database rounds line amounts as the calculations do', () => {
       expect(amounts.map(({amount}) => amount)).toEqual(lines.map(line => lineAmount(...line)));
     }),
   );
+});
+
+const EDITED = '2026-04-05T09:00:00.000Z';
+const AFTER = '2026-04-06T09:00:00.000Z';
+
+test.each<
+  [string, Partial<Parameters<typeof holdsEarlierVersion>[0]>, ReportPayment['status'], boolean]
+>([
+  ['a file', {}, 'sent', true],
+  ['no change since', {edited_at: null}, 'sent', false],
+  ['a word', {format: 'verbal'}, 'accepted', false],
+  ['a file, accepted before', {accepted_at: '2026-04-04T09:00:00.000Z'}, 'accepted', true],
+  ['a file, accepted since', {accepted_at: AFTER}, 'accepted', false],
+  ['a file, and all is paid', {}, 'paid', false],
+  ['a link, which shows the old one', {link_id: 7, accepted_at: AFTER}, 'accepted', true],
+])('whether the customer holds an earlier version after %s', (_, sent, status, holds) => {
+  const report = {format: 'pdf', edited_at: EDITED, accepted_at: null, link_id: null, ...sent};
+  expect(holdsEarlierVersion(report, status)).toBe(holds);
 });

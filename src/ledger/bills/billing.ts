@@ -349,6 +349,22 @@ export function reportStatuses(
   return new Map([...payments].map(([id, {status}]) => [id, status]));
 }
 
+type SentForm = Pick<
+  typeof reports.$inferSelect,
+  'format' | 'edited_at' | 'accepted_at' | 'link_id'
+>;
+
+/** Whether the customer was sent a version before the present one, and has agreed to no other since. */
+export function holdsEarlierVersion(
+  {format, edited_at, accepted_at, link_id}: SentForm,
+  status: ReportPayment['status'] | undefined,
+): boolean {
+  if (edited_at === null || status === 'draft' || format === 'verbal') return false;
+  const isAgreed = status === 'paid' || (accepted_at !== null && accepted_at > edited_at);
+  // A link goes on showing what it was made for.
+  return link_id !== null || !isAgreed;
+}
+
 export function paymentNote(
   {status, billed, paid}: ReportPayment,
   format: (amount: Money) => string,

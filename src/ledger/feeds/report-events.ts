@@ -4,7 +4,7 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {isWithin, localDay} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {reportPayments} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {hiddenCommentKeys, parseComments, visibleComments} from '#/ledger/bills/link-comments';
 import type {FeedScope, Placed} from './record-events';
 import {isDayWithin} from './record-events';
@@ -56,7 +56,7 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         link_status,
         accepted_by,
         accepted_at,
-        edited: report.edited_at !== null,
+        edited: holdsEarlierVersion(report, status),
         comments: visibleComments(hidden, id, parseComments(report.comments_json)),
       },
     };

@@ -62,7 +62,7 @@ export function materialWarning({lines, includeMaterials}: ReportEditState): str
 export function workWarning({lines}: ReportEditState): string | null {
   const left = lines.filter(isWorkLeftOut);
   if (left.length === 0) return null;
-  return `Работы на ${formatRub(reportTotals(left).fact)} убраны из отчёта. В следующий они не войдут: чтобы выставить их заказчику, верните строки сюда.`;
+  return `Работы на ${formatRub(reportTotals(left).fact)} убраны из отчёта. В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.`;
 }
 
 /** What is stored, with the lines of these places as they were edited; one taken away stays away. */

@@ -33,7 +33,15 @@ it('is the work and the material since the last report, and work that was taken 
 
   const left = startLines(db, site, {from, to}).map(line => ({...line, qty_billed: 0}));
   sendReport(db, id, {period: {from, to}, lines: left, format: 'pdf'}, deps);
-  expect(sums('2026-04-07')).toEqual([700_00, 150_00]);
+  expect(neverBilled(db, site, '2026-04-07')).toEqual({
+    ...{work: 700_00, material: 150_00, versions: [{from, to}], isNext: true},
+  });
+
+  sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  use(2, '2026-04-02');
+  expect(neverBilled(db, site, '2026-04-05')).toEqual({
+    ...{work: 0, material: 100_00, versions: [{from, to}], isNext: false},
+  });
 
   const house = crewObject();
   buy(cable, 5, 50_00, house);

@@ -4,7 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {materialUses, objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {Money, Period} from '#/domain';
+import type {Money, Period, ReportLine} from '#/domain';
 import {formatRub, groupBy, isWithin, lineAmount, reportTotals, visibleLines} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
@@ -32,13 +32,17 @@ const ROUNDING: Money = 100;
 
 const periodOf = ({period_from, period_to}: Report): Period => ({from: period_from, to: period_to});
 
-/** What the report would bill if it were made anew. */
-export function billedAnew(db: Database, report: Report): Money {
+/** The lines that the report would bill if it were made anew. */
+export function linesAnew(db: Database, report: Report): ReportLine[] {
   const {id, object_id} = report;
   const period = periodOf(report);
   const rows = workRows(db, object_id, period, {zones: reportSplitZones(report)});
   const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
-  return reportTotals(visibleLines(lines, includeMaterials)).billed;
+  return visibleLines(lines, includeMaterials);
+}
+
+export function billedAnew(db: Database, report: Report): Money {
+  return reportTotals(linesAnew(db, report)).billed;
 }
 
 /** The sent reports of the object that a new version would bill otherwise or find other work in. */

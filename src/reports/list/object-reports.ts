@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {reportPayments} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {billedAnew} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
@@ -94,6 +94,6 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       at: report.sent_at ?? report.updated_at,
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,
-      edited: report.sent_at !== null && report.edited_at !== null,
+      edited: holdsEarlierVersion(report, payments.get(report.id)?.status),
     }));
 }

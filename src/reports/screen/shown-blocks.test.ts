@@ -252,7 +252,7 @@ test('the contents say that work which was taken out is billed nowhere else', ()
   const left = lines.map(line => ({...line, qty_billed: 0}));
   const notes = viewOf({events: [{type: 'linesEdited', lines: left}]}).contents?.notes;
   expect(notes).toContainEqual({
-    text: 'Работы на 200 ₽ убраны из отчёта. В следующий они не войдут: чтобы выставить их заказчику, верните строки сюда.',
+    text: 'Работы на 200 ₽ убраны из отчёта. В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.',
     warning: true,
   });
 });

@@ -11,7 +11,7 @@ import {
   reportTotals,
 } from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {paymentNote} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, paymentNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
 import {billedLines, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
@@ -199,7 +199,7 @@ function sentNotes(
       text: 'Отправка отменяется: отчёт станет черновиком, когда сервер закроет ссылку.',
     });
   }
-  if (head.edited_at) {
+  if (holdsEarlierVersion(head, payment?.status)) {
     notes.push({
       text: 'Изменён после отправки - заказчику ушла прежняя версия. Отправьте новую.',
       warning: true,

@@ -1,7 +1,7 @@
 import type {Period} from '#/domain';
 import {formatPeriod, formatRub, parseRuDate, reportTotals} from '#/domain';
 import type {ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines, materialWarning} from '#/reports/lines/edited-lines';
+import {billedLines, materialWarning, workWarning} from '#/reports/lines/edited-lines';
 import type {Report} from '#/reports/records/records';
 
 /** What the sheet says that asks for the day of an acceptance. */
@@ -23,7 +23,7 @@ export function verbalAcceptance(session: ReportEditState, period: Period): Acce
   const sum = formatRub(reportTotals(billedLines(session)).billed);
   return {
     title: 'Заказчик принял на словах?',
-    warning: materialWarning(session),
+    warning: [workWarning(session), materialWarning(session)].filter(Boolean).join('\n\n') || null,
     text: `${formatPeriod(period)}: ${sum}.\n\nОтчёт проведётся без файла - сразу в долг заказчика и отмечен принятым.`,
   };
 }

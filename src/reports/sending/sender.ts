@@ -1,5 +1,5 @@
 import type {Period, ReportModel} from '#/domain';
-import {billedLines, materialWarning, storedForm} from '#/reports/lines/edited-lines';
+import {billedLines, materialWarning, storedForm, workWarning} from '#/reports/lines/edited-lines';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {ReportContent} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
@@ -99,7 +99,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     session: ReportSession,
     make?: () => Promise<void>,
   ): Promise<void> {
-    const warnings = [materialWarning(session)];
+    const warnings = [workWarning(session), materialWarning(session)];
     const isMade = await alone(session, async () => {
       if (make) await kept(version, make);
       if (!(await steps.hearCustomer())) warnings.push(UNHEARD);
