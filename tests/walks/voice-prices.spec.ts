@@ -69,7 +69,7 @@ test('a new user tells his trade and his prices', async ({page, standIn}) => {
   expect([await devicesOn(), await filesIn(page, 'voice')]).toEqual([0, []]);
 });
 
-test('dictated default prices outlive a failure, and give way to the next ones', async ({
+test('dictated default prices outlive a failure, and the next ones add to them', async ({
   page,
   standIn,
 }) => {
@@ -98,11 +98,11 @@ test('dictated default prices outlive a failure, and give way to the next ones',
   await button(page, 'Розетка, править').click();
   await expect(price).toHaveValue('600');
   await expect(shown(page, 'Без изменений - 1')).toBeVisible();
-  await button(page, 'Сохранить цены (1)').click();
+  await button(page, 'Сохранить цены (2)').click();
   await button(page, 'Обновить (1)').click();
   await expect(shown(page, '«мои цены»')).toBeHidden();
   expect(await savedPrices(page)).toEqual({
-    list: {Розетка: 600, Штроба: 300},
+    list: {Розетка: 600, Штроба: 300, Щит: 4100},
     object: {Розетка: 600},
   });
 

@@ -1,5 +1,5 @@
 import type {ReactElement, ReactNode} from 'react';
-import {useCallback, useState} from 'react';
+import {useCallback, useEffect, useRef, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
@@ -80,6 +80,10 @@ export function VoicePrices({
     ...(earlier ? {...earlier.heard, objectWorks: inObject?.()} : NOTHING),
     round: 0,
   }));
+  const latestRows = useRef(rows);
+  useEffect(() => {
+    latestRows.current = rows;
+  });
 
   const show = (heard: Heard, next: readonly ReviewRow[]) => {
     setHeard(old => ({...heard, round: old.round + 1}));
@@ -91,7 +95,12 @@ export function VoicePrices({
     const context = buildContext();
     const result = await keloClient().voicePrices({...clip, name: 'prices.m4a'}, context);
     const works = inObject?.();
-    show({...result, objectWorks: works}, dictatedRows(result, context, works));
+    // The user may have answered while the recording was out.
+    const standing = latestRows.current;
+    show(
+      {...result, objectWorks: works},
+      dictatedRows(result, context, {inObject: works, standing}),
+    );
     if (result.prices.length > 0) return;
     screen.appAlert(
       'Цены',

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
-import {answerSimilar, setRowName, toggleAccept} from './review-row';
+import type {ReviewRow} from '#/domain';
+import {answerSimilar, setRowName, setRowUnit, toggleAccept} from './review-row';
 import type {ObjectWorks} from './voice-prices';
 import {dictatedRows, voiceChanges} from './voice-prices';
 
@@ -11,7 +12,7 @@ const SOCKET = {work_type_id: 'socket', name: 'Монтаж розетки'};
 
 type Said = [name: string, price: number, match?: string, unit?: string];
 
-function dictate(said: Said[], inObject?: ObjectWorks) {
+function dictate(said: Said[], inObject?: ObjectWorks, standing: readonly ReviewRow[] = []) {
   const prices = said.map(([work_name, price, match, unit = 'шт']) => ({
     work_name,
     work_match: match ?? null,
@@ -19,7 +20,7 @@ function dictate(said: Said[], inObject?: ObjectWorks) {
     price,
     confidence: 1,
   }));
-  return dictatedRows({transcript: '', prices, warnings: []}, {works}, inObject);
+  return dictatedRows({transcript: '', prices, warnings: []}, {works}, {inObject, standing});
 }
 
 test('a known work gets its price, and a new one is a change without an update', () => {
@@ -61,4 +62,35 @@ test('of two prices for one work none counts until the user has left one', () =>
 
 test('a work in a unit that is none of ours is not matched', () => {
   expect(dictate([['Вывоз мусора', 900, 'trip']])).toMatchObject([{status: 'new'}]);
+});
+
+test('what is dictated next adds to what stands there, and a work said again takes its new price', () => {
+  const first = dictate([
+    ['Ванна', 5],
+    ['Раковина', 2000],
+    ['Монтаж розетки', 8500, 'socket'],
+    ['Точка воды', 900, undefined, ''],
+    ['Фильтр', 700, undefined, ''],
+  ]);
+  const answered = first.map(row => {
+    if (row.name === 'Раковина') return setRowName(row, 'Раковина с тумбой');
+    return row.name === 'Фильтр' ? setRowUnit(row, 'компл') : row;
+  });
+  const said: Said[] = [
+    ['ванна', 5000, undefined, ''],
+    ['раковина', 2500],
+    ['фильтр', 900, undefined, ''],
+    ['Люстра', 1500],
+  ];
+  const rows = dictate(said, undefined, answered);
+  expect(rows.map(({name, unit, price, accept}) => [name, unit, price, accept])).toEqual([
+    ['Ванна', 'шт', 5000, true],
+    ['Раковина с тумбой', 'шт', 2500, true],
+    ['Фильтр', 'компл', 900, true],
+    ['Люстра', 'шт', 1500, true],
+    ['Монтаж розетки', 'шт', 8500, false],
+    ['Точка воды', 'шт', 900, false],
+  ]);
+  expect(new Set(rows.map(({key}) => key)).size).toBe(rows.length);
+  expect(dictate([], undefined, rows)).toEqual(rows);
 });

@@ -1,5 +1,13 @@
 import type {IncomingRow, ReviewRow, WorkRef} from '#/domain';
-import {becomesNew, buildReview, disputedRows, normalizeUnit, workKey} from '#/domain';
+import {
+  becomesNew,
+  buildReview,
+  disputedRows,
+  normalizeUnit,
+  unitsAgree,
+  workKey,
+  workNameKey,
+} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {unitToStore} from '#/ledger/prices/work-types';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
@@ -39,12 +47,37 @@ export function markAdds(rows: readonly ReviewRow[], inObject?: ObjectWorks): Re
   );
 }
 
+/** What was dictated, before what stands there from earlier: a work said again takes its new price. */
 export function dictatedRows(
   result: VoicePricesResult,
   context: VoicePricesContext,
-  inObject?: ObjectWorks,
+  {inObject, standing = []}: {inObject?: ObjectWorks; standing?: readonly ReviewRow[]} = {},
 ): ReviewRow[] {
-  return markAdds(buildReview(incomingFromVoice(result), refsOf(context), 'voice'), inObject);
+  const again = new Set<ReviewRow>();
+  const said = incomingFromVoice(result).map(row => {
+    const earlier = standing.find(own => isSaidAgain(own, row));
+    if (!earlier) return row;
+    again.add(earlier);
+    return asAnswered(row, earlier);
+  });
+  const rows = markAdds(buildReview(said, refsOf(context), 'voice'), inObject);
+  const known = new Set(rows.flatMap(({current}) => current?.id ?? []));
+  const others = standing.filter(
+    row => !again.has(row) && !known.has((knownWork(row) ?? row.current)?.id ?? ''),
+  );
+  return [...rows, ...others].map((row, index) => ({...row, key: `v${index}`}));
+}
+
+function isSaidAgain(row: ReviewRow, {name, unit}: IncomingRow): boolean {
+  const names = [row.name, row.incoming.name].map(workNameKey);
+  const isUnitOpen = row.flags.includes('bad_unit');
+  return names.includes(workNameKey(name)) && (isUnitOpen || unitsAgree(unit, row.unit));
+}
+
+/** The user may have renamed the work, said its unit, or which known one it is. */
+function asAnswered(said: IncomingRow, earlier: ReviewRow): IncomingRow {
+  const {id, name, unit} = {id: said.id, ...(knownWork(earlier) ?? earlier)};
+  return {...said, id, name, unit: earlier.flags.includes('bad_unit') ? said.unit : unit};
 }
 
 /** What the accepted rows write, and which of that alters a known price. */
