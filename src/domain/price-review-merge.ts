@@ -1,5 +1,5 @@
 import {groupBy} from './group-by';
-import {takeHeadings} from './price-headings';
+import {headingOf, pricesOf, takeHeadings, withHeading} from './price-headings';
 import type {IncomingRow, PriceVariant} from './price-review-rows';
 import {rowKey} from './price-review-rows';
 import type {WorkIndex, WorkRef} from './work-names';
@@ -48,6 +48,9 @@ export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
     const confidences = group.flatMap(row => row.confidence ?? []);
     const src = joinSources(group.map(row => row.src ?? []));
     const presetKey = group.find(row => row.presetKey)?.presetKey;
+    const lines = [...new Set(group.flatMap(row => row.lines ?? []))];
+    // What stands under several headings at one price belongs to none of them.
+    const isUnderOne = new Set(group.map(row => workNameKey(headingOf(row)))).size === 1;
     return {
       ...first,
       price: pickVariant(variants)?.price ?? null,
@@ -55,27 +58,69 @@ export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
       ...(src.length > 0 && {src}),
       ...(variants.length > 1 && {variants}),
       ...(presetKey && {presetKey}),
+      ...(lines.length > 0 && {lines}),
+      ...(!isUnderOne && {section: null, chapter: null}),
     };
   });
 }
 
-/** A server or a dictation proposes ids; a known work of the row's very name goes before them. */
+/**
+ * A server or a dictation proposes ids; a known work of the row's very name goes before them, and so does
+ * the one that its line has meant before.
+ */
 export function settleNames(
   rows: readonly IncomingRow[],
   known: WorkIndex<WorkRef>,
+  lines: EarlierLines,
 ): IncomingRow[] {
   const namesake = ({name, unit}: IncomingRow) => known.named({name, unit: normalizeUnit(unit)});
   const measured = rows.map(row =>
     row.unit.trim() ? row : {...row, unit: known.unitOf(row.name) ?? ''},
   );
-  const headed = takeHeadings(measured, namesake);
+  const recalled = recallWorks(measured, row =>
+    namesake(withHeading(row)) ? null : known.withId(earlierWork(row, lines)),
+  );
+  const taken = new Set(recalled.values());
+  const others = measured.filter(row => !recalled.has(row));
+  const headed = takeHeadings(others, {
+    namesake,
+    isToldApart: ({name}) => known.isToldApart(name),
+    isTaken: ({id}) => taken.has(id),
+  });
   const ids = new Map(
     [...groupBy(headed, rowKey)].map(([key, group]) => {
       const proposed = group.find(row => row.id)?.id ?? null;
       return [key, namesake(group[0])?.id ?? proposed];
     }),
   );
-  return headed.map(row => ({...row, id: ids.get(rowKey(row)) ?? null}));
+  const settled = new Map(
+    headed.map((row, index) => [others[index], {...row, id: ids.get(rowKey(row)) ?? null}]),
+  );
+  return measured.map(
+    row => settled.get(row) ?? {...row, id: recalled.get(row) ?? null, isRecalled: true},
+  );
+}
+
+/** The ids of the known works that the lines of earlier price lists have come to mean, by `lineKey`. */
+export type EarlierLines = ReadonlyMap<string, string>;
+
+const earlierWork = ({lines = []}: IncomingRow, earlier: EarlierLines) =>
+  lines.flatMap(line => earlier.get(line) ?? [])[0];
+
+/** The work's id for each row that is one; lines that were one work and have two prices now are told apart anew. */
+function recallWorks(
+  rows: readonly IncomingRow[],
+  meaning: (row: IncomingRow) => WorkRef | null,
+): ReadonlyMap<IncomingRow, string> {
+  const meant = rows.flatMap(row => {
+    const work = meaning(row);
+    return work ? [{row, id: work.id}] : [];
+  });
+  const agreeing = [...groupBy(meant, ({id}) => id).values()].filter(same => {
+    const byLine = groupBy(same, ({row}) => row.lines?.join());
+    return new Set([...byLine.values()].map(own => pricesOf(own.map(({row}) => row)))).size === 1;
+  });
+  return new Map(agreeing.flat().map(({row, id}) => [row, id]));
 }
 
 /**

@@ -32,6 +32,10 @@ export interface IncomingRow {
   src?: number[];
   variants?: PriceVariant[];
   presetKey?: string;
+  /** The lines of a price list that the row comes from, by `lineKey`; none for what was dictated. */
+  lines?: string[];
+  /** Such a line has come to mean the known work before. */
+  isRecalled?: boolean;
 }
 
 /** Rows with one key name one work. */

@@ -1,4 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
+import {withHeading} from './price-headings';
 import {buildReview, bulk, disputedRows, reviewChanges} from './price-review';
 import type {ReviewRow} from './price-review';
 import {mergeSources} from './price-review-rows';
@@ -107,6 +108,14 @@ describe('one row against the price list', () => {
     );
     expect(row).toMatchObject({status: 'change', accept: false, flags: ['big_change']});
   });
+});
+
+test.each([
+  ['1. СТЕНЫ:', 'Стены'],
+  ['РАБОТЫ С ГКЛ', 'Работы с ГКЛ'],
+  ['Санузел 2 этажа', 'Санузел 2 этажа'],
+])('a work bears the heading %s as «%s»', (section, heading) => {
+  expect(withHeading(incoming('Грунтовка', 100, {section})).name).toBe(`Грунтовка (${heading})`);
 });
 
 describe('several files', () => {

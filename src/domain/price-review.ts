@@ -1,5 +1,7 @@
 import {groupBy} from './group-by';
 import type {Money} from './money';
+import {headingKey, headingOf, headingOfLine} from './price-headings';
+import type {EarlierLines} from './price-review-merge';
 import {mergeDuplicates, settleNames, settleTemplateIds} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
 import {contradictsItself} from './price-review-rows';
@@ -13,7 +15,13 @@ export type ReviewSource = 'file' | 'excel' | 'voice' | 'preset';
 export type ReviewStatus = 'same' | 'change' | 'similar' | 'new';
 
 export type ReviewFlag =
-  'no_price' | 'bad_unit' | 'low_confidence' | 'price_conflict' | 'big_change';
+  | 'no_price'
+  | 'bad_unit'
+  | 'low_confidence'
+  | 'price_conflict'
+  | 'big_change'
+  // The known work is from elsewhere in a list, so this may be another one of its name.
+  | 'other_heading';
 
 /** An incoming price set against the known works, with the user's decision on it. */
 export interface ReviewRow {
@@ -92,30 +100,86 @@ export function decided(row: ReviewRow): ReviewRow {
   const {status, flags, isWanted} = row;
   const isClear =
     (status === 'change' || status === 'new') &&
-    !flags.includes('low_confidence') &&
-    !flags.includes('big_change');
+    !(['low_confidence', 'big_change', 'other_heading'] as const).some(own => flags.includes(own));
   return {...row, accept: (isWanted ?? isClear) && canAccept(row)};
 }
 
+/** Whether it is known which work the row is, by its match or by the user's word. */
+export function isRecognised({status, flags, accept, isWanted}: ReviewRow): boolean {
+  const isAsked = status === 'similar' || flags.includes('other_heading');
+  return !isAsked || accept || isWanted !== undefined;
+}
+
 type Matched = {incoming: IncomingRow; match: WorkMatch};
+
+/** What is known of the works beside their names and prices. */
+export interface WorkOrigins {
+  lines: EarlierLines;
+  /** Those at a shipped price that nobody has touched: any list may set it. */
+  untouched: ReadonlySet<string>;
+}
+
+const NO_ORIGINS: WorkOrigins = {lines: new Map(), untouched: new Set()};
 
 /** Sets each incoming price against the known works and proposes what to accept. */
 export function buildReview(
   incoming: readonly IncomingRow[],
   refs: readonly WorkRef[],
   source: ReviewSource,
+  origins = NO_ORIGINS,
 ): ReviewRow[] {
   const known = new WorkIndex(refs);
   const settled =
-    source === 'excel' ? settleTemplateIds(incoming, refs) : settleNames(incoming, known);
+    source === 'excel'
+      ? settleTemplateIds(incoming, refs)
+      : settleNames(incoming, known, origins.lines);
   const matched = mergeDuplicates(settled).map(row => ({
     incoming: row,
     match: matchIncoming(row, known, source),
   }));
-  return askAboutShared(matched).map(row => reviewRow(row, source));
+  const rows = askAboutShared(offerUntaken(matched, refs));
+  const elsewhere = fromElsewhere(rows, origins);
+  return rows.map(row => reviewRow(row, source, elsewhere.has(row)));
 }
 
-function reviewRow({incoming, match}: Matched, source: ReviewSource): ReviewRow {
+/**
+ * The rows that would give a work the price of another heading. Where a work is from isn't known of those
+ * that no list has brought: if most of them cost what they cost under this heading, it is theirs.
+ */
+function fromElsewhere(
+  rows: readonly Matched[],
+  {lines, untouched}: WorkOrigins,
+): ReadonlySet<Matched> {
+  const headings = new Map(
+    [...groupBy([...lines], ([, id]) => id)].map(([id, own]) => [
+      id,
+      own.map(([line]) => headingOfLine(line)).filter(heading => heading !== ''),
+    ]),
+  );
+  const elsewhere = new Set<Matched>();
+  const listed = rows.filter(({incoming}) => !incoming.written && headingOf(incoming) !== '');
+  for (const [heading, same] of groupBy(listed, ({incoming}) => headingKey(incoming))) {
+    const known = same.flatMap(row => {
+      const ref = row.match.kind === 'same' ? row.match.ref : null;
+      if (!ref || untouched.has(ref.id)) return [];
+      const isPriceNew = row.incoming.price !== null && row.incoming.price !== ref.price;
+      return [{row, isPriceNew, origin: headings.get(ref.id) ?? []}];
+    });
+    const unplaced = known.filter(({origin}) => origin.length === 0);
+    const isTheirs = unplaced.filter(own => !own.isPriceNew).length > unplaced.length / 2;
+    for (const {row, isPriceNew, origin} of known) {
+      const isOther = origin.length > 0 ? origin.some(own => own !== heading) : !isTheirs;
+      if (isPriceNew && isOther) elsewhere.add(row);
+    }
+  }
+  return elsewhere;
+}
+
+function reviewRow(
+  {incoming, match}: Matched,
+  source: ReviewSource,
+  isElsewhere: boolean,
+): ReviewRow {
   const unit = normalizeUnit(incoming.unit);
   const isAsked = contradictsItself(incoming);
   const price = !isAsked && incoming.price !== null && incoming.price > 0 ? incoming.price : null;
@@ -128,6 +192,7 @@ function reviewRow({incoming, match}: Matched, source: ReviewSource): ReviewRow 
   if (price !== null && match.kind !== 'none' && isBigChange(price, match.ref)) {
     flags.push('big_change');
   }
+  if (isElsewhere) flags.push('other_heading');
 
   const row = {key: incoming.key, accept: false, asNew: false, flags, incoming};
   if (match.kind === 'same') {
@@ -159,7 +224,8 @@ function matchIncoming(
   source: ReviewSource,
 ): WorkMatch {
   const match = known.match({...incoming, unit: normalizeUnit(incoming.unit)});
-  if (match.kind !== 'same' || match.ref.id !== incoming.id || source === 'excel') return match;
+  if (match.kind !== 'same' || match.ref.id !== incoming.id) return match;
+  if (source === 'excel' || incoming.isRecalled) return match;
   const alike = likeness(incoming, match.ref);
   return alike.unitDiffers || alike.score < SIMILAR_MIN ? alike : match;
 }
@@ -169,12 +235,26 @@ function likeness({name, unit}: IncomingRow, ref: WorkRef): WorkMatch & {kind: '
   return {kind: 'similar', ref, score, unitDiffers: normalizeUnit(unit) !== ref.unit};
 }
 
+/** A known work that another line of the list already is can't be meant by one that only resembles it. */
+function offerUntaken(rows: readonly Matched[], refs: readonly WorkRef[]): Matched[] {
+  const taken = new Set(rows.flatMap(({match}) => (match.kind === 'same' ? match.ref.id : [])));
+  const untaken = new WorkIndex(refs.filter(({id}) => !taken.has(id)));
+  return rows.map(row => {
+    const {incoming, match} = row;
+    const isOpen = match.kind !== 'similar' || match.score === 1 || !taken.has(match.ref.id);
+    if (isOpen || match.ref.id === incoming.id) return row;
+    const {name, unit} = incoming;
+    return {incoming, match: untaken.match({name, unit: normalizeUnit(unit)})};
+  });
+}
+
 /** Of several rows on one known work the one of its very name is that work; about others the user is asked. */
 function askAboutShared(rows: readonly Matched[]): Matched[] {
   const sharing = groupBy(rows, ({match}) => (match.kind === 'same' ? match.ref.id : null));
   return rows.map(row => {
     const {incoming, match} = row;
     if (match.kind !== 'same' || sharing.get(match.ref.id)?.length === 1) return row;
+    if (incoming.isRecalled) return row;
     const alike = likeness(incoming, match.ref);
     const isNamesake = workNameKey(incoming.name) === workNameKey(match.ref.name);
     return isNamesake && !alike.unitDiffers ? row : {incoming, match: alike};
@@ -197,7 +277,7 @@ function acceptsInBulk(row: ReviewRow, mode: 'all' | 'new_only'): boolean {
     case 'similar':
       return row.accept && (mode === 'all' || row.asNew);
     case 'change':
-      return canAccept(row) && mode === 'all';
+      return canAccept(row) && mode === 'all' && isRecognised(row);
     case 'new':
       return canAccept(row);
   }

@@ -65,6 +65,7 @@ const TRAITS = {
   ai_consent_sync: ['personal', 'uncounted'],
   output_drafts: [],
   price_import: [],
+  price_lines: [],
   report_intros: [],
   reports_handed_over: [],
   feedback_draft: [],

@@ -51,6 +51,8 @@ const SIGNS = /[<>≤≥+]/g;
 const TIMES = /(\d)\s*[×*xх]\s*(?=\d)/g;
 const DIAMETER = /^(?:d|ø|диам)\.?(\d.*)$/;
 const PIECE_BREAKS = /[.\-\u2010-\u2015−_]+/;
+/** A size is no heading: «Сборка щита (до 24 модулей)». */
+const TOLD_APART = /^(.+) \([^()\d]+\)$/;
 const LONG_WORD = /^\p{L}{6,}$/u;
 
 export function withoutListNumber(text: string): string {
@@ -112,6 +114,12 @@ export function nameSimilarity(a: string, b: string): number {
   return likeness(common, stemsA.size, stemsB.size);
 }
 
+/** Whether all words of the name stand in the other, so that it doesn't tell the two apart. */
+export function isContainedIn(name: string, other: string): boolean {
+  const stems = stemsOf(normalizeWorkName(other));
+  return [...stemsOf(normalizeWorkName(name))].every(stem => stems.has(stem));
+}
+
 /**
  * Known works prepared for matching many names: each known name is normalised once, not once a
  * name. Works met on the way can be added, and later names match them too.
@@ -121,6 +129,8 @@ export class WorkIndex<Ref extends KnownWork> {
   private readonly byId = new Map<string, Ref>();
   private readonly byName = new Map<string, Ref[]>();
   private readonly positionsByStem = new Map<string, number[]>();
+  /** The names that works share but for what stands in brackets behind them. */
+  private readonly toldApart = new Set<string>();
 
   constructor(refs: readonly Ref[]) {
     for (const ref of refs) this.add(ref);
@@ -131,6 +141,8 @@ export class WorkIndex<Ref extends KnownWork> {
     const position = this.works.push({ref, stemCount: stems.size}) - 1;
     if (!this.byId.has(ref.id)) this.byId.set(ref.id, ref);
     append(this.byName, workNameKey(ref.name), ref);
+    const [, bareName] = TOLD_APART.exec(ref.name) ?? [];
+    if (bareName) this.toldApart.add(workNameKey(bareName));
     for (const stem of stems) append(this.positionsByStem, stem, position);
   }
 
@@ -145,9 +157,17 @@ export class WorkIndex<Ref extends KnownWork> {
     return only && others.length === 0 ? only.unit : null;
   }
 
+  withId(id: string | null | undefined): Ref | null {
+    return (id && this.byId.get(id)) || null;
+  }
+
+  /** Whether there are works like «Грунтовка (Стены)» for the name «Грунтовка». */
+  isToldApart(name: string): boolean {
+    return this.toldApart.has(workNameKey(name));
+  }
+
   match(item: WorkToMatch): WorkMatch<Ref> {
-    const own = item.id ? this.byId.get(item.id) : undefined;
-    const same = own ?? this.named(item);
+    const same = this.withId(item.id) ?? this.named(item);
     if (same) return {kind: 'same', ref: same};
     const namesakes = this.namesakes(item.name);
     if (namesakes[0]) return {kind: 'similar', ref: namesakes[0], score: 1, unitDiffers: true};

@@ -15,17 +15,20 @@ test('a list with two price columns asks once which is meant, and a ceiling is n
     work(name, 500, {column: 'Эконом'}),
     work(name, 900, {column: 'Премиум'}),
   ]);
-  works.push(work('Штроба', 400, {section: 'Потолок'}));
+  works.push(work('Штроба', 400, {section: 'ПОТОЛОК'}));
+  works.push(work('Розетка', 600, {section: 'ПОТОЛОК', unit: 'шт'}));
   await reviewPrices(page, standIn, {works});
-  await expect(shown(page, /^цена изменится 1\./)).toBeVisible();
-  await button(page, 'Ответить на вопросы (2)').click();
+  await button(page, 'Ответить на вопросы (4)').click();
   await page.getByRole('radio', {name: 'Премиум', exact: true}).click();
-  await button(page, 'Это другая работа: «Штроба (Потолок)»').click();
-  await button(page, 'Сохранить в прайс (3)').click();
-  await answer(page, 'новых работ: 3', 'Готово');
+  await page.getByRole('radio', {name: 'Другие работы: «… (Потолок)»'}).click();
+  await expect(shown(page, /^новых 4\./)).toBeVisible();
+  await button(page, 'Будет новой работой · изменить ответ').first().click();
+  await button(page, 'Нет, новая работа').click();
+  await button(page, 'Сохранить в прайс (4)').click();
+  await answer(page, 'новых работ: 4', 'Готово');
   expect((await savedPrices(page)).list).toEqual({
     ...{Розетка: 500, Штроба: 300},
-    ...{Плинтус: 900, Откос: 900, 'Штроба (Потолок)': 400},
+    ...{Плинтус: 900, Откос: 900, 'Штроба (Потолок)': 400, 'Розетка (Потолок)': 600},
   });
 });
 

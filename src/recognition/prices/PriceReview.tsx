@@ -6,17 +6,17 @@ import {bulk, disputedRows, openRows, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import type {SourceNames} from './price-import';
 import type {ChangeCounts} from './review-row';
-import {awaitsPrice, columnTaken, countChanges, priceColumns, takeColumn} from './review-row';
+import {countChanges} from './review-row';
 import {reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
+import {sharedQuestions} from './shared-questions';
 import {useFoldedList} from './useFoldedList';
 
 type PriceReviewProps = {
@@ -45,8 +45,6 @@ type PriceReviewProps = {
 
 /** What most often needs an answer comes first. */
 const SHOWN: readonly ReviewStatus[] = ['similar', 'change', 'new'];
-
-const COLUMNS = 'columns';
 
 function placesOf(rows: readonly ReviewRow[], open: ReadonlySet<ReviewRow>) {
   const byStatus = SHOWN.flatMap(status => rows.filter(row => row.status === status));
@@ -107,7 +105,7 @@ export function PriceReview({
   const counts = toSave(rows);
   const count = counts.added + (counts.joined ?? 0) + counts.replaced;
   const firstOpen = pinSave && listed.find(row => open.has(row));
-  const columns = priceColumns(rows);
+  const shared = sharedQuestions(rows, onChange);
   const save = (
     <Button
       title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
@@ -116,22 +114,10 @@ export function PriceReview({
       onPress={onSave}
     />
   );
-  const columnChoice = (
-    <SpacedRow key={COLUMNS}>
-      <Card>
-        <Choice
-          label="В списке несколько цен. Какую взять?"
-          options={columns.map(column => ({value: column, label: column}))}
-          value={columnTaken(rows)}
-          onChange={column => onChange(old => old.map(row => takeColumn(row, column)))}
-        />
-      </Card>
-    </SpacedRow>
-  );
   const screen = children(
     [
       <Summary key="summary" rows={rows} counts={counts} open={open} />,
-      ...(columns.length > 0 ? [columnChoice] : []),
+      ...shared.map(({card}) => card),
       ...cards,
       ...unchanged,
       <SpacedRow key="actions">
@@ -166,7 +152,7 @@ export function PriceReview({
               title={`Ответить на вопросы (${open.size})`}
               onPress={() =>
                 scroller.current?.show(
-                  columns.length > 0 && awaitsPrice(firstOpen) ? COLUMNS : keyOf(firstOpen),
+                  shared.find(({asks}) => asks(firstOpen))?.key ?? keyOf(firstOpen),
                 )
               }
             />

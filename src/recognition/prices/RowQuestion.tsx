@@ -1,19 +1,27 @@
 import type {ReviewRow} from '#/domain';
-import {canAccept, formatRub, isSettled, pricePerUnit} from '#/domain';
+import {canAccept, formatRub, isRecognised, isSettled, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Body, IconText} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
-import {answerSimilar, asOtherWork, isRecognised, leaveOut, toggleAccept} from './review-row';
-import {answerTitle, otherWorkTitle, unitWarning} from './review-texts';
+import {answerSimilar, asOtherWork, asSameWork, leaveOut, toggleAccept} from './review-row';
+import {answerTitle, otherWorkTitle, sameWorkTitle, unitWarning} from './review-texts';
+
+const leaveTitle = ({current}: ReviewRow) =>
+  current ? `Оставить ${formatRub(current.price)}` : 'Не сохранять';
 
 type RowQuestionProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
 
 /** What the row asks, and the ways to answer it other than by typing. */
 export function RowQuestion({row, onChange}: RowQuestionProps) {
   const {status, current, candidate} = row;
-  if (candidate && !isRecognised(row)) return <WhichWork row={row} onChange={onChange} />;
-  const leaveTitle = current ? `Оставить ${formatRub(current.price)}` : 'Не сохранять';
+  if (!isRecognised(row)) {
+    return candidate ? (
+      <WhichWork row={row} onChange={onChange} />
+    ) : (
+      <SameWork row={row} onChange={onChange} />
+    );
+  }
   const leave = () => onChange(leaveOut(row));
   const isOpen = !isSettled(row);
   const isDoubted = isOpen && canAccept(row);
@@ -26,7 +34,7 @@ export function RowQuestion({row, onChange}: RowQuestionProps) {
             kind="secondary"
             onPress={() => onChange(toggleAccept(row))}
           />
-          <Button title={leaveTitle} kind="secondary" onPress={leave} />
+          <Button title={leaveTitle(row)} kind="secondary" onPress={leave} />
         </ButtonRow>
       )}
       {candidate && (
@@ -38,7 +46,26 @@ export function RowQuestion({row, onChange}: RowQuestionProps) {
       {status === 'change' && row.price !== current?.price && (
         <TextLink title={otherWorkTitle(row)} onPress={() => onChange(asOtherWork(row))} />
       )}
-      {isOpen && !isDoubted && <TextLink title={leaveTitle} onPress={leave} />}
+      {isOpen && !isDoubted && <TextLink title={leaveTitle(row)} onPress={leave} />}
+    </>
+  );
+}
+
+/** Asks whether the known work of the row's name is meant, which stands elsewhere in a list. */
+function SameWork({row, onChange}: RowQuestionProps) {
+  return (
+    <>
+      <Button
+        title={sameWorkTitle(row)}
+        kind="secondary"
+        onPress={() => onChange(asSameWork(row))}
+      />
+      <Button
+        title={otherWorkTitle(row)}
+        kind="secondary"
+        onPress={() => onChange(asOtherWork(row))}
+      />
+      <TextLink title={leaveTitle(row)} onPress={() => onChange(leaveOut(row))} />
     </>
   );
 }

@@ -21,6 +21,7 @@ import {idsSince} from '#/ledger/successors';
 import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit} from './price-import';
+import {rememberLines} from './price-lines';
 import {refusedRows, restOfRows} from './refused-rows';
 import {knownWork} from './review-row';
 
@@ -91,22 +92,32 @@ export function applyReviewTx(
       return [workKey(work), works.add(work, deps)];
     }),
   );
+  const settled = saved.filter(isSettled);
+  const meant = settled.flatMap(row => {
+    const id = row.isWanted === false ? undefined : meaningOf(row, created);
+    return id ? (row.incoming.lines ?? []).map(line => [line, id] as const) : [];
+  });
+  rememberLines(tx, new Map(meant), deps);
   return {
     added: creates.length,
     replaced: updates.length,
     updates: updates.map(update => ({...update, name: nameOf.get(update.work_type_id) ?? ''})),
-    workIds: workIdsOf(saved.filter(isSettled), created),
+    workIds: workIdsOf(settled, created),
     refused,
   };
 }
 
 const writtenKey = ({incoming}: ReviewRow) => workNameKey(incoming.written ?? incoming.name);
 
+function meaningOf(row: ReviewRow, created: ReadonlyMap<string, string>): string | undefined {
+  return knownWork(row)?.id ?? (row.accept ? created.get(workKey(row)) : undefined);
+}
+
 function workIdsOf(rows: readonly ReviewRow[], created: ReadonlyMap<string, string>) {
-  const means = (row: ReviewRow) =>
-    knownWork(row)?.id ?? (row.accept ? created.get(workKey(row)) : undefined);
   const byName = groupBy(rows, writtenKey);
-  return new Map([...byName].map(([name, same]) => [name, same.flatMap(row => means(row) ?? [])]));
+  return new Map(
+    [...byName].map(([name, same]) => [name, same.flatMap(row => meaningOf(row, created) ?? [])]),
+  );
 }
 
 /** The norms of a work wait with it, and so do their materials. */

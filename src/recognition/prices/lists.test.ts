@@ -2,7 +2,7 @@ import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ReviewRow} from '#/domain';
-import {openRows} from '#/domain';
+import {bulk, openRows} from '#/domain';
 import {applyPriceChanges} from '#/ledger/prices/default-prices';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {buildPricesContext} from '#/recognition/contexts';
@@ -10,12 +10,14 @@ import type {PriceImportResult} from '#/server/formats/price-import';
 import {PriceImportResultSchema} from '#/server/formats/price-import';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {applyImport} from './apply-import';
-import type {ImportPlan} from './price-import';
+import type {ImportPlan, SourceNames} from './price-import';
 import {planImport, planRows} from './price-import';
 import {
+  answerHeading,
   answerSimilar,
   asOtherWork,
   countChanges,
+  headingQuestions,
   leaveOut,
   setRowPrice,
   setRowUnit,
@@ -68,9 +70,13 @@ type Way = (
   ) => {saved: number; rest: readonly ReviewRow[]};
 };
 
-const fromFile: Way = (db, works) => {
+function planOf(db: Database, works: Work[], files?: SourceNames) {
   const nothing = {materials: [], norms: [], warnings: []};
-  const plan = planImport(db, PriceImportResultSchema.parse({works, ...nothing}));
+  return planImport(db, PriceImportResultSchema.parse({works, ...nothing}), files);
+}
+
+const fromFile: Way = (db, works) => {
+  const plan = planOf(db, works);
   return {
     rows: plan.rows,
     count: rows => total(countChanges(rows)),
@@ -196,8 +202,9 @@ test.each<[string, List]>([
     {
       had: {Грунтовка: 60},
       pages: under({Потолок: {Грунтовка: 80, Побелка: 90}}),
-      says: row => row,
-      then: {Грунтовка: 80, Побелка: 90},
+      asks: ['Грунтовка'],
+      says: asOtherWork,
+      then: {Грунтовка: 60, 'Грунтовка (Потолок)': 80, Побелка: 90},
     },
   ],
   [
@@ -304,16 +311,150 @@ test('prices typed into the own template are all saved, the doubtful ones once t
   load({had, pages: [typed], asks, says: toggleAccept, then}, fromTemplate);
 });
 
-test('a list in parts loses no work whose name is known, if the user says that it is another', () => {
+/** One price list, loaded on a day of its own. */
+interface Loading {
+  works: Work[];
+  files?: SourceNames;
+  /** The headings or names that are asked about. */
+  asks?: string[];
+  says?: (rows: readonly ReviewRow[]) => readonly ReviewRow[];
+}
+
+const nothingSaid = (rows: readonly ReviewRow[]) => rows;
+const headed = (lists: Record<string, Prices>) => under(lists, {src: [1]}).flat();
+const unheaded = (...lists: Prices[]) =>
+  lists.flatMap((prices, n) =>
+    Object.entries(prices).map(([name, rubles]) => work(name, rubles, {src: [n + 1]})),
+  );
+const raised = (prices: Prices, by = 10) =>
+  Object.fromEntries(Object.entries(prices).map(([name, price]) => [name, price + by]));
+const others = (heading: string) => (rows: readonly ReviewRow[]) =>
+  answerHeading(rows, heading, 'other');
+const CEILING_LATER = {...WALLS, ...named(CEILING, 'Потолок')};
+const FACADE = {Грунтовка: 90, Штукатурка: 800};
+
+test.each<[string, Loading[], Prices]>([
+  [
+    'the walls today and the ceiling next week',
+    [
+      {works: headed({Стены: WALLS})},
+      {works: headed({ПОТОЛОК: CEILING}), asks: Object.keys(CEILING), says: others('Потолок')},
+    ],
+    CEILING_LATER,
+  ],
+  [
+    'the same lists at raised prices a month later',
+    [
+      {works: headed({Стены: WALLS})},
+      {works: headed({Потолок: CEILING}), asks: Object.keys(CEILING), says: others('Потолок')},
+      {works: headed({'1. СТЕНЫ': raised(WALLS)})},
+      {works: headed({'2. Потолок:': raised(CEILING, 20)})},
+    ],
+    {...raised(WALLS), ...named(raised(CEILING, 20), 'Потолок')},
+  ],
+  [
+    'the walls again, with the ceiling for the first time',
+    [
+      {works: headed({Стены: WALLS})},
+      {works: headed({Стены: raised(WALLS), Потолок: raised(CEILING)})},
+    ],
+    {...raised(WALLS), ...named(raised(CEILING), 'Потолок')},
+  ],
+  [
+    'a further part of a list whose works bear their headings',
+    [{works: headed({Стены: WALLS, Потолок: CEILING})}, {works: headed({Фасад: FACADE})}],
+    {...BOTH, ...named(FACADE, 'Фасад')},
+  ],
+  [
+    'two files that are called by their headings',
+    [{works: unheaded(WALLS, CEILING), files: {1: 'Стены.xlsx', 2: 'Потолок.xlsx'}}],
+    BOTH,
+  ],
+  [
+    'such files one after the other',
+    [
+      {works: unheaded(WALLS), files: {1: 'Стены.xlsx'}},
+      {
+        ...{works: unheaded(CEILING), files: {1: 'Потолок.pdf'}},
+        ...{asks: Object.keys(CEILING), says: others('Потолок')},
+      },
+    ],
+    CEILING_LATER,
+  ],
+  [
+    'demolition, whose works are named by what is taken off',
+    [
+      {works: headed({Демонтаж: {Обои: 170, 'Демонтаж дверей': 320}, Стены: {Обои: 400}})},
+      {works: headed({ДЕМОНТАЖ: {Обои: 180, Плинтус: 50}})},
+    ],
+    {'Обои (Демонтаж)': 180, 'Демонтаж дверей': 320, 'Обои (Стены)': 400, 'Плинтус (Демонтаж)': 50},
+  ],
+  [
+    'a list without headings at raised prices',
+    [
+      {works: unheaded(WALLS), files: {1: 'Прайс январь.xlsx'}},
+      {works: unheaded(raised(WALLS)), files: {1: 'стр-1.jpg'}},
+    ],
+    raised(WALLS),
+  ],
+  [
+    'an estimate by rooms at raised prices',
+    [{works: inRooms(WALLS).flat()}, {works: inRooms(raised(WALLS)).flat()}],
+    raised(WALLS),
+  ],
+  [
+    'a work that is known by another name, once it was recognised',
+    [
+      {works: unheaded({'Монтаж раковины': 2000})},
+      {
+        works: unheaded({'Монтаж раковины с тумбой': 2100}),
+        asks: ['Монтаж раковины с тумбой'],
+        says: rows => rows.map(row => answerSimilar(row, false)),
+      },
+      {works: unheaded({'Монтаж раковины с тумбой': 2200})},
+    ],
+    {'Монтаж раковины': 2200},
+  ],
+  [
+    'the ceiling, where the walls have longer names',
+    [
+      {works: headed({Стены: {'Грунтовка стен': 50}})},
+      {
+        works: headed({Потолок: {Грунтовка: 70}}),
+        asks: ['Грунтовка'],
+        says: rows => rows.map(row => answerSimilar(row, true)),
+      },
+      {works: headed({Стены: {'Грунтовка стен': 55}, Потолок: {Грунтовка: 75}})},
+    ],
+    {'Грунтовка стен': 55, 'Грунтовка (Потолок)': 75},
+  ],
+])('%s: each work keeps its own price', (_, loadings, then) => {
   const db = memoryDb();
   const deps = fixedDeps();
-  for (const works of under({Стены: WALLS, Потолок: CEILING})) {
-    const {rows, save} = fromFile(db, works);
-    save(
-      rows.map(row => (row.status === 'change' ? asOtherWork(row) : row)),
-      deps,
-    );
+  for (const {works, files, asks = [], says = nothingSaid} of loadings) {
+    const plan = planOf(db, works, files);
+    expect([...openRows(plan.rows)].map(({name}) => name)).toEqual(asks);
+    expect(savePlan(db, {...plan, rows: says(plan.rows)}, deps).rest).toEqual([]);
   }
   const list = listWorkTypes(db).map(({name, default_price}) => [name, default_price / 100]);
-  expect(Object.fromEntries(list)).toEqual({...WALLS, ...named(CEILING, 'Потолок')});
+  expect(Object.fromEntries(list)).toEqual(then);
+});
+
+test('the ceiling may also be where the known prices have risen, and the user can change his mind', () => {
+  const db = memoryDb();
+  savePlan(db, planOf(db, headed({Стены: WALLS})), fixedDeps());
+  const {rows} = planOf(db, headed({Потолок: CEILING}));
+  const [question, ...more] = headingQuestions(rows);
+  expect([question?.heading, question?.rows.length, question?.answer, more]).toEqual([
+    ...['Потолок', 4, null],
+    [],
+  ]);
+  expect(bulk(rows, 'all').some(({accept}) => accept)).toBe(false);
+  const other = answerHeading(rows, 'Потолок', 'other');
+  const same = answerHeading(other, 'Потолок', 'same');
+  expect([other, same].map(own => headingQuestions(own)[0]?.answer)).toEqual(['other', 'same']);
+  expect([other, same].map(countChanges)).toEqual([
+    {added: 4, replaced: 0},
+    {added: 0, replaced: 4},
+  ]);
 });

@@ -1,10 +1,11 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, unitsAgree} from '#/domain';
+import {buildReview, headingOf, lineKey, unitsAgree} from '#/domain';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
+import {workOrigins} from './price-lines';
 
 /** The names of the source files by their numbers. */
 export type SourceNames = Readonly<Record<number, string>>;
@@ -41,14 +42,35 @@ export function inCardUnit({name, unit}: {name: string; unit: string}) {
   return {name, unit: cardUnit(unit)};
 }
 
-export function incomingFromImport({works}: PriceImportResult): IncomingRow[] {
-  return works.map(({work_match, src, variants, ...work}, index) => ({
-    ...work,
-    key: `w${index}`,
-    id: work_match,
-    ...(src?.length ? {src} : {}),
-    ...(variants?.length ? {variants} : {}),
-  }));
+function incomingFromImport(works: PriceImportResult['works'], files: SourceNames): IncomingRow[] {
+  const headed = new Set(works.flatMap(own => (headingOf(asRow(own)) ? (own.src ?? []) : [])));
+  return works.map((work, index) => {
+    const {src = [], variants} = work;
+    const [source] = src;
+    const isPlain = src.length === 1 && source !== undefined && !headed.has(source);
+    const row = {
+      ...asRow(work),
+      key: `w${index}`,
+      ...(src.length > 0 && {src}),
+      ...(variants?.length && {variants}),
+      ...(isPlain && {section: headingInName(files[source])}),
+    };
+    return {...row, lines: [lineKey(row)]};
+  });
+}
+
+function asRow({work_match, src: _, variants: __, ...work}: PriceImportResult['works'][number]) {
+  return {...work, key: '', id: work_match};
+}
+
+/** Names that say only what kind of file it is, or when it was made. */
+const NO_HEADING =
+  /\d|прайс|цен|расцен|смет|работ|услуг|список|лист|таблиц|документ|скан|фото|price|list|book|doc|scan|img|image|photo/i;
+
+/** A file called «Потолок» is the page of that heading. */
+function headingInName(file = ''): string | null {
+  const name = file.replace(/\.[^.]*$/, '').replace(/_/g, ' ');
+  return NO_HEADING.test(name) ? null : name;
 }
 
 /** Sets the rows against the default price list as it is now. */
@@ -57,20 +79,20 @@ export function planRows(
   rows: readonly IncomingRow[],
   source: ReviewSource,
 ): ReviewRow[] {
-  return buildReview(rows, nameableWorks(db), source);
+  return buildReview(rows, nameableWorks(db), source, workOrigins(db));
 }
 
 export function planImport(
   db: Database,
   result: PriceImportResult,
-  source: ReviewSource = 'file',
+  files: SourceNames = Object.fromEntries(result.files?.map(({n, name}) => [n, name]) ?? []),
 ): ImportPlan {
   return {
-    rows: planRows(db, incomingFromImport(result), source),
+    rows: planRows(db, incomingFromImport(result.works, files), 'file'),
     materials: planMaterials(db, result),
     norms: result.norms,
     warnings: result.warnings,
-    files: Object.fromEntries(result.files?.map(({n, name}) => [n, name]) ?? []),
+    files,
   };
 }
 

@@ -4,7 +4,11 @@ import {
   canAccept,
   contradictsItself,
   decided,
+  groupBy,
+  headingOf,
   isBigChange,
+  isContainedIn,
+  isRecognised,
   isSettled,
   missingIn,
   normalizeUnit,
@@ -23,11 +27,6 @@ function withFlag(flags: readonly ReviewFlag[], flag: ReviewFlag): ReviewFlag[] 
 /** Whoever says something about a row wants it saved, unless he has left it out. */
 function touched(changed: ReviewRow, isWanted = changed.isWanted ?? true): ReviewRow {
   return decided({...changed, isWanted, refusal: undefined});
-}
-
-/** Whether the user has said which work a similar row is. */
-export function isRecognised({status, accept, isWanted}: ReviewRow): boolean {
-  return status !== 'similar' || accept || isWanted !== undefined;
 }
 
 /** Whether the sources give several prices, and the user has yet to say which is meant. */
@@ -116,10 +115,18 @@ export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow 
   const next: ReviewRow = {
     ...row,
     asNew,
+    name: asNew ? newName(row) : row.name,
     unit: (asNew ? written : row.candidate?.unit) ?? row.unit,
     flags: asNew && written === null ? withFlag(row.flags, 'bad_unit') : row.flags,
   };
   return touched(next, true);
+}
+
+/** Beside «Грунтовка стен» nobody could tell afterwards which «Грунтовка» is the ceiling's. */
+function newName(row: ReviewRow): string {
+  const {name, candidate, incoming} = row;
+  const isShared = candidate !== null && isContainedIn(name, candidate.name);
+  return isShared && name === incoming.name.trim() ? otherName(row) : name;
 }
 
 /** The name of a work that is not the known one of its name: the heading tells them apart, or the user does. */
@@ -127,9 +134,52 @@ export function otherName({incoming}: ReviewRow): string {
   return (incoming.written === undefined ? withHeading(incoming) : incoming).name.trim();
 }
 
+/** The known work has another price now, wherever in the list it stands. */
+export function asSameWork(row: ReviewRow): ReviewRow {
+  return row.status === 'similar' ? answerSimilar(row, false) : touched(row, true);
+}
+
 export function asOtherWork(row: ReviewRow): ReviewRow {
+  if (row.status === 'similar') return answerSimilar(row, true);
   const other = {name: otherName(row), current: null, candidate: row.current};
   return answerSimilar({...row, ...other, status: 'similar'}, true);
+}
+
+export type HeadingAnswer = 'same' | 'other';
+
+/** Works under one heading that the price list has from elsewhere, at other prices. */
+export interface HeadingQuestion {
+  heading: string;
+  rows: readonly ReviewRow[];
+  /** What the user has said of them all. */
+  answer: HeadingAnswer | null;
+}
+
+/** The questions that several rows share. */
+export function headingQuestions(rows: readonly ReviewRow[]): HeadingQuestion[] {
+  const asked = rows.filter(({flags}) => flags.includes('other_heading'));
+  return [...groupBy(asked, ({incoming}) => headingOf(incoming))]
+    .filter(([, same]) => same.length > 1)
+    .map(([heading, same]) => {
+      const answers = new Set(same.map(answerOf));
+      return {heading, rows: same, answer: answers.size === 1 ? answerOf(same[0]) : null};
+    });
+}
+
+function answerOf(row: ReviewRow): HeadingAnswer | null {
+  if (!isRecognised(row) || row.isWanted === false) return null;
+  return becomesNew(row) ? 'other' : 'same';
+}
+
+export function answerHeading(
+  rows: readonly ReviewRow[],
+  heading: string,
+  answer: HeadingAnswer,
+): ReviewRow[] {
+  const say = answer === 'same' ? asSameWork : asOtherWork;
+  const isAsked = ({flags, incoming}: ReviewRow) =>
+    flags.includes('other_heading') && headingOf(incoming) === heading;
+  return rows.map(row => (isAsked(row) ? say(row) : row));
 }
 
 /** What saving would write. */

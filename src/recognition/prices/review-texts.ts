@@ -3,13 +3,15 @@ import {
   becomesNew,
   contradictsItself,
   formatRub,
+  isRecognised,
   missingIn,
   normalizeUnit,
+  plural,
   pricePerUnit,
   workNameKey,
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import type {ChangeCounts} from './review-row';
+import type {ChangeCounts, HeadingQuestion} from './review-row';
 import {awaitsPrice, otherName} from './review-row';
 
 /** What saving would do, and what the user is to look at; `open` rows wait for his answer. */
@@ -44,10 +46,11 @@ export function rowTitle({name}: ReviewRow): string {
   return name.trim() || 'Без названия';
 }
 
-export function statusTitle({status, candidate, accept, isWanted}: ReviewRow): string {
+export function statusTitle(row: ReviewRow): string {
+  const {status, candidate, accept, isWanted} = row;
   if (!accept && isWanted === false) return 'Не сохранится';
   if (status === 'new') return 'Новая';
-  if (status === 'change') return 'Цена изменится';
+  if (status === 'change') return isRecognised(row) ? 'Цена изменится' : 'Та же работа?';
   return candidate ? `Похожа на «${candidate.name}»` : 'Без изменений';
 }
 
@@ -84,7 +87,27 @@ export function answerTitle({accept, isWanted, asNew, candidate}: ReviewRow): st
 export function otherWorkTitle(row: ReviewRow): string {
   const name = otherName(row);
   const isTold = row.current !== null && workNameKey(name) !== workNameKey(row.current.name);
-  return isTold ? `Это другая работа: «${name}»` : 'Это другая работа';
+  return isTold ? `Другая работа: «${name}»` : 'Это другая работа';
+}
+
+const isDearer = ({price, current, candidate}: ReviewRow) =>
+  price > ((current ?? candidate)?.price ?? 0);
+
+export function sameWorkTitle(row: ReviewRow): string {
+  return isDearer(row) ? 'Та же работа подорожала' : 'Та же работа подешевела';
+}
+
+export function headingTitle({heading, rows}: HeadingQuestion): string {
+  const count = `${rows.length} ${plural(rows.length, 'работа', 'работы', 'работ')}`;
+  return `«${heading}»: ${count} уже есть в прайсе по другой цене`;
+}
+
+export function headingAnswers({heading, rows}: HeadingQuestion) {
+  const changed = rows.every(isDearer) ? 'подорожали' : 'по новой цене';
+  return [
+    {value: 'same' as const, label: `Те же работы ${changed}`},
+    {value: 'other' as const, label: `Другие работы: «… (${heading})»`},
+  ];
 }
 
 export function priceLine(row: ReviewRow): string {

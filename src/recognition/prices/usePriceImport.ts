@@ -142,9 +142,9 @@ function planRead(
 ): ImportPlan | null {
   const result = pieces.result();
   if (holdsNothing(result)) return null;
-  const plan = planImport(db, result);
+  const plan = planImport(db, result, sourceNames(files));
   const warnings = [...(isWhole(pieces) ? [] : [unreadWarning(pieces)]), ...plan.warnings];
-  return {...plan, warnings, files: sourceNames(files)};
+  return {...plan, warnings};
 }
 
 async function planTemplates(

@@ -1,0 +1,66 @@
+import type {ReactElement} from 'react';
+import type {ReviewRow} from '#/domain';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
+import type {HeadingAnswer} from './review-row';
+import {
+  answerHeading,
+  awaitsPrice,
+  columnTaken,
+  headingQuestions,
+  priceColumns,
+  takeColumn,
+} from './review-row';
+import {headingAnswers, headingTitle} from './review-texts';
+
+interface SharedQuestion {
+  key: string;
+  /** Whether the row waits for this answer. */
+  asks: (row: ReviewRow) => boolean;
+  card: ReactElement;
+}
+
+type Edit = (edit: (old: readonly ReviewRow[]) => readonly ReviewRow[]) => void;
+
+type Option<T> = {value: T; label: string};
+
+function question<T extends string>(
+  key: string,
+  asks: SharedQuestion['asks'],
+  choice: {
+    label: string;
+    options: readonly Option<T>[];
+    value: T | null;
+    onChange: (value: T) => void;
+  },
+): SharedQuestion {
+  const card = (
+    <SpacedRow key={key}>
+      <Card>
+        <Choice {...choice} />
+      </Card>
+    </SpacedRow>
+  );
+  return {key, asks, card};
+}
+
+/** What one answer settles for many rows. */
+export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): SharedQuestion[] {
+  const columns = priceColumns(rows);
+  const byColumn = question('columns', awaitsPrice, {
+    label: 'В списке несколько цен. Какую взять?',
+    options: columns.map(column => ({value: column, label: column})),
+    value: columnTaken(rows),
+    onChange: column => onChange(old => old.map(row => takeColumn(row, column))),
+  });
+  const byHeading = headingQuestions(rows).map(asked =>
+    question<HeadingAnswer>(`heading:${asked.heading}`, row => asked.rows.includes(row), {
+      label: headingTitle(asked),
+      options: headingAnswers(asked),
+      value: asked.answer,
+      onChange: answer => onChange(old => answerHeading(old, asked.heading, answer)),
+    }),
+  );
+  return [...(columns.length > 0 ? [byColumn] : []), ...byHeading];
+}
