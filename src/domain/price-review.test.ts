@@ -338,6 +338,15 @@ describe('the accepted rows', () => {
     expect(reviewChanges(rows)).toMatchObject({updates: [], creates: [{name: 'Замер'}]});
   });
 
+  it('give no work another price than the one that a further row confirms', () => {
+    const confirmed = reviewOne(incoming('Монтаж розетки', 40000));
+    const other = {...similar, accept: true};
+    expect([...disputedRows([confirmed, other])]).toEqual([other]);
+    expect(reviewChanges([confirmed, other]).updates).toEqual([]);
+    const unread = reviewOne(incoming('Монтаж розетки', null));
+    expect(disputedRows([unread, other]).size).toBe(0);
+  });
+
   it('are chosen in bulk', () => {
     const same = reviewOne(incoming('Монтаж розетки', 40000));
     const answered = {...similar, accept: true};

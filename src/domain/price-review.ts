@@ -4,10 +4,10 @@ import {headingKey, headingOf, headingOfLine} from './price-headings';
 import type {EarlierLines} from './price-review-merge';
 import {mergeDuplicates, settleNames, settleTemplateIds} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
-import {contradictsItself} from './price-review-rows';
+import {contradictsItself, rowKey} from './price-review-rows';
 import {nameSimilarity, SIMILAR_MIN, workKey, WorkIndex, workNameKey} from './work-names';
 import type {WorkMatch, WorkRef} from './work-names';
-import {normalizeUnit} from './work-units';
+import {normalizeUnit, unitsAgree} from './work-units';
 
 /** "excel" is the app's own template, whose id column is trusted. */
 export type ReviewSource = 'file' | 'excel' | 'voice' | 'preset';
@@ -56,6 +56,8 @@ export interface ReviewChanges {
 export const LOW_CONFIDENCE = 0.7;
 /** The part of a known price by which a new one may differ without a question. */
 export const BIG_CHANGE = 0.5;
+/** How many times the price of its namesakes in the same list a work may cost without a question. */
+const FAR_OFF = 3;
 
 export function isBigChange(price: Money, ref: WorkRef): boolean {
   return Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
@@ -139,7 +141,25 @@ export function buildReview(
   }));
   const rows = askAboutShared(offerUntaken(matched, refs));
   const elsewhere = fromElsewhere(rows, origins);
-  return rows.map(row => reviewRow(row, source, elsewhere.has(row)));
+  const farOff = farFromNamesakes(rows);
+  return rows.map(row =>
+    reviewRow(row, source, [
+      ...(elsewhere.has(row) ? (['other_heading'] as const) : []),
+      ...(farOff.has(row) ? (['big_change'] as const) : []),
+    ]),
+  );
+}
+
+/** A line's sum that was read as its price costs many times what the same work does in the other rooms. */
+function farFromNamesakes(rows: readonly Matched[]): ReadonlySet<Matched> {
+  const namesakes = groupBy(rows, ({incoming: {name, written = name, unit}}) =>
+    rowKey({name: written, unit}),
+  );
+  const far = [...namesakes.values()].flatMap(same => {
+    const cheapest = Math.min(...same.map(({incoming}) => incoming.price || Infinity));
+    return same.filter(({incoming}) => (incoming.price ?? 0) > FAR_OFF * cheapest);
+  });
+  return new Set(far);
 }
 
 /**
@@ -178,13 +198,13 @@ function fromElsewhere(
 function reviewRow(
   {incoming, match}: Matched,
   source: ReviewSource,
-  isElsewhere: boolean,
+  doubts: readonly ReviewFlag[],
 ): ReviewRow {
   const unit = normalizeUnit(incoming.unit);
   const isAsked = contradictsItself(incoming);
   const price = !isAsked && incoming.price !== null && incoming.price > 0 ? incoming.price : null;
 
-  const flags: ReviewFlag[] = [];
+  const flags = [...doubts];
   if (price === null) flags.push('no_price');
   if (unit === null && match.kind !== 'same') flags.push('bad_unit');
   if ((incoming.confidence ?? 1) < LOW_CONFIDENCE) flags.push('low_confidence');
@@ -192,7 +212,6 @@ function reviewRow(
   if (price !== null && match.kind !== 'none' && isBigChange(price, match.ref)) {
     flags.push('big_change');
   }
-  if (isElsewhere) flags.push('other_heading');
 
   const row = {key: incoming.key, accept: false, asNew: false, flags, incoming};
   if (match.kind === 'same') {
@@ -232,7 +251,7 @@ function matchIncoming(
 
 function likeness({name, unit}: IncomingRow, ref: WorkRef): WorkMatch & {kind: 'similar'} {
   const score = workNameKey(name) === workNameKey(ref.name) ? 1 : nameSimilarity(name, ref.name);
-  return {kind: 'similar', ref, score, unitDiffers: normalizeUnit(unit) !== ref.unit};
+  return {kind: 'similar', ref, score, unitDiffers: !unitsAgree(unit, ref.unit)};
 }
 
 /** A known work that another line of the list already is can't be meant by one that only resembles it. */
@@ -298,13 +317,19 @@ export function openRows(
   return new Set([...disputed, ...rows.filter(row => !isSettled(row))]);
 }
 
-/** The accepted rows that give one work different prices: only the user can say which of them is meant. */
+/**
+ * The accepted rows that give a work another price than a further row does, be it the one that it has:
+ * only the user can say which of them is meant.
+ */
 export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow> {
-  const byWork = groupBy(rows.filter(isWritten), row => targetOf(row)?.id ?? workKey(row));
+  const claims = rows.filter(
+    row => isWritten(row) || (row.status === 'same' && !row.flags.includes('no_price')),
+  );
+  const byWork = groupBy(claims, row => targetOf(row)?.id ?? workKey(row));
   const disputed = [...byWork.values()].filter(
     same => new Set(same.map(({price}) => price)).size > 1,
   );
-  return new Set(disputed.flat());
+  return new Set(disputed.flat().filter(isWritten));
 }
 
 /** What the accepted rows change in the price list: one change for each work, none where they disagree. */

@@ -30,7 +30,11 @@ describe('normalizeWorkName', () => {
 });
 
 test.each([
-  ['Монтаж розетки', 'Монтаж розетки двойной', 1],
+  ['Монтаж розетки', 'Монтаж розетки двойной', 0.9],
+  ['Монтаж светильника точечного', 'Монтаж точечного светильника', 1],
+  ['Покраска стен', 'Покраска (Стены)', 1],
+  ['Стяжка пола', 'Стяжка полов', 1],
+  ['Штробление в стенах', 'Штробление в стене', 1],
   ['Прокладка кабеля', 'Прокладка провода', 0.5],
   ['Установка розеток', 'Установить розетку', 1],
   ['Кабель 3х2', 'Кабель 3х4', 0.5],
@@ -88,12 +92,21 @@ describe('matchWork', () => {
     expect(matchWork(item, twins)).toEqual({
       kind: 'similar',
       ref: twins[2],
-      score: 1,
+      score: 0.9,
       unitDiffers: false,
     });
     expect(matchWork({...item, unit: null}, twins)).toMatchObject({
       ref: twins[0],
       unitDiffers: true,
+    });
+  });
+
+  it('prefers the same words in another order to a name that is contained', () => {
+    const lamps = ['Монтаж светильника', 'Монтаж точечного светильника'].map(name =>
+      work(name, name),
+    );
+    expect(matchWork({name: 'Монтаж светильника точечного', unit: 'шт'}, lamps)).toMatchObject({
+      ref: lamps[1],
     });
   });
 

@@ -25,7 +25,6 @@ export type WorkMatch<Ref extends KnownWork = WorkRef> =
 /** The lowest score at which a name counts as similar. */
 export const SIMILAR_MIN = 0.75;
 
-const CONTAINED_BONUS = 0.25;
 const STEM_LENGTH = 5;
 
 const ABBREVIATIONS = new Map([
@@ -53,7 +52,10 @@ const DIAMETER = /^(?:d|ø|диам)\.?(\d.*)$/;
 const PIECE_BREAKS = /[.\-\u2010-\u2015−_]+/;
 /** A size is no heading: «Сборка щита (до 24 модулей)». */
 const TOLD_APART = /^(.+) \([^()\d]+\)$/;
-const LONG_WORD = /^\p{L}{6,}$/u;
+const WORD = /^\p{L}+$/u;
+/** Of a word that keeps three letters: «стен», «стены» and «стенам» are one. */
+const ENDING =
+  /(?<=\p{L}{3})(?:ами|ями|ов|ев|ей|ам|ям|ах|ях|ом|ем|ой|ый|ий|ая|яя|ое|ее|ые|ие|ую|юю|[аеиоуыэюяйь])$/u;
 
 export function withoutListNumber(text: string): string {
   return text.replace(LIST_NUMBER, ' ').trim();
@@ -97,14 +99,16 @@ function fullWords(written: string): string[] {
 /** Words without their endings: «розетки» and «розетка» are one stem. */
 function stemsOf(normalName: string): Set<string> {
   const words = normalName === '' ? [] : normalName.split(' ');
-  return new Set(words.map(word => (LONG_WORD.test(word) ? word.slice(0, STEM_LENGTH) : word)));
+  return new Set(
+    words.map(word => (WORD.test(word) ? word.replace(ENDING, '').slice(0, STEM_LENGTH) : word)),
+  );
 }
 
-/** Dice coefficient, raised when one name's words all stand in the other. */
+/** Dice coefficient, raised when one name's words all stand in the other. Only equal names reach 1. */
 function likeness(common: number, sizeA: number, sizeB: number): number {
   if (common === 0) return 0;
   const dice = (2 * common) / (sizeA + sizeB);
-  return Math.min(1, common === Math.min(sizeA, sizeB) ? dice + CONTAINED_BONUS : dice);
+  return common === Math.min(sizeA, sizeB) ? (1 + dice) / 2 : dice;
 }
 
 export function nameSimilarity(a: string, b: string): number {

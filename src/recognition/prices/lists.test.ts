@@ -175,6 +175,26 @@ test.each<[string, List]>([
     },
   ],
   [
+    'an estimate where the sum of a line was read as its price',
+    {
+      pages: [
+        ...inRooms(WALLS).slice(0, 4),
+        [work('Покраска', 17_600, {section: 'Ванная', src: [1]})],
+      ],
+      asks: ['Покраска (Ванная)'],
+      says: leaveOut,
+      then: WALLS,
+    },
+  ],
+  [
+    'the ceiling at its known price, and walls that the list lacks',
+    {
+      had: {Грунтовка: 80},
+      pages: under({Стены: {Грунтовка: 60}, Потолок: {Грунтовка: 80}}, {src: [1]}),
+      then: {Грунтовка: 80, 'Грунтовка (Стены)': 60},
+    },
+  ],
+  [
     'headings that only the one above tells apart',
     {
       pages: [
@@ -287,6 +307,21 @@ test.each<[string, List]>([
   [
     'a known work without a unit',
     {had: WALLS, pages: [[work('Покраска', 270, {unit: ''})]], then: {...WALLS, Покраска: 270}},
+  ],
+  [
+    'a known work that the model recognises by another name, without a unit',
+    {
+      had: {'Покраска (Стены)': 250},
+      pages: [
+        [
+          work('покраска стен', 270, {
+            unit: '',
+            work_match: '01900000-0000-7000-8000-000000000001',
+          }),
+        ],
+      ],
+      then: {'Покраска (Стены)': 270},
+    },
   ],
   [
     'a work like a known one',

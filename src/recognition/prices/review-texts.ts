@@ -8,6 +8,7 @@ import {
   normalizeUnit,
   plural,
   pricePerUnit,
+  unitsAgree,
   workNameKey,
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
@@ -55,12 +56,12 @@ export function statusTitle(row: ReviewRow): string {
 }
 
 export function rowWarnings(row: ReviewRow): string[] {
-  const {status, flags, name} = row;
+  const {flags, name} = row;
   const missing = missingIn(row);
   const warnings = [
     missing.includes('name') && (name.trim() ? 'Назовите иначе' : 'Впишите название'),
     flags.includes('low_confidence') && 'Проверьте - плохо читается',
-    flags.includes('big_change') && status !== 'new' && 'Цена сильно другая',
+    flags.includes('big_change') && 'Цена сильно другая',
     missing.includes('unit') && 'Какая единица?',
   ];
   return warnings.filter(warning => warning !== false);
@@ -121,9 +122,9 @@ export function priceLine(row: ReviewRow): string {
 }
 
 /** Says that the units differ, where they do: a price for a metre is none for a piece. */
-export function unitWarning({candidate, unit, flags, incoming}: ReviewRow): string | null {
-  if (!candidate || (candidate.unit === unit && !flags.includes('bad_unit'))) return null;
-  const written = incoming.unit.trim() || 'нет';
+export function unitWarning({candidate, incoming}: ReviewRow): string | null {
+  const written = incoming.unit.trim();
+  if (!candidate || unitsAgree(written, candidate.unit)) return null;
   return `Единица другая: в источнике «${written}», в прайсе «${candidate.unit}».`;
 }
 
