@@ -26,6 +26,8 @@ export interface IncomingRow {
   /** The one of several price columns that the price stands in. */
   column?: string | null;
   unit: string;
+  /** Where it has none: the one that all works of its kind have. */
+  likelyUnit?: string;
   price: Money | null;
   confidence?: number;
   /** Numbers of the source files, from 1. */

@@ -5,7 +5,14 @@ import type {EarlierLines} from './price-review-merge';
 import {mergeDuplicates, settleNames, settleTemplateIds} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
 import {contradictsItself, rowKey} from './price-review-rows';
-import {nameSimilarity, SIMILAR_MIN, workKey, WorkIndex, workNameKey} from './work-names';
+import {
+  kindOfWork,
+  nameSimilarity,
+  SIMILAR_MIN,
+  workKey,
+  WorkIndex,
+  workNameKey,
+} from './work-names';
 import type {WorkMatch, WorkRef} from './work-names';
 import {normalizeUnit, unitsAgree} from './work-units';
 
@@ -135,7 +142,7 @@ export function buildReview(
     source === 'excel'
       ? settleTemplateIds(incoming, refs)
       : settleNames(incoming, known, origins.lines);
-  const matched = mergeDuplicates(settled).map(row => ({
+  const matched = withLikelyUnits(mergeDuplicates(settled), refs).map(row => ({
     incoming: row,
     match: matchIncoming(row, known, source),
   }));
@@ -148,6 +155,21 @@ export function buildReview(
       ...(farOff.has(row) ? (['big_change'] as const) : []),
     ]),
   );
+}
+
+/** A notebook has no units, but the works of the price list and those beside them do. */
+function withLikelyUnits(rows: readonly IncomingRow[], refs: readonly WorkRef[]): IncomingRow[] {
+  const measured = [...refs, ...rows].flatMap(({name, unit}) => {
+    const own = normalizeUnit(unit);
+    return own ? [{kind: kindOfWork(name), unit: own}] : [];
+  });
+  const kinds = groupBy(measured, ({kind}) => kind);
+  return rows.map(row => {
+    if (row.unit.trim()) return row;
+    const units = new Set(kinds.get(kindOfWork(row.name))?.map(({unit}) => unit));
+    const [likelyUnit] = units;
+    return likelyUnit && units.size === 1 ? {...row, likelyUnit} : row;
+  });
 }
 
 /** A line's sum that was read as its price costs many times what the same work does in the other rooms. */

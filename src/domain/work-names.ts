@@ -96,12 +96,18 @@ function fullWords(written: string): string[] {
   return diameter === undefined ? pieces : ['диаметр', ...pieces];
 }
 
-/** Words without their endings: «розетки» and «розетка» are one stem. */
+/** «Розетки» and «розетка» are one stem. */
+function stemOf(word: string): string {
+  return WORD.test(word) ? word.replace(ENDING, '').slice(0, STEM_LENGTH) : word;
+}
+
 function stemsOf(normalName: string): Set<string> {
-  const words = normalName === '' ? [] : normalName.split(' ');
-  return new Set(
-    words.map(word => (WORD.test(word) ? word.replace(ENDING, '').slice(0, STEM_LENGTH) : word)),
-  );
+  return new Set(normalName === '' ? [] : normalName.split(' ').map(stemOf));
+}
+
+/** What is done, which comes first in a work's name: «Штукатурка стен», «Штукатурка откосов». */
+export function kindOfWork(name: string): string {
+  return stemOf(normalizeWorkName(name).split(' ')[0] ?? '');
 }
 
 /** Dice coefficient, raised when one name's words all stand in the other. Only equal names reach 1. */

@@ -13,17 +13,15 @@ import {applyImport} from './apply-import';
 import type {ImportPlan, SourceNames} from './price-import';
 import {planImport, planRows} from './price-import';
 import {
-  answerHeading,
   answerSimilar,
   asOtherWork,
   countChanges,
-  headingQuestions,
   leaveOut,
   setRowPrice,
   setRowUnit,
-  takeColumn,
   toggleAccept,
 } from './review-row';
+import {answerHeading, answerUnit, headingQuestions, takeColumn} from './shared-answers';
 import {countDictated, dictatedRows, dictatedToSave} from './voice-prices';
 
 type Work = PriceImportResult['works'][number];
@@ -473,6 +471,34 @@ test.each<[string, Loading[], Prices]>([
   }
   const list = listWorkTypes(db).map(({name, default_price}) => [name, default_price / 100]);
   expect(Object.fromEntries(list)).toEqual(then);
+});
+
+test('a notebook without units needs two answers, and none a month later', () => {
+  const notebook = {'Штукатурка откосов': 600, Унитаз: 2500, Смеситель: 900, Штробление: 350};
+  const db = memoryDb();
+  const deps = fixedDeps();
+  createWorkType(db, {name: 'Штукатурка стен', unit: 'м²', default_price: 50_000}, deps);
+  const works = Object.entries(notebook).map(([name, rubles]) => work(name, rubles, {unit: ''}));
+  const plan = planOf(db, works);
+  expect(openRows(plan.rows).size).toBe(4);
+  const alike = answerUnit(plan.rows, null);
+  expect(openRows(alike).size).toBe(3);
+  const measured = answerUnit(alike, 'м').map(row =>
+    row.name === 'Штробление' ? setRowUnit(row, 'точка') : row,
+  );
+  savePlan(db, {...plan, rows: answerUnit(measured, 'шт')}, deps);
+  expect(listWorkTypes(db).map(({name, unit}) => `${name}, ${unit}`)).toEqual([
+    ...['Смеситель, шт', 'Унитаз, шт', 'Штробление, точка'],
+    ...['Штукатурка откосов, м²', 'Штукатурка стен, м²'],
+  ]);
+  const later = planOf(
+    db,
+    works.map(own => ({...own, price: own.price + 1000})),
+  );
+  expect([openRows(later.rows).size, countChanges(later.rows)]).toEqual([
+    0,
+    {added: 0, replaced: 4},
+  ]);
 });
 
 test('the ceiling may also be where the known prices have risen, and the user can change his mind', () => {

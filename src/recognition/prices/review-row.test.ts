@@ -4,16 +4,14 @@ import {buildReview, isSettled, missingIn, openRows} from '#/domain';
 import {
   answerSimilar,
   asOtherWork,
-  columnTaken,
   countChanges,
   leaveOut,
-  priceColumns,
   setRowName,
   setRowPrice,
   setRowUnit,
-  takeColumn,
   toggleAccept,
 } from './review-row';
+import {columnTaken, priceColumns, takeColumn} from './shared-answers';
 
 const SOCKET = {id: 'socket', name: 'Монтаж розетки', unit: 'шт', price: 1000};
 

@@ -48,7 +48,7 @@ export function leaveOut(row: ReviewRow): ReviewRow {
   return touched(row, false);
 }
 
-function priced(row: ReviewRow, price: Money): ReviewRow {
+export function priced(row: ReviewRow, price: Money): ReviewRow {
   if (!(price > 0)) return {...row, price: 0, flags: withFlag(row.flags, 'no_price')};
   const ref = row.current ?? row.candidate;
   const known = without(row.flags, 'no_price', 'big_change');
@@ -60,38 +60,6 @@ function priced(row: ReviewRow, price: Money): ReviewRow {
 export function setRowPrice(row: ReviewRow, price: Money): ReviewRow {
   const changed = priced(row, price);
   return isRecognised(row) ? touched(changed) : changed;
-}
-
-function priceIn(column: string, {incoming}: ReviewRow): Money | undefined {
-  return incoming.variants?.find(({columns}) => columns?.includes(column))?.price;
-}
-
-/** The columns of a list that gives several works more than one price. */
-export function priceColumns(rows: readonly ReviewRow[]): string[] {
-  const several = rows.filter(({incoming}) => contradictsItself(incoming));
-  const columns = several.flatMap(({incoming: {variants = []}}) =>
-    variants.flatMap(variant => variant.columns ?? []),
-  );
-  const named = [...new Set(columns)];
-  return several.length > 1 && named.length > 1 ? named : [];
-}
-
-/** The price is none that the list gives. */
-function isTyped({price, incoming}: ReviewRow): boolean {
-  return price > 0 && !incoming.variants?.some(variant => variant.price === price);
-}
-
-/** The column from which all those works have their price, but for typed ones. */
-export function columnTaken(rows: readonly ReviewRow[]): string | null {
-  const isTaken = (column: string) =>
-    rows.every(row => isTyped(row) || [undefined, row.price].includes(priceIn(column, row)));
-  return priceColumns(rows).find(isTaken) ?? null;
-}
-
-/** What else is in doubt remains so: nobody has looked at it. */
-export function takeColumn(row: ReviewRow, column: string): ReviewRow {
-  const price = priceIn(column, row);
-  return price === undefined || isTyped(row) ? row : decided(priced(row, price));
 }
 
 export function setRowUnit(row: ReviewRow, unit: string): ReviewRow {
@@ -143,43 +111,6 @@ export function asOtherWork(row: ReviewRow): ReviewRow {
   if (row.status === 'similar') return answerSimilar(row, true);
   const other = {name: otherName(row), current: null, candidate: row.current};
   return answerSimilar({...row, ...other, status: 'similar'}, true);
-}
-
-export type HeadingAnswer = 'same' | 'other';
-
-/** Works under one heading that the price list has from elsewhere, at other prices. */
-export interface HeadingQuestion {
-  heading: string;
-  rows: readonly ReviewRow[];
-  /** What the user has said of them all. */
-  answer: HeadingAnswer | null;
-}
-
-/** The questions that several rows share. */
-export function headingQuestions(rows: readonly ReviewRow[]): HeadingQuestion[] {
-  const asked = rows.filter(({flags}) => flags.includes('other_heading'));
-  return [...groupBy(asked, ({incoming}) => headingOf(incoming))]
-    .filter(([, same]) => same.length > 1)
-    .map(([heading, same]) => {
-      const answers = new Set(same.map(answerOf));
-      return {heading, rows: same, answer: answers.size === 1 ? answerOf(same[0]) : null};
-    });
-}
-
-function answerOf(row: ReviewRow): HeadingAnswer | null {
-  if (!isRecognised(row) || row.isWanted === false) return null;
-  return becomesNew(row) ? 'other' : 'same';
-}
-
-export function answerHeading(
-  rows: readonly ReviewRow[],
-  heading: string,
-  answer: HeadingAnswer,
-): ReviewRow[] {
-  const say = answer === 'same' ? asSameWork : asOtherWork;
-  const isAsked = ({flags, incoming}: ReviewRow) =>
-    flags.includes('other_heading') && headingOf(incoming) === heading;
-  return rows.map(row => (isAsked(row) ? say(row) : row));
 }
 
 /** What saving would write. */

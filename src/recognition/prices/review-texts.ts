@@ -12,8 +12,9 @@ import {
   workNameKey,
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import type {ChangeCounts, HeadingQuestion} from './review-row';
+import type {ChangeCounts} from './review-row';
 import {awaitsPrice, otherName} from './review-row';
+import type {HeadingQuestion} from './shared-answers';
 
 /** What saving would do, and what the user is to look at; `open` rows wait for his answer. */
 export function reviewSummary(
@@ -98,10 +99,17 @@ export function sameWorkTitle(row: ReviewRow): string {
   return isDearer(row) ? 'Та же работа подорожала' : 'Та же работа подешевела';
 }
 
+const worksCounted = (count: number) => `${count} ${plural(count, 'работа', 'работы', 'работ')}`;
+
 export function headingTitle({heading, rows}: HeadingQuestion): string {
-  const count = `${rows.length} ${plural(rows.length, 'работа', 'работы', 'работ')}`;
-  return `«${heading}»: ${count} уже есть в прайсе по другой цене`;
+  return `«${heading}»: ${worksCounted(rows.length)} уже есть в прайсе по другой цене`;
 }
+
+export function unitTitle(count: number): string {
+  return `Без единицы: ${worksCounted(count)}. Какую взять для всех?`;
+}
+
+export const LIKELY_UNITS = 'Как у похожих работ';
 
 export function headingAnswers({heading, rows}: HeadingQuestion) {
   const changed = rows.every(isDearer) ? 'подорожали' : 'по новой цене';

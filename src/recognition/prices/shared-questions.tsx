@@ -1,18 +1,21 @@
 import type {ReactElement} from 'react';
 import type {ReviewRow} from '#/domain';
+import {workUnits} from '#/domain';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
-import type {HeadingAnswer} from './review-row';
+import {awaitsPrice} from './review-row';
+import {headingAnswers, headingTitle, LIKELY_UNITS, unitTitle} from './review-texts';
+import type {HeadingAnswer} from './shared-answers';
 import {
   answerHeading,
-  awaitsPrice,
+  answerUnit,
   columnTaken,
   headingQuestions,
   priceColumns,
   takeColumn,
-} from './review-row';
-import {headingAnswers, headingTitle} from './review-texts';
+  unitQuestion,
+} from './shared-answers';
 
 interface SharedQuestion {
   key: string;
@@ -62,5 +65,17 @@ export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): Sha
       onChange: answer => onChange(old => answerHeading(old, asked.heading, answer)),
     }),
   );
-  return [...(columns.length > 0 ? [byColumn] : []), ...byHeading];
+  const unmeasured = unitQuestion(rows);
+  const units = workUnits().map(unit => ({value: unit as string, label: unit as string}));
+  const byUnit = question('units', row => unmeasured.open.includes(row), {
+    label: unitTitle(unmeasured.count),
+    options: unmeasured.hinted > 0 ? [{value: '', label: LIKELY_UNITS}, ...units] : units,
+    value: unmeasured.answer,
+    onChange: unit => onChange(old => answerUnit(old, unit || null)),
+  });
+  return [
+    ...(columns.length > 0 ? [byColumn] : []),
+    ...byHeading,
+    ...(unmeasured.count > 0 ? [byUnit] : []),
+  ];
 }
