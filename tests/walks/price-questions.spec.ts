@@ -78,3 +78,14 @@ test('what only the user can say about a price list is asked, and none of his an
   await answer(page, /новых работ: 4\sцен изменено: 1/, 'Готово');
   expect((await savedPrices(page)).list).toMatchObject({Люстра: 900, Розетка: 700});
 });
+
+test('a list that changes nothing is finished like any other', async ({page, standIn}) => {
+  const socket = {name: 'Розетка', work_match: null, unit: 'шт', price: 50000, confidence: 1};
+  await reviewPrices(page, standIn, {works: [socket]});
+  await expect(shown(page, /^без изменений 1\./)).toBeVisible();
+  await button(page, 'Готово').click();
+  await answer(page, 'Изменений нет', 'Готово');
+  await expect(page).toHaveURL(/\/$/);
+  await expect(shown(page, 'Дом')).toBeVisible();
+  await expect(shown(page, 'Прайс не проверен до конца')).toBeHidden();
+});

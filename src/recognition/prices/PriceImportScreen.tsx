@@ -1,3 +1,4 @@
+import {listObjects} from '#/ledger/objects/objects';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -23,7 +24,8 @@ type PriceImportScreenProps = {
 export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const chosen = useChosenFiles(shared);
   const {busy, opened, session, progress, ...price} = usePriceImport(pending);
-  const {offer, sheet} = useObjectPriceOffer(useWorkspaceDb());
+  const db = useWorkspaceDb();
+  const {offer, sheet} = useObjectPriceOffer(db);
 
   const holdsRead = chosen.files.length > 0 && progress !== null && (busy || progress.done > 0);
   useLossQuestion(holdsRead && !opened, READING_LOST);
@@ -42,11 +44,14 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const finish = (outcomes: readonly ImportOutcome[]) => {
     const outcome = outcomes.reduce(joinOutcomes);
     price.finish();
-    offer(outcome.updates, onObjects =>
-      appAlert('Прайс обновлён', importSummary(outcome, onObjects), [
+    offer(outcome.updates, onObjects => {
+      const {added, replaced, materials, norms} = outcome;
+      const isChanged = added + replaced + materials + norms > 0;
+      const summary = importSummary(outcome, onObjects, listObjects(db).length > 0);
+      appAlert(isChanged ? 'Прайс обновлён' : 'Прайс проверен', summary, [
         {text: 'Готово', onPress: () => hasFurtherFiles || leave('/settings/prices')},
-      ]),
-    );
+      ]);
+    });
   };
   return (
     <>

@@ -52,6 +52,10 @@ function placesOf(rows: readonly ReviewRow[], open: ReadonlySet<ReviewRow>) {
   return new Map(listed.map(({key}, place) => [key, place]));
 }
 
+function changesBulk(rows: readonly ReviewRow[], mode: 'all' | 'new_only'): boolean {
+  return bulk(rows, mode).some((row, index) => row.accept !== rows[index]?.accept);
+}
+
 /** Proposed prices, however many: nothing is saved that the user has not accepted. */
 export function PriceReview({
   rows,
@@ -104,13 +108,18 @@ export function PriceReview({
   });
   const counts = toSave(rows);
   const count = counts.added + (counts.joined ?? 0) + counts.replaced;
+  const hasChanges = count > 0 || extraCount > 0;
+  // What is left after saving are questions, which no button answers all at once.
+  const isBulkOffered = changesBulk(rows, 'all') || changesBulk(rows, 'new_only');
   const firstOpen = pinSave && listed.find(row => open.has(row));
   const shared = sharedQuestions(rows, onChange);
   const save = (
     <Button
-      title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
+      title={
+        count > 0 ? `${saveTitle} (${count})` : hasChanges || open.size > 0 ? saveTitle : 'Готово'
+      }
       kind={firstOpen ? 'secondary' : 'primary'}
-      disabled={count === 0 && extraCount === 0}
+      disabled={!hasChanges && open.size > 0}
       onPress={onSave}
     />
   );
@@ -121,7 +130,7 @@ export function PriceReview({
       ...cards,
       ...unchanged,
       <SpacedRow key="actions">
-        {listed.length > 0 && (
+        {isBulkOffered && (
           <ButtonRow>
             <Button
               title="Принять всё"

@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {settings} from '#/db/schema/records';
 import {getSetting, setSetting, settingChangedAt} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {openRows, reviewChanges} from '#/domain';
 import {idNow} from '#/ledger/successors';
 import type {ImportOutcome} from './apply-import';
 import type {ImportPlan} from './price-import';
@@ -34,7 +35,17 @@ export function keptImport(db: Database): OpenImport | null {
   return Array.isArray(kept?.plan?.rows) ? kept : null;
 }
 
-export function keepImport(db: Database, opened: OpenImport | null, deps: ServiceDeps): void {
+/** Whether the list has anything to save or to ask; one without changes is finished when it is left. */
+function isUnfinished({rows, materials, norms}: ImportPlan): boolean {
+  const {updates, creates} = reviewChanges(rows);
+  return (
+    updates.length + creates.length + norms.length + openRows(rows).size > 0 ||
+    materials.some(({include, existingId}) => include && !existingId)
+  );
+}
+
+export function keepImport(db: Database, left: OpenImport | null, deps: ServiceDeps): void {
+  const opened = left && isUnfinished(left.plan) ? left : null;
   // One from a computer is on the server, as long as nothing was answered in it.
   const isLost = opened?.pendingId === undefined || opened.isAnswered;
   const idsNow = (_: string, part: unknown) => (typeof part === 'string' ? idNow(db, part) : part);

@@ -139,6 +139,18 @@ describe('an accepted row that the price list no longer fits', () => {
   });
 });
 
+it('keeps no list that has nothing to save and nothing to ask', () => {
+  const kept = (price: number) => {
+    keepImport(
+      db,
+      {plan: {rows: planRows(db, [row('Розетка', price)], 'file'), ...NOTHING_ELSE}, saved: []},
+      deps,
+    );
+    return keptImport(db) !== null;
+  };
+  expect([55000, 50000, 90000].map(kept)).toEqual([true, false, true]);
+});
+
 it('says which edits of the spreadsheet it leaves out', () => {
   const rows = planRows(db, [row('Розетка двойная', null, socket)], 'excel');
   expect(templateWarnings(rows)).toEqual([
@@ -295,7 +307,7 @@ describe('a recognised price list', () => {
       ['Сборка щита', CABLE],
       ['Сборка щита', 'Рейка'],
     ]);
-    expect(importSummary(outcome, 0)).toMatch(
+    expect(importSummary(outcome, 0, true)).toMatch(
       /^новых работ: 1\nматериалов добавлено: 1\nнорм расхода: 3\n\n/,
     );
   });
@@ -310,7 +322,7 @@ describe('a recognised price list', () => {
       norms: [norm('Розетка', 'кабель')],
     });
     meanwhile();
-    expect(importSummary(applyImport(db, planned, deps), 0)).toMatch(/^Изменений нет\n/);
+    expect(importSummary(applyImport(db, planned, deps), 0, true)).toBe('Изменений нет');
     expect(norms()).toEqual([]);
   });
 

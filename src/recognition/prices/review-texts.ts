@@ -49,9 +49,10 @@ export function rowTitle({name}: ReviewRow): string {
 }
 
 export function statusTitle(row: ReviewRow): string {
-  const {status, candidate, accept, isWanted} = row;
+  const {status, candidate, current, price, accept, isWanted} = row;
   if (!accept && isWanted === false) return 'Не сохранится';
   if (status === 'new') return 'Новая';
+  if (status === 'change' && price === current?.price) return 'Без изменений';
   if (status === 'change') return isRecognised(row) ? 'Цена изменится' : 'Та же работа?';
   return candidate ? `Похожа на «${candidate.name}»` : 'Без изменений';
 }
@@ -197,7 +198,11 @@ export function leftToAnswer(rows: readonly ReviewRow[]): string {
 }
 
 /** What has been saved; `onObjects` prices of objects have followed. */
-export function importSummary(outcome: ImportOutcome, onObjects: number): string {
+export function importSummary(
+  outcome: ImportOutcome,
+  onObjects: number,
+  hasObjects: boolean,
+): string {
   const counts = [
     ['новых работ', outcome.added],
     ['цен изменено', outcome.replaced],
@@ -206,8 +211,11 @@ export function importSummary(outcome: ImportOutcome, onObjects: number): string
     ['обновлено на объектах', onObjects],
   ] as const;
   const lines = counts.flatMap(([label, count]) => (count > 0 ? `${label}: ${count}` : []));
+  const isForObjects = outcome.added > 0 && hasObjects;
   return [
     lines.join('\n') || 'Изменений нет',
-    'Новые работы подтянутся в объекты кнопкой «Подтянуть» в прайсе объекта.',
+    ...(isForObjects
+      ? ['Новые работы подтянутся в объекты кнопкой «Подтянуть» в прайсе объекта.']
+      : []),
   ].join('\n\n');
 }
