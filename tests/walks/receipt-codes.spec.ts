@@ -1,10 +1,11 @@
 import type {Page} from '@playwright/test';
+import {RECEIPT, receiptItem} from '../server/receipts';
 import {expectOnlyNamedFiles} from './captured-files';
 import {fakeDevices, watchDevices} from './devices';
 import {CAMERA_FILE, holdCodeToCamera} from './fake-camera';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {book, booked, line, openWithCable} from './receipt-steps';
+import {book, booked, choose, line, openWithCable} from './receipt-steps';
 import {answer, button} from './steps';
 
 test.use({...fakeDevices({picture: CAMERA_FILE}), permissions: ['camera']});
@@ -73,12 +74,21 @@ test('a code that is scanned again while it is read is asked for once, and opens
   expect(standIn.requests('/llm/receipt-qr')).toHaveLength(1);
 });
 
-test('a receipt that the tax service lacks is photographed instead', async ({page}) => {
+test('a receipt that the tax service lacks is photographed instead', async ({page, standIn}) => {
   await openWithCable(page);
   await scan(page, CODE);
   await answer(page, /Чек не найден в ФНС\s+Можно снять чек на фото\./, 'Снять фото');
   await expect(page.getByRole('radio', {name: 'Дом', exact: true})).toBeChecked();
   await expectCamera('off');
+
+  const items = [receiptItem({qty: 5, unit: 'м'})];
+  standIn.model.script('receipt', {...RECEIPT, supplier: 'База', items});
+  await choose(page, 'Снять', 'assets/icon.png');
+  await button(page, 'Разобрать сейчас').click();
+  await book(page);
+  expect((await booked(page)).paid).toEqual([[1000, 'Дом']]);
+  await page.evaluate(() => app.router.push('/jobs'));
+  await expect(shown(page, 'Всё сделано, ничего не ждёт.')).toBeVisible();
 });
 
 test('without a network a code is read, and waits', async ({page, context}) => {

@@ -107,7 +107,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   };
   const recognise = () => {
     form.takeAlong('place');
-    router.replace({pathname: '/receipt', params: place ? {objectId: place} : {}});
+    router.replace({
+      pathname: '/receipt',
+      params: {...(place && {objectId: place}), ...(jobId && {jobId})},
+    });
   };
 
   const mayBeCustomers = useMemo(

@@ -31,7 +31,7 @@ interface ReceiptContext extends JobTarget {
   /** Further photos of the document, after the job's own file. */
   extra_uris?: string[];
   file?: 'pdf';
-  /** The text of a fiscal code; such a job has no file. */
+  /** The text of its fiscal code. The tax service is asked for it where the job has no file of its own. */
   qr?: string;
 }
 
@@ -214,6 +214,12 @@ export function confirmJob<Result>(
     consumeJob(tx, jobId, deps);
     return result;
   });
+}
+
+/** The text of the fiscal code that is known of a receipt. */
+export function fiscalCode(job: Pick<Job, 'context_json'> | null): string | null {
+  const context = job && jobContext(job);
+  return (context?.kind === 'receipt' && context.qr) || null;
 }
 
 /** The caller removes the job's files. */

@@ -32,6 +32,8 @@ export interface ReceiptParams {
   /** "1" when another app has shared the document. */
   shared?: string;
   objectId?: string;
+  /** The job that has brought nothing, and whose receipt is captured anew. */
+  jobId?: string;
 }
 
 const MODES = [
@@ -73,6 +75,7 @@ export function ReceiptOverlay({
   later,
   shared,
   objectId,
+  jobId,
   crewChoices,
 }: ReceiptOverlayProps) {
   const db = useWorkspaceDb();
@@ -85,7 +88,12 @@ export function ReceiptOverlay({
   );
   const [place, setPlace] = useState(objectId || null);
   const isPackage = mode === 'package';
-  const capture = useReceiptCapture({place, isPackage, takesShared: shared === '1'});
+  const capture = useReceiptCapture({
+    place,
+    isPackage,
+    takesShared: shared === '1',
+    insteadOf: jobId,
+  });
   const {busy, photos, sharedPdf} = capture;
   const coming = useComingPhotos();
   const pickPlace = (chosen: string | null) => {

@@ -2,6 +2,7 @@ import {useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {FiscalQr} from '#/domain';
 import {formatDate, formatRub, parseFiscalQr} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {tellWhyItWaits, useRecognition} from '#/recognition/jobs/useRecognition';
 import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
@@ -23,11 +24,12 @@ export function ScanQrScreen({objectId}: {objectId?: string}) {
     isHandled.current = false;
   };
 
-  const offerPhoto = (reason: string) =>
-    appAlert('Чек из ФНС не получен', `${reason}\n\nМожно снять чек на фото.`, [
+  const offerPhoto = ({id, error}: Job) =>
+    appAlert('Чек из ФНС не получен', `${error ?? ''}\n\nМожно снять чек на фото.`, [
       {
         text: 'Снять фото',
-        onPress: () => handOver({pathname: '/receipt', params: objectId ? {objectId} : {}}),
+        onPress: () =>
+          handOver({pathname: '/receipt', params: {jobId: id, ...(objectId && {objectId})}}),
       },
       {text: 'Закрыть', style: 'cancel', onPress: () => isInFront() && leave('/')},
     ]);
@@ -36,7 +38,7 @@ export function ScanQrScreen({objectId}: {objectId?: string}) {
     const job = await recognise(enqueueCode(db, objectId || null, raw, seedDeps));
     if (job?.status === 'done') return handOver(confirmationOf(job));
     if (!job || !isInFront()) return scanAgain();
-    if (job.status === 'failed') return offerPhoto(job.error ?? '');
+    if (job.status === 'failed') return offerPhoto(job);
     const receipt = `Чек от ${formatDate(docDate)} на ${formatRub(total)}`;
     tellWhyItWaits(job, {
       title: 'QR сохранён',

@@ -1,8 +1,16 @@
 import {expect, test} from 'vitest';
-import {getJob, jobContext, listJobs, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {
+  getJob,
+  jobContext,
+  jobFiles,
+  listJobs,
+  saveJobDraft,
+  settleJob,
+  takeJob,
+} from '#/ledger/jobs/jobs';
 import {openBooks} from '../../../tests/books/books';
 import type {ReceiptCapture} from './receipt-jobs';
-import {enqueueCode, enqueueReceipt} from './receipt-jobs';
+import {enqueueCode, enqueueInstead, enqueueReceipt} from './receipt-jobs';
 
 const ctx = {materials: []};
 
@@ -42,4 +50,29 @@ test('a receipt whose code is scanned again waits once, where it was scanned las
     null,
     '{"supplier":"База","place":null}',
   ]);
+});
+
+test('a receipt that is photographed because its code brought nothing goes on as one job', () => {
+  const {db, deps} = openBooks();
+  const waiting = () => listJobs(db).map(job => [job.id, job.payload_uri, jobFiles(job)]);
+  const fail = (id: string) => {
+    takeJob(db, id, 0);
+    settleJob(db, id, {status: 'failed'});
+  };
+  const photograph = (earlier: string, photo: string) =>
+    enqueueInstead(db, earlier, null, {photos: [photo]}, deps);
+
+  const code = enqueueCode(db, null, 'fn=1', deps);
+  fail(code);
+  const {jobId: photo, files} = photograph(code, '1');
+  expect([waiting(), files]).toEqual([[[photo, '1', ['1']]], []]);
+  // Photos that still wait are not given up for a code that has failed once.
+  expect(enqueueCode(db, null, 'fn=1', deps)).toBe(photo);
+
+  fail(photo);
+  const again = enqueueCode(db, null, 'fn=1', deps);
+  expect(waiting()).toEqual([[again, null, ['1']]]);
+  fail(again);
+  const second = photograph(again, '2');
+  expect([waiting(), second.files]).toEqual([[[second.jobId, '2', ['2']]], ['1']]);
 });

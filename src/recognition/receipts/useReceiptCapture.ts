@@ -16,7 +16,8 @@ import {dropForm, holdForm, quietly} from '#/widgets/forms/unfinished-forms';
 import {useEarlierInput, useHeldInput} from '#/widgets/forms/useUnfinishedForm';
 import type {KeptPdf} from './receipt-files';
 import {keepPickedPdf, keepSharedReceipt} from './receipt-files';
-import {enqueueReceipt} from './receipt-jobs';
+import type {DocumentCapture} from './receipt-jobs';
+import {enqueueInstead, enqueueReceipt} from './receipt-jobs';
 import {SheetFiles} from './sheet-files';
 
 const WAITING = {
@@ -32,10 +33,12 @@ interface CaptureOptions {
   isPackage: boolean;
   /** Another app has shared the document. */
   takesShared: boolean;
+  /** The job whose place the document takes. */
+  insteadOf?: string;
 }
 
 /** The photos and the file of the receipt sheet, and the ways in which they become a job. */
-export function useReceiptCapture({place, isPackage, takesShared}: CaptureOptions) {
+export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: CaptureOptions) {
   const {db, key: workspace} = useWorkspace();
   const {runQueue} = useWorkspaceQueue();
   const recognise = useSheetRecognition(WAITING);
@@ -61,7 +64,11 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     [files],
   );
   const hasPhotos = photos.length > 0;
-  const params = {mode: isPackage ? 'package' : 'document', objectId: place ?? ''};
+  const params = {
+    mode: isPackage ? 'package' : 'document',
+    objectId: place ?? '',
+    ...(insteadOf && {jobId: insteadOf}),
+  };
   useHeldInput(hasPhotos ? photos : null, {params});
   useEffect(() => (hasPhotos ? holdScreen(askToDrop) : undefined), [hasPhotos, askToDrop]);
 
@@ -74,11 +81,18 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     }, showError);
   }, [takesShared, workspace, files]);
 
+  const enqueue = (capture: DocumentCapture) => {
+    if (!insteadOf) return enqueueReceipt(db, place, capture, seedDeps);
+    const {jobId, files: earlierFiles} = enqueueInstead(db, insteadOf, place, capture, seedDeps);
+    earlierFiles.forEach(deleteFile);
+    return jobId;
+  };
+
   const enqueuePhotos = () => {
     closing.begin();
     try {
       const mode = isPackage ? 'package' : undefined;
-      const jobId = enqueueReceipt(db, place, {photos, mode}, seedDeps);
+      const jobId = enqueue({photos, mode});
       files.give(photos);
       setPhotos([]);
       return jobId;
@@ -90,7 +104,7 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   const enqueuePdf = ({uri}: KeptPdf) => {
     files.give([uri]);
     try {
-      return enqueueReceipt(db, place, {pdf: uri}, seedDeps);
+      return enqueue({pdf: uri});
     } catch (error) {
       deleteFile(uri);
       throw error;
@@ -105,7 +119,7 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   useEffect(() => {
     const close = files.open();
     return () => {
-      const {photos: left, params: sheet, enqueuePhotos: enqueue} = latest.current;
+      const {photos: left, params: sheet, enqueuePhotos: enqueueLeft} = latest.current;
       if (!left.some(uri => files.isHeld(uri))) return close();
       // The phone has ended the app, and the next start brings them back.
       if (!isAppActive()) return;
@@ -123,7 +137,7 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
       const keep = () => {
         const isKept = attempt(() => {
           dropForm(files);
-          enqueue();
+          enqueueLeft();
         });
         if (!isKept) return ask();
         close();

@@ -81,6 +81,13 @@ test('a fiscal code needs no file', async () => {
   expect(await run()).toEqual({...NOTHING, done: 1});
 });
 
+test('photos that were taken because the code brought nothing are read in its place', async () => {
+  const {enqueue, run, model} = await openQueue();
+  model.script('receipt', RECEIPT);
+  enqueue({...RECEIPT_JOB, qr: 't=20260310T1200&s=100.00'});
+  expect(await run()).toEqual({...NOTHING, done: 1});
+});
+
 describe('a job fails in its first run, and the next goes on,', () => {
   it.each<[string, object, string]>([
     ['with a damaged context', {kind: 'report_text'}, 'повреждённая задача'],

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {messageOf} from '#/domain';
 import type {Job, JobOutcome} from '#/ledger/jobs/jobs';
 import {
+  fiscalCode,
   jobContext,
   jobFiles,
   jobOptions,
@@ -85,7 +86,8 @@ async function runOne(
   if (!context) throw new KeloError('rejected', 'повреждённая задача');
   // It travels as it was stored; the server is the judge of it.
   const ctx = context.ctx as ReceiptContext & VoiceOutputContext;
-  if (context.kind === 'receipt' && context.qr) return client.receiptQr(context.qr, ctx, options);
+  const code = job.payload_uri ? null : fiscalCode(job);
+  if (code) return client.receiptQr(code, ctx, options);
 
   const files = jobFiles(job).map(uri => env.fileRef(uri, job.kind));
   const [first] = files;
