@@ -29,6 +29,21 @@ const MONTHS = [
   'декабрь',
 ];
 
+const MONTHS_GENITIVE = [
+  'января',
+  'февраля',
+  'марта',
+  'апреля',
+  'мая',
+  'июня',
+  'июля',
+  'августа',
+  'сентября',
+  'октября',
+  'ноября',
+  'декабря',
+];
+
 function daysInMonth(year: number, month: number): number {
   if (month === 2) {
     const leap = (year % 4 === 0 && year % 100 !== 0) || year % 400 === 0;
@@ -99,6 +114,12 @@ export function formatPeriod({from, to}: Period): string {
 
 export function formatMonth(moment: Date): string {
   return `${MONTHS[moment.getMonth()]} ${moment.getFullYear()}`;
+}
+
+/** «5 июня» */
+export function dayInWords(date: string): string {
+  const day = localNoon(date);
+  return `${day.getDate()} ${MONTHS_GENITIVE[day.getMonth()]}`;
 }
 
 export function parseRuDate(text: string): string | null {

@@ -53,6 +53,30 @@ test("a QR code brings the tax service's own figures", async ({page, standIn}) =
   expect(standIn.requests('/llm/receipt-qr')).toHaveLength(1);
 });
 
+test('a receipt that is booked already is asked about, and leads to its purchase', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  const items = [{name: 'Кабель', qty: 20, price: 6250}];
+  standIn.fileReceipt(NUMBERS, {supplier: 'База', doc_date: '2025-03-10', total: 125000, items});
+  standIn.model.script('receipt_match', ...Array(2).fill({matches: [], warnings: []}));
+  await scan(page, CODE);
+  await book(page);
+  await page.evaluate(() => app.router.push('/'));
+  await scan(page, CODE);
+  await button(page, 'Провести приход').click();
+  await answer(
+    page,
+    /Этот чек уже проведён \d+ [а-я]+База · от 10\.03\.2025 · 1\s250\s₽/,
+    'Отмена',
+  );
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Этот чек уже проведён', 'Открыть закупку');
+  await expect(button(page, 'Сохранить изменения')).toBeVisible();
+  expect((await booked(page)).paid).toEqual([[125000, 'Дом']]);
+});
+
 test('a code that is scanned again while it is read is asked for once, and opens once', async ({
   page,
   standIn,

@@ -187,7 +187,8 @@ test('receipts that have to wait say why, survive a reload, and share the materi
   standIn.faults.answer(RECEIPT_ROUTE, 503);
   await send(/Сервер сейчас занят - повторю автоматически через минуту\./);
 
-  standIn.model.script('receipt', ...Array<object>(5).fill(DOWELS));
+  const suppliers = ['База', 'Рынок', 'Метизы', 'Склад', 'Лавка'];
+  standIn.model.script('receipt', ...suppliers.map(supplier => ({...DOWELS, supplier})));
   await page.clock.setSystemTime('2099-01-02T12:00:00Z');
   await page.reload();
   for (const left of [5, 4]) {

@@ -42,6 +42,7 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
 import {
@@ -127,15 +128,20 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);
+  const bookOnce = useBookOnce(jobId);
   const save = useSave((write: () => void) => write());
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
     if (!savable) return;
-    save(() => {
-      const input = purchaseInput(entry, savable);
-      book(tx => savePurchase(tx, opened, input, seedDeps));
-      start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
-    });
+    const input = purchaseInput(entry, savable);
+    const write = () =>
+      save(() => {
+        book(tx => savePurchase(tx, opened, input, seedDeps));
+        const left = start.photos.filter(uri => !photos.includes(uri));
+        left.forEach(uri => deleteUnusedPhoto(db, uri));
+      });
+    if (edited) write();
+    else bookOnce(input, write);
   };
 
   return (

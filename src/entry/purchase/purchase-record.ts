@@ -8,7 +8,7 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {jobFiles, liveJob} from '#/ledger/jobs/jobs';
+import {jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {PurchaseEntry} from './purchase-form';
@@ -114,6 +114,7 @@ export function savePurchase(
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
     const id = createManualPurchase(tx, input, deps);
     closeBuyByPurchase(tx, id, deps, enteredFor);
+    if (jobId) noteBooked(tx, jobId, id, deps);
     return id;
   });
 }

@@ -1,6 +1,8 @@
 import {router} from 'expo-router';
 import {useCallback, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
+import {useBookOnce} from '#/entry/purchase/useBookOnce';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -122,12 +124,18 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
     [db, id],
   );
   const save = useSave(
-    (entry: ReceiptEntry) => {
-      postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
+    (input: PurchaseInput) => {
+      postJobReceipt(db, id, input, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
     },
     () => toTab(WAREHOUSE),
   );
+  const bookOnce = useBookOnce(id);
+  const askAndSave = (entry: ReceiptEntry) =>
+    attempt(() => {
+      const input = receiptInput(entry, opened.from);
+      bookOnce(input, () => save(input));
+    });
 
   const discard = useSave(
     () => {
@@ -145,7 +153,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
   return (
     <ReceiptForm
       opened={opened}
-      onSave={save}
+      onSave={askAndSave}
       keep={keep}
       onStartOver={onStartOver}
       busy={busy}

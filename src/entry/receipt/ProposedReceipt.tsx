@@ -3,6 +3,9 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
+import {useBookOnce} from '#/entry/purchase/useBookOnce';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -30,14 +33,19 @@ function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHa
   const db = useWorkspaceDb();
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
   const save = useSave(
-    (entry: ReceiptEntry) =>
-      postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps),
+    (input: PurchaseInput) => postProposedReceipt(db, handoff, input, seedDeps),
     close,
   );
+  const bookOnce = useBookOnce();
+  const askAndSave = (entry: ReceiptEntry) =>
+    attempt(() => {
+      const input = receiptInput(entry, 'voice');
+      bookOnce(input, () => save(input));
+    });
   return (
     <ReceiptForm
       opened={opened}
-      onSave={save}
+      onSave={askAndSave}
       afterSave={<Button title="Назад в чат" kind="secondary" onPress={() => leave('/')} />}
     />
   );

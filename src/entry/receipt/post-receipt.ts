@@ -7,7 +7,7 @@ import {normalizeName} from '#/domain';
 import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
+import {confirmJob, getJob, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
 import {createMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
@@ -82,9 +82,11 @@ function withCards(
   });
 }
 
-function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): void {
+function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
   const items = withCards(tx, input.items, deps);
-  closeBuyByPurchase(tx, createManualPurchase(tx, {...input, items}, deps), deps);
+  const id = createManualPurchase(tx, {...input, items}, deps);
+  closeBuyByPurchase(tx, id, deps);
+  return id;
 }
 
 /** Photos and a PDF pass to the purchase. Gives the recording of a dictation, which the caller deletes. */
@@ -99,7 +101,9 @@ export function postJobReceipt(
     const isVoice = job.kind === 'voice_receipt';
     const files = jobFiles(job);
     const source = isVoice ? 'voice_llm' : 'receipt_llm';
-    book(tx, {...input, source, photo_uris: isVoice ? [] : files, llm_raw: job.result_json}, deps);
+    const photo_uris = isVoice ? [] : files;
+    const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
+    noteBooked(tx, jobId, book(tx, booked, deps), deps);
     return isVoice ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
@@ -114,7 +118,7 @@ export function postProposedReceipt(
 ): boolean {
   return bookHandoff(handoff, () => {
     const llm_raw = JSON.stringify({assistant: handoff.lines});
-    db.transaction(tx => book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
+    db.transaction(tx => void book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
     return `позиций ${input.items.length}`;
   });
 }

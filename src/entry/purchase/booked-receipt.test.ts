@@ -1,0 +1,112 @@
+import {expect, test} from 'vitest';
+import {purchaseItems} from '#/db/schema/ledger';
+import {postJobReceipt} from '#/entry/receipt/post-receipt';
+import {deletePurchase, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {discardJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
+import {openBooks} from '../../../tests/books/books';
+import {RECEIPT} from '../../../tests/server/receipts';
+import {bookedReceipt} from './booked-receipt';
+import {savePurchase} from './purchase-record';
+
+const CODE = 't=20260309T1415&s=1250.00&fn=9960440300000001&i=4021&fp=0123456789&n=1';
+const BY_HAND = {edited: null, buyId: null};
+
+/** The receipt of one purchase: twenty metres of cable for 1 250 ₽. */
+function pocket() {
+  const books = openBooks('2026-03-10T08:00:00.000Z');
+  const {db, deps} = books;
+  const [cable, tape] = [books.material(), books.material({name: 'Изолента', unit: 'шт'})];
+  const input = (values: Partial<PurchaseInput> = {}): PurchaseInput => ({
+    doc_date: '2026-03-09',
+    supplier: 'База',
+    items: [
+      {material_id: cable, qty: 18, price: 6250},
+      {material_id: tape, qty: 1, price: 12500},
+    ],
+    ...values,
+  });
+  const read = (jobId: string) => {
+    takeJob(db, jobId, 0);
+    const result_json = JSON.stringify({...RECEIPT, total: 125000});
+    settleJob(db, jobId, {status: 'done', result_json});
+    return jobId;
+  };
+  const unread = () => {
+    const jobId = enqueueCode(db, null, CODE, deps);
+    takeJob(db, jobId, 0);
+    settleJob(db, jobId, {status: 'failed'});
+    return jobId;
+  };
+  /** Each gives the job from which the receipt is entered. */
+  const roads = {
+    code: () => read(enqueueCode(db, null, CODE, deps)),
+    photo: () => read(enqueueReceipt(db, null, {photos: ['1']}, deps)),
+    'photo after the code': () =>
+      read(enqueueInstead(db, unread(), null, {photos: ['1']}, deps).jobId),
+    'by hand after the code': unread,
+    'by hand': () => null,
+  };
+  const book = (jobId: string | null, entry: PurchaseInput) => {
+    if (jobId && getJob(db, jobId)?.status === 'done') postJobReceipt(db, jobId, entry, deps);
+    else savePurchase(db, {...BY_HAND, jobId}, entry, deps);
+    if (jobId) discardJob(db, jobId, deps);
+  };
+  const found = (jobId: string | null, entry: PurchaseInput) =>
+    bookedReceipt(db, entry, jobId ? getJob(db, jobId) : null);
+  return {...books, cable, input, roads, book, found};
+}
+
+type Road = keyof ReturnType<typeof pocket>['roads'];
+const ROADS: Road[] = [
+  'code',
+  'photo',
+  'photo after the code',
+  'by hand after the code',
+  'by hand',
+];
+
+test.each(ROADS.flatMap(first => ROADS.map(again => [first, again] as const)))(
+  'a receipt that was entered by %s is known again by %s',
+  (first, again) => {
+    const {input, roads, book, found} = pocket();
+    const job = roads[first]();
+    expect(found(job, input())).toBeNull();
+    book(job, input({supplier: 'ООО "БАЗА"'}));
+    expect(found(roads[again](), input())).toMatchObject({total: 125000, supplier: 'ООО "БАЗА"'});
+  },
+);
+
+test('by its code it is known whatever was corrected, and leads to what stands now', () => {
+  const {db, deps, input, roads, book, found} = pocket();
+  book(roads.code(), input());
+  const {id} = found(roads.code(), input())!;
+  const corrected = input({doc_date: '2026-03-08', supplier: 'Рынок', items: [input().items[0]!]});
+  deps.at('2026-03-10T09:00:00.000Z');
+  const now = updatePurchase(db, id, corrected, deps);
+  expect(found(roads.code(), input())?.id).toBe(now);
+  expect(found(roads.photo(), input({doc_date: '2026-03-07'}))).toBeNull();
+  deletePurchase(db, now, deps);
+  expect(found(roads.code(), input())).toBeNull();
+});
+
+test('a photographed one is known by its printed total, though its lines went to two places', () => {
+  const {db, deps, object, input, roads, book, found} = pocket();
+  book(roads.photo(), input());
+  const {id} = found(null, input())!;
+  const [line] = db.select().from(purchaseItems).all();
+  deps.at('2026-03-10T09:00:00.000Z');
+  splitPurchase(db, id, [line!.id], object(), deps);
+  expect(found(roads.photo(), input())).not.toBeNull();
+});
+
+test.each<[string, Partial<PurchaseInput>]>([
+  ['day', {doc_date: '2026-03-08'}],
+  ['supplier', {supplier: 'Рынок'}],
+  ['sum', {items: [{material_id: 'tape', qty: 1, price: 12500}]}],
+])('another %s is another receipt', (_, other) => {
+  const {input, book, found} = pocket();
+  book(null, input());
+  expect(found(null, input(other))).toBeNull();
+});
