@@ -12,9 +12,10 @@ import {openConnection} from '#/db/connection';
 import {dataRevision} from '#/backup/due';
 import {writtenRows} from '#/db/kept-reading';
 import {brigadeHandovers, brigadeLinks} from '#/db/schema/team';
+import {localDay} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createObject} from '#/ledger/objects/objects';
-import {listCashOps} from '#/ledger/money/cash';
+import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {createMaterial} from '#/ledger/stock/materials';
 import {forgetSuccessors} from '#/ledger/successors';
 import {storeUnsavedInput} from '#/db/unsaved-input';
@@ -250,6 +251,24 @@ it('brings back nothing that is saved while the form still stands under a messag
   endApp();
   expect((await startApp()).getPathname()).toBe('/');
   await press('button', 'Готово');
+});
+
+it('carries a deletion out before the phone can end the app', async () => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  const today = localDay(seedDeps.now());
+  const paid = {kind: 'in', category: 'other', op_date: today, amount: 5650000} as const;
+  const twice = createCashOp(appDb, paid, seedDeps);
+  const stands = () => listCashOps(appDb).some(({id}) => id === twice);
+  await startApp();
+  await open(`/cash/new?editId=${twice}`);
+  await press('button', 'Удалить');
+  fireEvent.press(screen.getAllByRole('button', {name: 'Удалить'}).at(-1)!);
+  await settle();
+  expect(screen.getByRole('button', {name: 'Вернуть удалённое'})).toBeTruthy();
+  expect(stands()).toBe(true);
+  goInto('background');
+  endApp();
+  expect(stands()).toBe(false);
 });
 
 it('brings back nothing that was typed for books that a copy has replaced', async () => {

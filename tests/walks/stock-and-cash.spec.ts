@@ -120,5 +120,12 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await exactly(page, 'Следующий месяц').click();
   await expect(shown(page, 'Март 2062')).toBeVisible();
   await button(page, '13, есть записи').click();
-  await expect(button(page, /^Оплата заказчика/)).toBeVisible();
+  await shown(page, 'Оплата заказчика').click();
+  await exactly(page, 'Удалить').click();
+  await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();
+  await expect(undo).toBeVisible();
+
+  // Left within the five seconds, the page carries the deletion out: nothing lies ahead any more.
+  await page.goto('/output');
+  await expect(exactly(page, 'Следующий месяц')).toBeDisabled();
 });

@@ -2,9 +2,10 @@ import {useEffect} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {announce} from '#/platform/announce';
+import {onBackground} from '#/platform/app-state';
 import {Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
-import {undoPendingDelete} from './pending-delete';
+import {flushPendingDelete, undoPendingDelete} from './pending-delete';
 import {undoPlace} from './undo-place';
 import {usePendingDelete} from './usePendingDelete';
 
@@ -18,6 +19,8 @@ export function UndoBar() {
   useEffect(() => {
     if (text) announce(text);
   }, [text]);
+  // Out of sight the phone may end the app, and with it the five seconds.
+  useEffect(() => onBackground(flushPendingDelete), []);
   return (
     // The live region is there before its text: only then is the text announced.
     <View aria-live="polite" style={[styles.place, {bottom: place.bottom}]}>
