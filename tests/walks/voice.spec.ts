@@ -218,8 +218,11 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
   await button(page, 'Начать запись').click();
   await expect(shown(page, 'Говорите. Нажмите, чтобы закончить')).toBeVisible();
   expect(await devicesOn()).toBe(1);
+  await expect(shown(page, /^0:0[4-9]$/)).toBeVisible();
   await button(page, 'Назад').click();
   await expect.poll(devicesOn).toBe(0);
+  await answer(page, /Не разбирать\?\s*Запись будет удалена\./, 'Удалить');
+  expect(await filesIn(page, 'voice')).toEqual([]);
 
   standIn.model.script('voice_receipt', {...RECEIPT, transcript: 'купил кабель'});
   const reading = standIn.faults.hold('/llm/voice-receipt');

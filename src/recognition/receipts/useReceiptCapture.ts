@@ -2,12 +2,12 @@ import {useCallback, useEffect, useRef, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {isAppActive} from '#/platform/app-state';
 import {deleteFile, fileExists} from '#/platform/kept-files';
+import {askAfterSheet, useSheetQuestion} from '#/recognition/jobs/sheet-question';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
-import {holdScreen} from '#/ui/hooks/held-screens';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {leave} from '#/ui/navigation/leave';
@@ -25,7 +25,7 @@ const WAITING = {
   offline: 'Разберу чек, когда появится связь.',
 };
 
-const DROP = {title: 'Не разбирать?', text: 'Снятые фото будут удалены.'};
+const LOST = 'Снятые фото будут удалены.';
 
 interface CaptureOptions {
   /** The object, null for the warehouse. */
@@ -48,21 +48,7 @@ export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: Ca
   const [photos, setPhotos] = useState<readonly string[]>(() => (earlier ?? []).filter(fileExists));
   const [sharedPdf, setSharedPdf] = useState<KeptPdf | null>(null);
   const [files] = useState(() => new SheetFiles(deleteFile, photos));
-  const askToDrop = useCallback(
-    (way: () => void) =>
-      appAlert(DROP.title, DROP.text, [
-        {text: 'Остаться', style: 'cancel'},
-        {
-          text: 'Удалить',
-          style: 'destructive',
-          onPress: () => {
-            files.deleteHeld();
-            way();
-          },
-        },
-      ]),
-    [files],
-  );
+  const dropPhotos = useCallback(() => files.deleteHeld(), [files]);
   const hasPhotos = photos.length > 0;
   const params = {
     mode: isPackage ? 'package' : 'document',
@@ -70,7 +56,7 @@ export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: Ca
     ...(insteadOf && {jobId: insteadOf}),
   };
   useHeldInput(hasPhotos ? photos : null, {params});
-  useEffect(() => (hasPhotos ? holdScreen(askToDrop) : undefined), [hasPhotos, askToDrop]);
+  const askToDrop = useSheetQuestion(hasPhotos, LOST, dropPhotos);
 
   useEffect(() => {
     if (!takesShared) return;
@@ -111,7 +97,6 @@ export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: Ca
     }
   };
 
-  // A phone pulls its sheet down without asking, so what becomes of the photos is asked after it.
   const latest = useRef({photos, params, enqueuePhotos});
   useEffect(() => {
     latest.current = {photos, params, enqueuePhotos};
@@ -125,10 +110,7 @@ export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: Ca
       if (!isAppActive()) return;
       const ask = () => {
         holdForm(files, {pathname: '/receipt', params: sheet, input: left});
-        appAlert(DROP.title, DROP.text, [
-          {text: 'Разобрать позже', onPress: keep},
-          {text: 'Удалить', style: 'destructive', onPress: drop},
-        ]);
+        askAfterSheet(LOST, keep, drop);
       };
       const drop = () => {
         quietly(() => dropForm(files));

@@ -4,11 +4,15 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {JobContext} from '#/ledger/jobs/jobs';
-import {enqueueJob} from '#/ledger/jobs/jobs';
+import {discardJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {getObject, listObjects} from '#/ledger/objects/objects';
+import {deleteFile} from '#/platform/kept-files';
 import {useOnline} from '#/platform/network';
 import {buildReceiptContext, buildVoiceContext} from '#/recognition/contexts';
+import {askAfterSheet, useSheetQuestion} from '#/recognition/jobs/sheet-question';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -20,6 +24,7 @@ import {fromSheet} from '#/ui/navigation/from-sheet';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import type {VoiceClip} from '#/widgets/voice/voice-input';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
 import {VoiceStage} from '#/widgets/voice/VoiceStage';
 
@@ -49,6 +54,8 @@ const WAITING = {
 
 const LEAST_MS = 1000;
 
+const LOST = 'Запись будет удалена.';
+
 type VoiceOverlayProps = {
   mode?: string;
   objectId?: string;
@@ -75,26 +82,37 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
   const lacksObject = isWork && place === null;
 
   const recognise = useSheetRecognition(WAITING);
-  const {toggle, ...voice} = useVoiceInput(
-    ({uri}, keep) => {
-      const context: JobContext =
-        isWork && place
-          ? (crewJob(db, place) ?? {
-              kind: 'voice_output',
-              object_id: place,
-              ctx: buildVoiceContext(db, place),
-            })
-          : {kind: 'voice_receipt', object_id: place, ctx: buildReceiptContext(db)};
-      const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
-      keep();
-      return recognise(jobId);
+  const {runQueue, refreshQueueCounts} = useWorkspaceQueue();
+  const enqueue = ({uri}: VoiceClip, keep: () => void) => {
+    const context: JobContext =
+      isWork && place
+        ? (crewJob(db, place) ?? {
+            kind: 'voice_output',
+            object_id: place,
+            ctx: buildVoiceContext(db, place),
+          })
+        : {kind: 'voice_receipt', object_id: place, ctx: buildReceiptContext(db)};
+    const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
+    keep();
+    return jobId;
+  };
+  const {toggle, drop, ...voice} = useVoiceInput((clip, keep) => recognise(enqueue(clip, keep)), {
+    // It waits among the jobs already: the phone may end the app before the answer.
+    onLeft: (clip, keep) => {
+      const jobId = enqueue(clip, keep);
+      refreshQueueCounts();
+      const discard = () =>
+        attempt(() => {
+          discardJob(db, jobId, seedDeps).forEach(deleteFile);
+          refreshQueueCounts();
+        });
+      askAfterSheet(LOST, () => void runQueue(), discard);
     },
-    {
-      refusal: 'Разрешите микрофон в настройках телефона',
-      least: {ms: LEAST_MS, hint: texts.tooShort},
-    },
-  );
+    refusal: 'Разрешите микрофон в настройках телефона',
+    least: {ms: LEAST_MS, hint: texts.tooShort},
+  });
   const {recording, busy} = voice;
+  useSheetQuestion(recording, LOST, drop);
   const prompt = lacksObject ? 'Для записи нужен объект' : texts.prompt;
   return (
     <Screen>

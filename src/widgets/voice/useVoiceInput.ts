@@ -1,5 +1,5 @@
 import {useFocusEffect} from 'expo-router';
-import {useCallback, useState} from 'react';
+import {useCallback, useEffect, useRef, useState} from 'react';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {askForMicrophone, startRecording} from '#/platform/recorder';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -33,7 +33,11 @@ export function useVoiceInput(
   const [phase, setPhase] = useState<VoicePhase>('idle');
   const [input] = useState(() => new VoiceInput(device, setPhase));
   const drop = useCallback(() => input.leave(), [input]);
-  useFocusEffect(useCallback(() => drop, [drop]));
+  const latest = useRef(options);
+  useEffect(() => {
+    latest.current = options;
+  });
+  useFocusEffect(useCallback(() => () => input.leave(latest.current?.onLeft), [input]));
   return {
     recorder: input,
     recording: phase === 'recording',

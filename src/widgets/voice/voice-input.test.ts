@@ -26,7 +26,7 @@ function screen(faults: Partial<VoiceDevice> = {}) {
       askForMicrophone: () => Promise.resolve(true),
       startRecording() {
         seen.microphones += 1;
-        return Promise.resolve({read: () => ({ms: 0}), stop});
+        return Promise.resolve({read: () => ({ms: clock.ms}), stop});
       },
       keepFile: (_source, folder, extension) => made(`${folder}/clip.${extension}`),
       deleteFile: uri => seen.files.delete(uri ?? ''),
@@ -115,4 +115,15 @@ it('still hands over a clip that was finished before the screen went', async () 
   input.leave();
   await stopped;
   expect(seen).toEqual({...AT_REST, clips: ['voice/clip.m4a']});
+});
+
+it.each([
+  [2999, {}],
+  [3000, {clips: ['voice/clip.m4a']}],
+])('gives what was said when the screen went, unless it was little: %i ms', async (ms, outcome) => {
+  const {input, seen, clock, take} = screen();
+  await input.toggle(take);
+  clock.ms = ms;
+  input.leave(take);
+  await expect.poll(() => seen).toEqual({...AT_REST, ...outcome});
 });

@@ -7,7 +7,7 @@ export interface VoiceClip {
 }
 
 /** The clip is deleted when the handler ends, unless it has called `keep`. */
-export type ClipHandler = (clip: VoiceClip, keep: () => void) => Promise<unknown>;
+export type ClipHandler = (clip: VoiceClip, keep: () => void) => unknown;
 
 export interface VoiceOptions {
   /** Raises what would make the clip useless, before it is recorded. */
@@ -16,6 +16,8 @@ export interface VoiceOptions {
   refusal?: string;
   /** The least time from the start to the tap that ends it, and the advice when it was less. */
   least?: {ms: number; hint: string};
+  /** Takes what was said until the screen was left; without it, and if it was little, that is dropped. */
+  onLeft?: ClipHandler;
 }
 
 export interface VoiceDevice {
@@ -34,6 +36,9 @@ export type VoicePhase = 'idle' | 'recording' | 'busy';
 export type Recorder = Pick<Recording, 'read'>;
 
 const REFUSAL = 'Разрешите микрофон в настройках телефона или напишите текстом.';
+
+/** More than somebody would say again without a thought. */
+const WORTH_KEEPING_MS = 3000;
 
 const speaking = new Set<VoiceInput>();
 const afterSpeech: (() => void)[] = [];
@@ -81,12 +86,15 @@ export class VoiceInput implements Recorder {
   }
 
   /** The screen is no longer in front. A clip that the user has finished still goes its way. */
-  leave(): void {
+  leave(onLeft?: ClipHandler): void {
     this.visit += 1;
     if (!this.running) return;
-    void this.drop(this.running.recording);
+    const {recording} = this.running;
+    const isKept = onLeft && recording.read().ms >= WORTH_KEEPING_MS;
     this.setRunning(null);
     this.onPhase('idle');
+    if (isKept) this.take(recording, onLeft).catch(error => this.device.showError(error));
+    else void this.drop(recording);
   }
 
   private async start(refusal: string): Promise<void> {
@@ -113,22 +121,24 @@ export class VoiceInput implements Recorder {
     this.setRunning(null);
     this.onPhase('busy');
 
-    const own = await recording.stop();
-    if (own && isLongEnough) {
-      const uri = await device.keepFile(own, 'voice', 'm4a').finally(() => device.deleteFile(own));
-      return this.handOver(uri, onClip);
-    }
-    device.deleteFile(own);
+    if (isLongEnough && (await this.take(recording, onClip))) return;
+    if (!isLongEnough) await this.drop(recording);
     if (least && visit === this.visit) device.tell('Слишком коротко', least.hint);
   }
 
-  private async handOver(uri: string, onClip: ClipHandler): Promise<void> {
+  /** Hands what was recorded over; false where there is nothing. */
+  private async take(recording: Recording, onClip: ClipHandler): Promise<boolean> {
+    const {device} = this;
+    const own = await recording.stop();
+    if (!own) return false;
+    const uri = await device.keepFile(own, 'voice', 'm4a').finally(() => device.deleteFile(own));
     let isKept = false;
     try {
       await onClip({uri, name: 'command.m4a', type: 'audio/mp4'}, () => (isKept = true));
     } finally {
-      if (!isKept) this.device.deleteFile(uri);
+      if (!isKept) device.deleteFile(uri);
     }
+    return true;
   }
 
   private async drop(recording: Recording): Promise<void> {
