@@ -6,6 +6,7 @@ import {
   setAudioModeAsync,
 } from 'expo-audio';
 import {Platform} from 'react-native';
+import {onForeground} from './app-state';
 import {deleteFile} from './kept-files';
 import type {Recording} from './recording';
 
@@ -32,12 +33,17 @@ export async function startRecording(): Promise<Recording> {
     await recorder.prepareToRecordAsync();
     recorder.record();
   });
+  // A call leaves it standing, also once the app is back.
+  const stopResuming = onForeground(() => {
+    if (!recorder.isRecording) recorder.record();
+  });
   return {
     read() {
       const {metering, durationMillis} = recorder.getStatus();
       return {db: metering, ms: durationMillis};
     },
     async stop() {
+      stopResuming();
       await orGiveUp(recorder, () => recorder.stop());
       const {uri} = recorder;
       await release(recorder);

@@ -39,6 +39,11 @@ jest.mock('expo-audio', () => ({
   requestRecordingPermissionsAsync: () => Promise.resolve({granted: false}),
 }));
 
+jest.mock('expo-keep-awake', () => ({
+  activateKeepAwakeAsync: () => Promise.resolve(),
+  deactivateKeepAwake: () => Promise.resolve(),
+}));
+
 jest.mock('expo-intent-launcher', () => ({startActivityAsync: jest.fn()}));
 
 jest.mock('expo-updates', () => ({isEnabled: false, useUpdates: () => ({})}));

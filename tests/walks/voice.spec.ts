@@ -241,6 +241,38 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
   expect(await page.evaluate(() => app.files.listFiles(`${app.files.cache}recorder/`))).toEqual([]);
 });
 
+test('a recording that stood still out of sight says so, goes on and is sent', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  const turnAway = () =>
+    page.evaluate(() => {
+      const turn = (hidden: boolean) => {
+        const visibilityState = hidden ? 'hidden' : 'visible';
+        for (const [name, value] of Object.entries({hidden, visibilityState})) {
+          Object.defineProperty(document, name, {value, configurable: true});
+        }
+        document.dispatchEvent(new Event('visibilitychange'));
+      };
+      turn(true);
+      const {now} = Date;
+      Date.now = () => now() + 60_000;
+      turn(false);
+    });
+  await button(page, 'Надиктовать выработку').click();
+  await button(page, 'Начать запись').click();
+  await expect(shown(page, /^0:0[1-9]$/)).toBeVisible();
+  await turnAway();
+  await answer(page, 'Запись прерывалась', 'Продолжить запись');
+  await expect(shown(page, 'Говорите. Нажмите, чтобы закончить')).toBeVisible();
+  await turnAway();
+  standIn.model.script('voice_output', heard);
+  await answer(page, 'Запись прерывалась', 'Закончить и отправить');
+  await expect(page).toHaveURL(/\/confirm\/voice\//);
+});
+
 test('an answer that comes during the next dictation waits for its end', async ({
   page,
   standIn,

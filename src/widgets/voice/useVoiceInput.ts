@@ -1,7 +1,9 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef, useState} from 'react';
+import {onForeground} from '#/platform/app-state';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {askForMicrophone, startRecording} from '#/platform/recorder';
+import {keepScreenOn} from '#/platform/screen-awake';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import type {ClipHandler, Recorder, VoiceDevice, VoiceOptions, VoicePhase} from './voice-input';
@@ -38,11 +40,22 @@ export function useVoiceInput(
     latest.current = options;
   });
   useFocusEffect(useCallback(() => () => input.leave(latest.current?.onLeft), [input]));
+  const recording = phase === 'recording';
+  const toggle = () => void input.toggle(onClip, options);
+  const send = useRef(toggle);
+  useEffect(() => {
+    send.current = toggle;
+  });
+  useEffect(() => (recording ? keepScreenOn() : undefined), [recording]);
+  useEffect(
+    () => (recording ? onForeground(() => input.comeBack(() => send.current())) : undefined),
+    [recording, input],
+  );
   return {
     recorder: input,
-    recording: phase === 'recording',
+    recording,
     busy: phase === 'busy',
-    toggle: () => void input.toggle(onClip, options),
+    toggle,
     drop,
   };
 }

@@ -12,7 +12,7 @@ function screen(faults: Partial<VoiceDevice> = {}) {
     dialogs: [] as string[],
     phase: 'idle' as VoicePhase,
   };
-  const clock = {ms: 0};
+  const clock = {ms: 0, hidden: 0};
   const made = (uri: string) => {
     seen.files.add(uri);
     return Promise.resolve(uri);
@@ -21,24 +21,28 @@ function screen(faults: Partial<VoiceDevice> = {}) {
     seen.microphones -= 1;
     return made('cache/own.m4a');
   };
+  let answer: (() => void) | undefined;
   const input = new VoiceInput(
     {
       askForMicrophone: () => Promise.resolve(true),
       startRecording() {
         seen.microphones += 1;
-        return Promise.resolve({read: () => ({ms: clock.ms}), stop});
+        return Promise.resolve({read: () => ({ms: clock.ms - clock.hidden}), stop});
       },
       keepFile: (_source, folder, extension) => made(`${folder}/clip.${extension}`),
       deleteFile: uri => seen.files.delete(uri ?? ''),
       nowMs: () => clock.ms,
-      tell: (title, message) => seen.dialogs.push(`${title}: ${message}`),
+      tell: (title, message, answers = []) => {
+        seen.dialogs.push(`${title}: ${message}`);
+        answer = answers.at(-1)?.onPress;
+      },
       showError: error => seen.dialogs.push(String(error)),
       ...faults,
     },
     phase => (seen.phase = phase),
   );
   const take: ClipHandler = ({uri}) => Promise.resolve(seen.clips.push(uri));
-  return {input, seen, clock, take};
+  return {input, seen, clock, take, answerLast: () => answer?.()};
 }
 
 const AT_REST = {microphones: 0, files: new Set(), clips: [], dialogs: [], phase: 'idle'};
@@ -126,4 +130,22 @@ it.each([
   clock.ms = ms;
   input.leave(take);
   await expect.poll(() => seen).toEqual({...AT_REST, ...outcome});
+});
+
+it('says once what was not recorded out of sight, and sends the rest if it still runs', async () => {
+  const {input, seen, clock, take, answerLast} = screen();
+  const comeBack = () => input.comeBack(() => void input.toggle(take));
+  comeBack();
+  await input.toggle(take);
+  clock.ms = 5000;
+  comeBack();
+  expect(seen.dialogs).toEqual([]);
+  Object.assign(clock, {ms: 60_000, hidden: 50_000});
+  comeBack();
+  comeBack();
+  expect(seen.dialogs).toEqual([expect.stringMatching(/^Запись прерывалась/)]);
+  answerLast();
+  await expect.poll(() => seen.clips).toHaveLength(1);
+  answerLast();
+  expect(seen).toMatchObject({microphones: 0, phase: 'idle'});
 });

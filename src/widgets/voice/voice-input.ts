@@ -20,13 +20,18 @@ export interface VoiceOptions {
   onLeft?: ClipHandler;
 }
 
+interface Answer {
+  text: string;
+  onPress?: () => void;
+}
+
 export interface VoiceDevice {
   askForMicrophone(): Promise<boolean>;
   startRecording(): Promise<Recording>;
   keepFile(source: string, folder: string, extension: string): Promise<string>;
   deleteFile(uri: string | null): void;
   nowMs(): number;
-  tell(title: string, message: string): void;
+  tell(title: string, message: string, answers?: readonly Answer[]): void;
   showError(error: unknown): void;
 }
 
@@ -39,6 +44,9 @@ const REFUSAL = 'Разрешите микрофон в настройках т�
 
 /** More than somebody would say again without a thought. */
 const WORTH_KEEPING_MS = 3000;
+
+/** What the recorder itself may lose on the way in and out of sight. */
+const UNNOTICED_MS = 1500;
 
 const speaking = new Set<VoiceInput>();
 const afterSpeech: (() => void)[] = [];
@@ -53,7 +61,8 @@ export function whenNobodySpeaks(): Promise<void> {
 
 /** Records one clip at a time for a screen. */
 export class VoiceInput implements Recorder {
-  private running: {recording: Recording; since: number} | null = null;
+  /** `missed` is how much of the time since the start isn't recorded, as far as the user knows. */
+  private running: {recording: Recording; since: number; missed: number} | null = null;
   private isToggling = false;
   /** Counts the times the screen was left: a start from before is no longer wanted. */
   private visit = 0;
@@ -97,6 +106,23 @@ export class VoiceInput implements Recorder {
     else void this.drop(recording);
   }
 
+  /** The app is in sight again: what was said meanwhile isn't in the recording. */
+  comeBack(send: () => void): void {
+    const {running, device} = this;
+    if (!running) return;
+    const missed = device.nowMs() - running.since - running.recording.read().ms;
+    if (missed - running.missed < UNNOTICED_MS) return;
+    running.missed = missed;
+    device.tell(
+      'Запись прерывалась',
+      'Пока приложения не было на экране, ничего не записывалось. Сказанное до этого цело.',
+      [
+        {text: 'Продолжить запись'},
+        {text: 'Закончить и отправить', onPress: () => this.running === running && send()},
+      ],
+    );
+  }
+
   private async start(refusal: string): Promise<void> {
     const {device, visit} = this;
     const granted = await device.askForMicrophone();
@@ -104,7 +130,7 @@ export class VoiceInput implements Recorder {
     if (!granted) return device.tell('Нет доступа к микрофону', refusal);
     const recording = await device.startRecording();
     if (visit !== this.visit) return this.drop(recording);
-    this.setRunning({recording, since: device.nowMs()});
+    this.setRunning({recording, since: device.nowMs(), missed: 0});
   }
 
   private setRunning(running: typeof this.running): void {
