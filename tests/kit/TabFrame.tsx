@@ -13,7 +13,7 @@ import {TabBar} from '#/ui/tabs/TabBar';
 import {TabSwipe} from '#/ui/tabs/TabSwipe';
 import {deleteWithUndo} from '#/ui/undo/pending-delete';
 import {UndoBar} from '#/ui/undo/UndoBar';
-import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {useFlushOnBlur, usePendingDelete} from '#/ui/undo/usePendingDelete';
 
 const TABS: [title: string, icon: IconName][] = [
   ['Главная', 'house'],
@@ -71,7 +71,7 @@ const deleted: string[] = [];
 
 function Records() {
   useFlushOnBlur();
-  const pending = useReloadOnDeleteDone(() => {});
+  const pending = usePendingDelete();
   return (
     <Screen bottom="tabs">
       <ActionTiles

@@ -12,7 +12,8 @@ import {FolderTabs} from '#/ui/kit/FolderTabs';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {spacing, usePalette} from '#/ui/theme';
-import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {subscribePendingDelete} from '#/ui/undo/pending-delete';
+import {useFlushOnBlur} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {auditInSteps} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
@@ -75,7 +76,7 @@ function Findings({findings, look, remove}: FindingsProps) {
   const [dismissed] = useDbQuery(() => readDismissed(db), [db]);
   const split = useMemo(() => splitFindings(findings, dismissed), [findings, dismissed]);
   const refresh = useScreenRefresh(look);
-  useReloadOnDeleteDone(look);
+  useEffect(() => subscribePendingDelete(look), [look]);
   useFlushOnBlur();
   const showsHidden = view === 'hidden';
 

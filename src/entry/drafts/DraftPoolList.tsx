@@ -8,17 +8,11 @@ import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {draftContent, draftTitle, DRAFT_KIND_LABEL} from './draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from './output-draft-actions';
 
-type DraftPoolListProps = {
-  drafts: readonly OutputDraftEntry[];
-  /** Follows a discarded draft. */
-  onChanged: () => void;
-};
-
 /** Output that was begun and not posted yet. */
-export function DraftPoolList({drafts, onChanged}: DraftPoolListProps) {
+export function DraftPoolList({drafts}: {drafts: readonly OutputDraftEntry[]}) {
   const palette = usePalette();
   const open = useOpenOutputDraft();
-  const discard = useDiscardOutputDraft(onChanged);
+  const discard = useDiscardOutputDraft();
   if (drafts.length === 0) return null;
   return (
     <Card style={{backgroundColor: palette.bronzeTint}}>

@@ -34,8 +34,8 @@ const QUESTIONS = {
   },
 };
 
-/** Asks first; `onDone` follows a draft that is gone. */
-export function useDiscardOutputDraft(onDone: () => void): (draft: OutputDraftEntry) => void {
+/** Asks first. */
+export function useDiscardOutputDraft(): (draft: OutputDraftEntry) => void {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   return draft => {
@@ -47,7 +47,6 @@ export function useDiscardOutputDraft(onDone: () => void): (draft: OutputDraftEn
       if (!isGone) return;
       files.forEach(deleteFile);
       if (draft.kind === 'voice') refreshQueueCounts();
-      onDone();
     };
     const {title, loss, answer} = QUESTIONS[draft.kind];
     appAlert(title, `${draftTitle(draft)}\n\n${loss}`, [

@@ -18,11 +18,10 @@ type EditableEventProps = {
   /** Of a record that a crew member has entered for an owner. */
   state?: RecordChipState;
   objectId: string | null;
-  onChanged: () => void;
 };
 
 /** An event as a line that opens what stands behind it. */
-export function EditableEvent({e, state, objectId, onChanged}: EditableEventProps) {
+export function EditableEvent({e, state, objectId}: EditableEventProps) {
   const palette = usePalette();
   const opening = eventOpening(e, objectId);
   const line = (
@@ -30,7 +29,7 @@ export function EditableEvent({e, state, objectId, onChanged}: EditableEventProp
       {opening?.waits && <View style={[styles.edge, {backgroundColor: palette.statusArchived}]} />}
       <CategoryDot mark={eventMark(e)} size={28} />
       <View style={styles.content}>
-        <FeedEventView e={e} onChanged={onChanged} />
+        <FeedEventView e={e} />
         {state && <RecordStatus state={state} />}
         {opening?.note && <Muted>{opening.note}</Muted>}
       </View>

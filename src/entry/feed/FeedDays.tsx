@@ -11,7 +11,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Body, Muted} from '#/ui/kit/Text';
-import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {useFlushOnBlur} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {EditableEvent} from './EditableEvent';
 import {eventKey, placeAbove} from './feed-days';
@@ -23,8 +23,6 @@ type FeedDaysProps = ScreenOptions & {
   days: readonly FeedDay[];
   /** The object that the screen is about. */
   objectId: string | null;
-  /** Reads the days again. */
-  onChanged: () => void;
   showPlace?: boolean;
   /** Stands above the days. */
   children?: ReactNode;
@@ -32,9 +30,8 @@ type FeedDaysProps = ScreenOptions & {
 };
 
 /** A screen with a feed: a card a day, however many there are. */
-export function FeedDays({days, objectId, onChanged, showPlace = false, ...screen}: FeedDaysProps) {
+export function FeedDays({days, objectId, showPlace = false, ...screen}: FeedDaysProps) {
   const left = useDaysLeft(days);
-  useReloadOnDeleteDone(onChanged);
   useFlushOnBlur();
   const db = useWorkspaceDb();
   const version = useTableVersion(RECORD_STATUS_TABLES);
@@ -45,18 +42,18 @@ export function FeedDays({days, objectId, onChanged, showPlace = false, ...scree
     [db, days, version],
   );
   const rows = useMemo(
-    () => left.flatMap(day => dayRows(day, states, {objectId, onChanged, showPlace})),
-    [left, states, objectId, onChanged, showPlace],
+    () => left.flatMap(day => dayRows(day, states, {objectId, showPlace})),
+    [left, states, objectId, showPlace],
   );
   return <LongScreen rows={rows} {...screen} />;
 }
 
-type DayOptions = Pick<FeedDaysProps, 'objectId' | 'onChanged' | 'showPlace'>;
+type DayOptions = Pick<FeedDaysProps, 'objectId' | 'showPlace'>;
 
 function dayRows(
   day: FeedDay,
   states: RecordStates,
-  {objectId, onChanged, showPlace}: DayOptions,
+  {objectId, showPlace}: DayOptions,
 ): ReactElement[] {
   return [
     <CardSlice key={day.date} first>
@@ -72,7 +69,6 @@ function dayRows(
               e={event}
               state={states[eventKey(event)]}
               objectId={event.at ? event.at.objectId : objectId}
-              onChanged={onChanged}
             />
           </View>
         </CardSlice>

@@ -9,10 +9,8 @@ import {OutputEventView} from './OutputEventView';
 import {PurchaseEventView} from './PurchaseEventView';
 import {ReportEventView} from './ReportEventView';
 
-type FeedEventViewProps = {e: FeedEvent; onChanged: () => void};
-
 /** What happened, without its picture and without the tap. */
-export function FeedEventView({e, onChanged}: FeedEventViewProps) {
+export function FeedEventView({e}: {e: FeedEvent}) {
   if (e.kind === 'brigade') return <PendingBrigadeView event={e} />;
   const origin = 'origin' in e ? e.origin : undefined;
   return (
@@ -20,21 +18,19 @@ export function FeedEventView({e, onChanged}: FeedEventViewProps) {
       {origin && (
         <OriginHead origin={origin} right={'total' in e ? formatRub(e.total) : undefined} />
       )}
-      <EventBody event={e} onChanged={onChanged} />
+      <EventBody event={e} />
     </>
   );
 }
 
-type EventBodyProps = {event: Exclude<FeedEvent, BrigadeEvent>; onChanged: () => void};
-
-function EventBody({event, onChanged}: EventBodyProps) {
+function EventBody({event}: {event: Exclude<FeedEvent, BrigadeEvent>}) {
   switch (event.kind) {
     case 'output':
       return <OutputEventView event={event} />;
     case 'purchase':
       return <PurchaseEventView event={event} />;
     case 'report':
-      return <ReportEventView event={event} onChanged={onChanged} />;
+      return <ReportEventView event={event} />;
     default:
       return <Row {...eventLine(event)} />;
   }

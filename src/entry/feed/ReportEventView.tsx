@@ -18,9 +18,7 @@ import {reportStatusText} from './report-status';
 /** From so many on the oldest may be missing: a report carries only what fits into it. */
 const LONG_TALK = 5;
 
-type ReportEventViewProps = {event: ReportEvent; onChanged: () => void};
-
-export function ReportEventView({event, onChanged}: ReportEventViewProps) {
+export function ReportEventView({event}: {event: ReportEvent}) {
   const {id, comments, link_url, link_status, edited} = event;
   return (
     <>
@@ -30,7 +28,7 @@ export function ReportEventView({event, onChanged}: ReportEventViewProps) {
         <CommentLine
           key={`${comment.created_at}|${comment.author}`}
           comment={comment}
-          onHide={() => attempt(() => hideComment(appDb, id, comment, seedDeps)) && onChanged()}
+          onHide={() => attempt(() => hideComment(appDb, id, comment, seedDeps))}
         />
       ))}
       {comments.length > 0 && (

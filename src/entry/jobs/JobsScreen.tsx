@@ -61,7 +61,7 @@ export function JobsScreen() {
           </Card>
         )}
         <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
-        <DraftPoolList drafts={items.outputDrafts} onChanged={recountAttention} />
+        <DraftPoolList drafts={items.outputDrafts} />
         <ReportDraftsCard drafts={reportDrafts} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />

@@ -33,9 +33,9 @@ export function MaterialScreen({id}: {id: string}) {
     return material && {material, start: fieldsOf(material)};
   }, TABLES);
   const now = form?.opened.material.id ?? id;
-  const [data, reload] = useDbQuery(() => readMaterialCard(db, now), [db, now]);
+  const [data] = useDbQuery(() => readMaterialCard(db, now), [db, now]);
   return form && data ? (
-    <MaterialCard form={form} data={data} reload={reload} />
+    <MaterialCard form={form} data={data} />
   ) : (
     <EmptyScreen title="Материал не найден" hint="Возможно, он удалён." />
   );
@@ -44,12 +44,11 @@ export function MaterialScreen({id}: {id: string}) {
 type MaterialCardProps = {
   form: FollowedForm<{material: Material; start: MaterialFields}>;
   data: MaterialCardData;
-  reload: () => void;
 };
 
-function MaterialCard({form, data, reload}: MaterialCardProps) {
+function MaterialCard({form, data}: MaterialCardProps) {
   const db = useWorkspaceDb();
-  const refresh = useScreenRefresh(reload);
+  const refresh = useScreenRefresh();
   const save = useSave((write: () => void) => write());
   const {material, feed, hasMovements} = data;
   const {id, name} = material;
@@ -71,7 +70,6 @@ function MaterialCard({form, data, reload}: MaterialCardProps) {
     <FeedDays
       days={feed}
       objectId={null}
-      onChanged={reload}
       onRefresh={refresh}
       foot={
         hasMovements ? (

@@ -50,7 +50,6 @@ function ObjectCard({data, reload}: ObjectCardProps) {
       <FeedDays
         days={feed}
         objectId={object.id}
-        onChanged={reload}
         bottom="stackFab"
         onRefresh={refresh}
         foot={
@@ -63,7 +62,7 @@ function ObjectCard({data, reload}: ObjectCardProps) {
         <MoneyCard data={data} reload={reload} />
         <TwinCard objectId={object.id} twin={data.crews.twin} reload={reload} />
         <CrewCards object={object} crews={data.crews} requests={requests} reload={reload} />
-        <UnfinishedCards data={data} reload={reload} />
+        <UnfinishedCards data={data} />
         {member?.refusal && <Muted>{member.refusal}</Muted>}
         <ActionTiles tiles={objectTiles(object.id, member)} />
         <LyingMaterial data={data} onMoveAll={menu.moveLeftovers} />

@@ -11,12 +11,10 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {NoticeCard} from './NoticeCard';
 import type {ObjectCardData} from './object-card-data';
 
-type UnfinishedCardsProps = {data: ObjectCardData; reload: () => void};
-
 /** What was begun on the object, and the reports that no longer match its work. */
-export function UnfinishedCards({data, reload}: UnfinishedCardsProps) {
+export function UnfinishedCards({data}: {data: ObjectCardData}) {
   const openDraft = useOpenOutputDraft();
-  const discardDraft = useDiscardOutputDraft(reload);
+  const discardDraft = useDiscardOutputDraft();
   const openReport = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId: data.object.id, id}});
   return (

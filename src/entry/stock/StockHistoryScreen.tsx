@@ -12,13 +12,10 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 export function StockHistoryScreen() {
   const db = useWorkspaceDb();
   const [kind, setKind] = useState<StockKind>('all');
-  const [shown, reload] = useDbQuery(
-    () => ({kind, days: getStockFeed(db, null, kind)}),
-    [db, kind],
-  );
-  const refresh = useScreenRefresh(reload);
+  const [shown] = useDbQuery(() => ({kind, days: getStockFeed(db, null, kind)}), [db, kind]);
+  const refresh = useScreenRefresh();
   return (
-    <FeedDays days={shown.days} objectId={null} onChanged={reload} onRefresh={refresh} showPlace>
+    <FeedDays days={shown.days} objectId={null} onRefresh={refresh} showPlace>
       <Choice options={STOCK_KINDS} value={kind} onChange={setKind} />
       <Muted>
         Все движения материала: приходы, списания (и по выработке), перемещения, передачи бригаде -

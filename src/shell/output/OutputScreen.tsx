@@ -13,7 +13,6 @@ import {
   workedDays,
 } from '#/ledger/feeds/journal';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
-import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {laterMonths, monthOf, monthRange, monthsAround} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -47,7 +46,7 @@ export function OutputScreen() {
   const [kind, setKind] = useState<Kind>('all');
   const objectId = place === ALL_OBJECTS ? null : place;
 
-  const [{objects, journal, later, worked}, reloadJournal] = useDbQuery(
+  const [{objects, journal, later, worked}] = useDbQuery(
     () => ({
       objects: journalObjects(db),
       journal: getJournal(db, {objectId, kind, ...monthRange(view)}),
@@ -60,15 +59,8 @@ export function OutputScreen() {
   // The chosen object may be gone since, and with it the tabs to choose another one.
   const offered = objects.length > 1 ? objects : [];
   if (place !== ALL_OBJECTS && !offered.some(({id}) => id === place)) setPlace(ALL_OBJECTS);
-  const {ready} = useWorkspaceQueueCounts();
-  const [drafts, reloadDrafts] = useDbQuery(
-    () => outputDraftPool(db, objectId),
-    [db, objectId, ready],
-  );
-  const refresh = useScreenRefresh(() => {
-    reloadJournal();
-    reloadDrafts();
-  });
+  const [drafts] = useDbQuery(() => outputDraftPool(db, objectId), [db, objectId]);
+  const refresh = useScreenRefresh();
 
   const shown = day === null ? month : month.filter(({date}) => date === day);
   return (
@@ -76,7 +68,6 @@ export function OutputScreen() {
       <FeedDays
         days={shown}
         objectId={objectId}
-        onChanged={reloadJournal}
         showPlace={objectId === null}
         bottom="fab"
         onRefresh={refresh}
@@ -92,7 +83,7 @@ export function OutputScreen() {
             onChange={setPlace}
           />
         )}
-        <DraftPoolList drafts={drafts} onChanged={reloadDrafts} />
+        <DraftPoolList drafts={drafts} />
         <WorkCalendar
           view={view}
           onView={setChosen}
