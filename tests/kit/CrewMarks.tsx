@@ -71,14 +71,9 @@ export function CrewMarks() {
         object={{id: 'house', shared_at: '2026-03-01'}}
         crews={CREWS}
         requests={{pending: 2, toApply: 1}}
-        reload={() => {}}
       />
-      <TeamSyncStatus view={SYNC} held={[HELD]} onRetry={() => {}} />
-      <TeamSyncStatus
-        view={{...SYNC, status: 'conflict'}}
-        clash={`${HELD.name} · Дом`}
-        onRetry={() => {}}
-      />
+      <TeamSyncStatus view={SYNC} held={[HELD]} />
+      <TeamSyncStatus view={{...SYNC, status: 'conflict'}} clash={`${HELD.name} · Дом`} />
       <View>
         <Body>Без бригад</Body>
         <ObjectAvatar name="" objectId="none" team />

@@ -21,7 +21,6 @@ export interface RequestCounts {
  */
 export function useRequestCounts(
   objectId: string,
-  reload: () => void,
 ): [counts: RequestCounts, refresh: (forced?: boolean) => Promise<void>] {
   const workspace = useWorkspace();
   const [pending, setPending] = useState(0);
@@ -41,10 +40,10 @@ export function useRequestCounts(
         isObjectShared(session.db, objectId) &&
           pendingOn(session, objectId).then(({length}) => setPending(length)),
         toApplyOn(session, objectId).then(setAccepted),
-        fetchInbox(session, forced).then(reload),
+        fetchInbox(session, forced),
       ]);
     },
-    [workspace, objectId, reload],
+    [workspace, objectId],
   );
   useFocusEffect(useCallback(() => void refresh(true), [refresh]));
   return [{pending, toApply}, refresh];

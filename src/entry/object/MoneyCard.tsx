@@ -20,10 +20,8 @@ import {MATERIAL_CELL, objectMoney} from './object-card';
 import type {ObjectCardData} from './object-card-data';
 import {ObjectDetails} from './ObjectDetails';
 
-type MoneyCardProps = {data: ObjectCardData; reload: () => void};
-
 /** The object, and how it stands with its money. */
-export function MoneyCard({data, reload}: MoneyCardProps) {
+export function MoneyCard({data}: {data: ObjectCardData}) {
   const [showsDetails, setShowsDetails] = useState(false);
   const {object, crews} = data;
   const {id} = object;
@@ -38,7 +36,7 @@ export function MoneyCard({data, reload}: MoneyCardProps) {
           cell.label === MATERIAL_CELL ? {...cell, onPress: openMaterial} : cell,
         )}
       />
-      <MemberBlocks objectId={id} member={crews.member} reload={reload} />
+      <MemberBlocks objectId={id} member={crews.member} />
       {labor && <Muted>{labor}</Muted>}
       <CrewsWaiting waiting={crews.waiting} />
       <Muted>{received}</Muted>

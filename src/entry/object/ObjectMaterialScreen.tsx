@@ -14,7 +14,7 @@ import {objectMaterialCost, objectStockValue, ownersShare} from './object-materi
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const [{lines, total, share, lying}, reload] = useDbQuery(() => {
+  const [{lines, total, share, lying}] = useDbQuery(() => {
     const lines = objectMaterialCost(db, id);
     const total = getObjectFinance(db, id).material;
     return {
@@ -23,7 +23,7 @@ export function ObjectMaterialScreen({id}: {id: string}) {
       lying: objectStockValue(db, id),
     };
   }, [db, id]);
-  const refresh = useScreenRefresh(reload);
+  const refresh = useScreenRefresh();
   return (
     <Screen onRefresh={refresh}>
       <Card>

@@ -7,7 +7,6 @@ import {TwinCard} from '#/entry/object/crews/TwinCard';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -25,25 +24,21 @@ import {useObjectMenu} from './useObjectMenu';
 
 export function ObjectScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  // A link can send its report, and so make a debt, after the report's screen was left.
-  const bills = useTableVersion(['reports']);
-  const [data, reload] = useDbQuery(() => readObjectCard(db, id, new Date()), [db, id, bills]);
+  const [data] = useDbQuery(() => readObjectCard(db, id, new Date()), [db, id]);
   return data ? (
-    <ObjectCard data={data} reload={reload} />
+    <ObjectCard data={data} />
   ) : (
     <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />
   );
 }
 
-type ObjectCardProps = {data: ObjectCardData; reload: () => void};
-
-function ObjectCard({data, reload}: ObjectCardProps) {
+function ObjectCard({data}: {data: ObjectCardData}) {
   const {object, feed} = data;
   const {member} = data.crews;
-  const refreshTeam = useTeamLive(reload);
-  const refreshLinks = useLinkStatuses(object.id, reload);
-  const [requests, refreshRequests] = useRequestCounts(object.id, reload);
-  const menu = useObjectMenu(data, reload, () => refreshRequests(true));
+  const refreshTeam = useTeamLive();
+  const refreshLinks = useLinkStatuses(object.id);
+  const [requests, refreshRequests] = useRequestCounts(object.id);
+  const menu = useObjectMenu(data, () => refreshRequests(true));
   const refresh = () => refreshTeam().then(() => Promise.all([refreshLinks(), refreshRequests()]));
   return (
     <>
@@ -59,9 +54,9 @@ function ObjectCard({data, reload}: ObjectCardProps) {
           </>
         }
       >
-        <MoneyCard data={data} reload={reload} />
-        <TwinCard objectId={object.id} twin={data.crews.twin} reload={reload} />
-        <CrewCards object={object} crews={data.crews} requests={requests} reload={reload} />
+        <MoneyCard data={data} />
+        <TwinCard objectId={object.id} twin={data.crews.twin} />
+        <CrewCards object={object} crews={data.crews} requests={requests} />
         <UnfinishedCards data={data} />
         {member?.refusal && <Muted>{member.refusal}</Muted>}
         <ActionTiles tiles={objectTiles(object.id, member)} />

@@ -35,7 +35,6 @@ export function useObjectMenu(
     drafts,
     deletable,
   }: Pick<ObjectCardData, 'object' | 'movable' | 'drafts' | 'deletable'>,
-  reload: () => void,
   /** Brings what crews have sent onto the card. */
   showRequests: () => Promise<void>,
 ): ObjectMenu {
@@ -51,7 +50,6 @@ export function useObjectMenu(
       moved = moveAllFromObject(db, id, to, toIsoDate(new Date()), seedDeps);
     });
     if (!isMoved) return;
-    reload();
     appAlert(
       'Остатки перемещены',
       moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
@@ -77,7 +75,6 @@ export function useObjectMenu(
       const {title, message, to, answers} = finishDialog(name, status, movable);
       const finish = (movesLeftovers: boolean) => {
         if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
-        reload();
         if (movesLeftovers) askWhereTo(movable);
       };
       appAlert(title, to === 'active' ? message : withOpenEnds(message), [

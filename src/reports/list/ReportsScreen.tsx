@@ -32,7 +32,7 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     // A link can send its report after the report's screen was left.
     [db, objectId, useTableVersion(['reports'])],
   );
-  const refreshLinks = useLinkStatuses(objectId, reload);
+  const refreshLinks = useLinkStatuses(objectId);
   const refresh = useScreenRefresh(() => {
     reload();
     return refreshLinks();

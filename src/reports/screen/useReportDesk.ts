@@ -57,7 +57,7 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
     goOn.current = letGo;
   }, [letGo]);
   useFocusEffect(useCallback(() => desk.reload(), [desk]));
-  useLinkStatuses(objectId, desk.reload);
+  useLinkStatuses(objectId);
   const version = useTableVersion(TABLES);
   const {isFocused} = useNavigation();
   useEffect(() => {

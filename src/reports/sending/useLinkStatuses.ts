@@ -6,13 +6,12 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {refreshLinkStatuses} from './link-answers';
 
 /** Asks after the object's links whenever a screen on it comes into sight. Gives the way to ask again. */
-export function useLinkStatuses(objectId: string, reload: () => void): () => Promise<void> {
+export function useLinkStatuses(objectId: string): () => Promise<void> {
   const db = useWorkspaceDb();
   const client = useWorkspaceClient();
   const refresh = useCallback(async () => {
-    const refreshed = await refreshLinkStatuses(db, client(), objectId).catch(() => 0);
-    if (refreshed > 0) reload();
-  }, [db, client, objectId, reload]);
+    await refreshLinkStatuses(db, client(), objectId).catch(() => {});
+  }, [db, client, objectId]);
   useFocusEffect(
     useCallback(() => {
       void refresh();

@@ -1,7 +1,6 @@
 import {formatMoment} from '#/domain';
 import {cabinetFailures} from '#/team/owner/cabinet';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
@@ -9,19 +8,16 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {syncedRecord} from './synced-record';
 
-const TABLES = ['_team_commands'];
-
 /** What was done to the object on a computer and didn't get into the books, and why. */
 export function CabinetFailuresScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const version = useTableVersion(TABLES);
   const [failures] = useDbQuery(
     () =>
       cabinetFailures(db, id).map(({record, ...failure}) => ({
         ...failure,
         subject: record && syncedRecord(db, record)?.name,
       })),
-    [db, id, version],
+    [db, id],
   );
   const rows = failures.map(({id: key, name, subject, reason, at}) => (
     <SpacedRow key={key}>

@@ -13,16 +13,14 @@ import type {MemberSide} from './crew-data';
 /** A year of unread ones would push all else off the screen; the money itself stands in the feed. */
 const PAYOUTS_SHOWN = 3;
 
-type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: () => void};
+type MemberBlocksProps = {objectId: string; member: MemberSide | null};
 
 /** On a crew member's phone: what he has coming, and what the object's owner lets him know. */
-export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
+export function MemberBlocks({objectId, member}: MemberBlocksProps) {
   const db = useWorkspaceDb();
   if (!member) return null;
   const {refusal, potential, unbilled, refused, handovers, payouts} = member;
-  const dismiss = (write: (seenAt: string) => void) => {
-    if (attempt(() => write(seedDeps.now()))) reload();
-  };
+  const dismiss = (write: (seenAt: string) => void) => attempt(() => write(seedDeps.now()));
   return (
     <>
       {potential > 0 && <Muted>{`ожидает приёмки заказчиком: ${formatRub(potential)}`}</Muted>}

@@ -54,11 +54,10 @@ type CrewCardsProps = {
   object: Pick<BuildingObject, 'id' | 'shared_at'>;
   crews: CrewData;
   requests: RequestCounts;
-  reload: () => void;
 };
 
 /** Below the object's money: its crews' rates, reports and requests, and what the web cabinet has of it. */
-export function CrewCards({object: {id, shared_at}, crews, requests, reload}: CrewCardsProps) {
+export function CrewCards({object: {id, shared_at}, crews, requests}: CrewCardsProps) {
   const onObject = useBrigadeMap().get(id) ?? [];
   if (!useTeamAvailable()) return null;
   const joined = onObject.filter(crew => !crew.invite);
@@ -77,7 +76,7 @@ export function CrewCards({object: {id, shared_at}, crews, requests, reload}: Cr
           }
         />
       ))}
-      <LiveSyncStatus objectId={id} onRetry={reload} />
+      <LiveSyncStatus objectId={id} />
       <CabinetChanges objectId={id} {...crews.cabinet} />
       {requests.toApply > 0 && (
         <NoticeCard

@@ -7,13 +7,10 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {syncView} from './sync-view';
 import type {ObjectStatus, SyncedRecord} from './synced-record';
 
-type TeamSyncStatusProps = Partial<ObjectStatus> & {view: TeamStatusView; onRetry: () => void};
-
-/** Gives the pass time to begin before its outcome is read. */
-const READ_AGAIN_MS = 1500;
+type TeamSyncStatusProps = Partial<ObjectStatus> & {view: TeamStatusView};
 
 /** Whether the web cabinet has what the phone has. */
-export function TeamSyncStatus({view, held = [], clash, onRetry}: TeamSyncStatusProps) {
+export function TeamSyncStatus({view, held = [], clash}: TeamSyncStatusProps) {
   const {lines, retry} = syncView(view, clash);
   const texts = lines.map(({kind, text}) =>
     kind === 'note' ? (
@@ -25,16 +22,12 @@ export function TeamSyncStatus({view, held = [], clash, onRetry}: TeamSyncStatus
     ),
   );
   if (lines.length === 1) return texts;
-  const tryAgain = () => {
-    requestTeamRetry();
-    setTimeout(onRetry, READ_AGAIN_MS);
-  };
   return (
     <Card>
       {texts}
       {view.status !== 'conflict' &&
         held.map(record => <HeldRecord key={record.name} {...record} />)}
-      {retry && <Button title={retry} kind="secondary" onPress={tryAgain} />}
+      {retry && <Button title={retry} kind="secondary" onPress={requestTeamRetry} />}
     </Card>
   );
 }

@@ -13,10 +13,10 @@ import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import type {Twin} from './twin';
 import {moveQuestion} from './twin';
 
-type TwinCardProps = {objectId: string; twin: Twin | null; reload: () => void};
+type TwinCardProps = {objectId: string; twin: Twin | null};
 
 /** Offers to pass today's work on to the owner of the crew's object that was probably meant. */
-export function TwinCard({objectId, twin, reload}: TwinCardProps) {
+export function TwinCard({objectId, twin}: TwinCardProps) {
   const db = useWorkspaceDb();
   const palette = usePalette();
   const {appAlert} = useWorkspaceActions();
@@ -28,7 +28,6 @@ export function TwinCard({objectId, twin, reload}: TwinCardProps) {
     const deps = {...seedDeps, sha1: deviceSha1};
     const {moved, kept} = await moveTodayToBrigade(db, objectId, object, date, deps);
     requestMemberSync();
-    reload();
     const left = kept.length > 0 ? ` В личном учёте осталось: ${kept.length}.` : '';
     appAlert('Перенесено', `Записей: ${moved}. Они в «Объекты → ${object.name}».${left}`);
   };
