@@ -23,15 +23,11 @@ function takeStep({key, objectId}: GuideStep): void {
   router.push({pathname: ACTIONS[key].pathname, params});
 }
 
-type GuideCardProps = {step: GuideStep; onPutAside: () => void};
-
 /** One at a time, the first steps of a new user. */
-export function GuideCard({step, onPutAside}: GuideCardProps) {
+export function GuideCard({step}: {step: GuideStep}) {
   const openDraft = useOpenOutputDraft();
   const {key, title, hint, begun} = step;
-  const putAside = () => {
-    if (attempt(() => dismissGuideStep(appDb, key, seedDeps))) onPutAside();
-  };
+  const putAside = () => attempt(() => dismissGuideStep(appDb, key, seedDeps));
   return (
     <Card>
       <Muted>Следующий шаг</Muted>

@@ -7,7 +7,6 @@ import {TeamNotice} from '#/team/hosts/TeamNotice';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -26,22 +25,16 @@ import type {HomeFigures} from './home-figures';
 import {InsightCards} from './InsightCards';
 import {MarginCard} from './MarginCard';
 import {MemberHint} from './MemberHint';
-import {BOOKS, useHomeFigures} from './useHomeFigures';
+import {useHomeFigures} from './useHomeFigures';
 import {ZeroCostCard} from './ZeroCostCard';
-
-/** A step may be taken while the user looks on, by the sync or by the recognition of a recording. */
-const GUIDED = [...BOOKS, 'llm_jobs', 'settings'];
 
 export function HomeScreen() {
   const {space} = useWorkspace();
-  const {figures, zeroCost, reload} = useHomeFigures();
-  const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
+  const {figures, zeroCost} = useHomeFigures();
+  const refresh = useTeamLive(undefined, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
-  const [step, reloadStep] = useDbQuery(
-    () => (space === null ? nextGuideStep(appDb) : null),
-    [space, useTableVersion(GUIDED)],
-  );
+  const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);
   return (
     <LongScreen
       bottom="tabs"
@@ -51,11 +44,11 @@ export function HomeScreen() {
       <UpdateBanner />
       <TeamNotice />
       <MemberHint />
-      {step && <GuideCard step={step} onPutAside={reloadStep} />}
+      {step && <GuideCard step={step} />}
       <InsightCards debts={figures.balances} />
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
-      {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} onRecost={reload} />}
+      {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}
       <MarginCard figures={figures} />
       <HeroActions isNext={!step} />
     </LongScreen>

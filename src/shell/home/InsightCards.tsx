@@ -10,15 +10,11 @@ import {onForeground} from '#/platform/app-state';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {BOOKS} from './useHomeFigures';
-
-const WATCHED = [...BOOKS, 'llm_jobs'];
 
 function routeOf({action}: InsightCard): Href {
   switch (action.route) {
@@ -37,15 +33,14 @@ function routeOf({action}: InsightCard): Href {
 export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>}) {
   const db = useWorkspaceDb();
   const read = useMemo(() => keptReading(db, now => homeInsights(db, now, debts)), [db, debts]);
-  const [{cards, more}, reload] = useDbQuery(read, [read, useTableVersion(WATCHED)]);
+  const [{cards, more}, reload] = useDbQuery(read, [read]);
   // The evening has a task of its own, though nothing was written since the afternoon.
   useEffect(() => onForeground(reload), [reload]);
   if (cards.length === 0) return null;
 
   const askToHide = (card: InsightCard) => {
-    const hide = (mode: 'today' | 'never') => () => {
-      if (attempt(() => hideInsight(db, card, mode, seedDeps))) reload();
-    };
+    const hide = (mode: 'today' | 'never') => () =>
+      attempt(() => hideInsight(db, card, mode, seedDeps));
     appAlert(
       'Скрыть подсказку?',
       '',

@@ -9,14 +9,12 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
-type ZeroCostCardProps = {groups: readonly ZeroCostGroup[]; onRecost: () => void};
-
 /** Offers to give write-offs that were booked before their material had a price the cost they lack. */
-export function ZeroCostCard({groups, onRecost}: ZeroCostCardProps) {
+export function ZeroCostCard({groups}: {groups: readonly ZeroCostGroup[]}) {
   const db = useWorkspaceDb();
   const recost = () => {
     const materials = groups.map(group => group.material_id);
-    if (attempt(() => recostZeroWriteoffs(db, materials, seedDeps))) onRecost();
+    attempt(() => recostZeroWriteoffs(db, materials, seedDeps));
   };
   const ask = () => {
     const lines = groups.map(
