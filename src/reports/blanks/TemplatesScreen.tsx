@@ -24,21 +24,19 @@ const openUpload = (params: {replaceId?: string} = {}) =>
 
 export function TemplatesScreen() {
   const db = useWorkspaceDb();
-  const [templates, reload] = useDbQuery(() => listTemplates(db), [db]);
-  const refresh = useScreenRefresh(reload);
+  const [templates] = useDbQuery(() => listTemplates(db), [db]);
+  const refresh = useScreenRefresh();
   const [renaming, setRenaming] = useState<Renaming | null>(null);
 
   function rename({id, name}: Renaming): void {
     if (!attempt(() => renameTemplate(db, id, name, seedDeps))) return;
     setRenaming(null);
-    reload();
   }
 
   function remove({id, source_file_uri}: Template): void {
     if (!attempt(() => deleteTemplate(db, id, seedDeps))) return;
     deleteFile(source_file_uri);
     if (renaming?.id === id) setRenaming(null);
-    reload();
   }
 
   function offerActions(template: Template): void {

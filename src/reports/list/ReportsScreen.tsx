@@ -10,7 +10,6 @@ import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
@@ -23,20 +22,17 @@ import {ReportList} from './ReportList';
 export function ReportsScreen({objectId}: {objectId: string}) {
   const db = useWorkspaceDb();
   const {appAlert} = useWorkspaceActions();
-  const [{name, reports, ofOwner}, reload] = useDbQuery(
+  const [{name, reports, ofOwner}] = useDbQuery(
     () => ({
       name: getObject(db, objectId)?.name,
       reports: listObjectReports(db, objectId),
       ofOwner: isBrigadeObject(db, objectId),
     }),
-    // A link can send its report after the report's screen was left.
-    [db, objectId, useTableVersion(['reports'])],
+    [db, objectId],
   );
   const refreshLinks = useLinkStatuses(objectId);
-  const refresh = useScreenRefresh(() => {
-    reload();
-    return refreshLinks();
-  });
+  const refreshTeam = useScreenRefresh();
+  const refresh = () => refreshTeam().then(refreshLinks);
   const open = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   const create = useSave(
