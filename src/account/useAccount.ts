@@ -30,7 +30,7 @@ export function useAccount(onDeleted: () => void, onlyHere: () => string) {
   const [busy, run] = useBusy();
   const phoneCode = usePhoneCode(busy, run);
   const {phone, code, resetSent} = phoneCode;
-  const refresh = useScreenRefresh(undefined, {server: askServer});
+  const refresh = useScreenRefresh(askServer);
 
   // Whoever was signed out from another phone comes here to sign in, and must not find the old account.
   useEffect(() => {

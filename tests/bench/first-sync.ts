@@ -9,7 +9,6 @@ import {openAllForTeam} from '#/sync/capture/opening';
 import {teamDirtyCount, teamHasOutgoing} from '#/sync/capture/state';
 import {afterMigrations, ensureTeamTriggers, teamTriggerNames} from '#/sync/capture/triggers';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
-import {teamFingerprint} from '#/team/passes/fingerprint';
 import {removeVfsFile} from '../backup/storage';
 import {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
@@ -60,8 +59,6 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   const records = teamDirtyCount(books.db);
   print('records', String(records));
   print('opening an object, median', ms(share(stretches.take(), 0.5)), '100');
-  const fingerprint = quickest(() => timed(() => teamFingerprint(books.db)));
-  print('fingerprint with the outbox full', ms(fingerprint), '10');
 
   async function printSync(name: string, phone: SyncingPhone, aim: string, before = 0) {
     stretches.take();

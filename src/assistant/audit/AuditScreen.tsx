@@ -75,7 +75,8 @@ function Findings({findings, look, remove}: FindingsProps) {
   const [view, setView] = useState<'visible' | 'hidden'>('visible');
   const [dismissed] = useDbQuery(() => readDismissed(db), [db]);
   const split = useMemo(() => splitFindings(findings, dismissed), [findings, dismissed]);
-  const refresh = useScreenRefresh(look);
+  const refreshTeam = useScreenRefresh();
+  const refresh = () => refreshTeam().then(look);
   useEffect(() => subscribePendingDelete(look), [look]);
   useFlushOnBlur();
   const showsHidden = view === 'hidden';

@@ -31,9 +31,7 @@ const toCrews = () => leave('/brigade');
 /** A crew at work, an open invite, or a crew whose access was taken away. */
 export function CrewScreen({id}: {id: string}) {
   const team = useOwnerTeam();
-  const refresh = useScreenRefresh(() => {}, {
-    server: team.w.account === null ? undefined : team.load,
-  });
+  const refresh = useScreenRefresh(team.w.account === null ? undefined : team.load);
   const row = team.rows.find(crew => crew.id === id);
   return (
     <Screen onRefresh={refresh}>

@@ -27,7 +27,7 @@ const CABINET_ROW = {
 /** The owner's crews, and the crews in which he works himself. */
 export function BrigadeScreen() {
   const team = useOwnerTeam();
-  const refreshTeam = useTeamLive(() => {});
+  const refreshTeam = useTeamLive();
   // Signing in puts the form in another place, and the typed code goes with it.
   const [code, setCode] = useState('');
   const join = {initialCode: code, onCodeChange: setCode};

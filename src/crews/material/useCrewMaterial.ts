@@ -40,7 +40,7 @@ export function useCrewMaterial(id: string) {
     setBalances(given?.rows ?? null);
   }, [account, api, db, ensureSpace, id]);
   useEffect(() => void load().catch(showError), [load]);
-  const refresh = useTeamLive(() => load().catch(ignore), {reloadOn: 'timer'});
+  const refresh = useTeamLive({askServer: () => load().catch(ignore)});
 
   function act<T>(button: string, work: (space: string) => T, done?: () => void): void {
     void team.task(async () => {

@@ -65,7 +65,7 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
       void load();
     }, [load, tab]),
   );
-  const refresh = useTeamLive(load, {reloadOn: 'timer'});
+  const refresh = useTeamLive({askServer: load});
   const {busy, run} = useDecisions(load);
 
   async function acceptNow(id: string): Promise<void> {

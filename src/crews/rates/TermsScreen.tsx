@@ -33,9 +33,7 @@ function Terms({id}: {id: string}) {
     isLoading,
     reload,
   } = useCrewSetting(team, (api, space) => api.materialTerms(space, id));
-  const refresh = useScreenRefresh(() => {}, {
-    server: team.w.account === null ? undefined : reload,
-  });
+  const refresh = useScreenRefresh(team.w.account === null ? undefined : reload);
   const choose: TermsProps['onChoose'] = (mode, object) =>
     void team.ask((api, space) => api.saveMaterialTerms(space, id, mode, object), setValue);
   return (

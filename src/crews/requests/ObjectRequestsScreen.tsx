@@ -54,7 +54,7 @@ export function ObjectRequestsScreen({id}: {id: string}) {
   const {pending, toApply, error, load} = useObjectRequests(id);
   const decisions = useDecisions(load);
   const reason = useRemarks(pending?.map(req => req.id));
-  const refresh = useTeamLive(load, {reloadOn: 'timer'});
+  const refresh = useTeamLive({askServer: load});
   // An accepted purchase may have added some.
   const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending], {still: true});
 

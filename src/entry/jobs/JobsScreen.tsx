@@ -41,12 +41,14 @@ export function JobsScreen() {
   }, [db]);
   const [hasConsent] = useDbQuery(() => hasAiConsent(appDb));
   const cards = {hasConsent, actionOf: useJobActions(recountAttention)};
-  const refresh = useScreenRefresh(async () => {
+  const refreshTeam = useScreenRefresh();
+  const refresh = async () => {
+    await refreshTeam();
     if (queue.getSnapshot().waiting > 0) await queue.runQueue();
     await pendingImportCount(true);
     queue.refreshQueueCounts();
     recountAttention();
-  });
+  };
 
   const runNow = () => {
     if (attempt(() => requireAiConsent(appDb))) void queue.runQueue().then(recountAttention);

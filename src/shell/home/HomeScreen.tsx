@@ -31,7 +31,7 @@ import {ZeroCostCard} from './ZeroCostCard';
 export function HomeScreen() {
   const {space} = useWorkspace();
   const {figures, zeroCost} = useHomeFigures();
-  const refresh = useTeamLive(undefined, {every: TEAM_LIVE_SLOW_MS});
+  const refresh = useTeamLive({every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
   const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);

@@ -20,7 +20,7 @@ export function ProfileScreen() {
     const me = await refreshAccount(appDb, keloClient(), seedDeps);
     if (me) setFresh({me, startedAt, epoch: authEpoch(appDb)});
   };
-  const refresh = useScreenRefresh(() => {}, {server: askServer});
+  const refresh = useScreenRefresh(askServer);
   return (
     <Screen onRefresh={refresh}>
       <ProfileCard />

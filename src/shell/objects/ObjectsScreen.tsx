@@ -63,7 +63,7 @@ export function ObjectsScreen({show, at}: ObjectsScreenProps) {
     const rows = withFinance(db, ofStatus(listed, filter));
     return {objects: listed, shown: {filter, rows: byDebt ? largestDebtsFirst(rows) : rows}};
   }, [db, filter, byDebt]);
-  const refresh = useTeamLive(undefined, {every: TEAM_LIVE_SLOW_MS});
+  const refresh = useTeamLive({every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const memberMarks = useMemberMarks();
   const crews = useBrigadeMap();

@@ -7,7 +7,6 @@ export const teamPasses = new TeamPasses(thisPhone, teamSteps());
 export const {
   applyNowOnForeground,
   liveTeamTick,
-  onOwnerStart,
   refreshOwnerInbox,
   refreshTeamNow,
   requestMemberSync,

@@ -1,35 +1,37 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
-import {appDb} from '#/db/app-db';
 import {isAppActive, onActiveChange} from '#/platform/app-state';
-import {safeTeamFingerprint} from '#/team/passes/fingerprint';
 import {TEAM_LIVE_EVERY_MS} from '#/team/passes/live-schedule';
-import type {LiveReload, LiveSources} from '#/team/passes/live-screen';
+import type {LiveSources} from '#/team/passes/live-screen';
 import {LiveScreen} from '#/team/passes/live-screen';
-import {liveTeamTick, onOwnerStart, refreshTeamNow} from './team-sync';
+import {liveTeamTick, refreshTeamNow} from './team-sync';
 
 const SOURCES: LiveSources = {
   tick: liveTeamTick,
   refreshNow: refreshTeamNow,
-  onOwnerStart,
-  fingerprint: () => safeTeamFingerprint(appDb),
   appActive: isAppActive,
 };
 
-type Options = {every?: number; reloadOn?: LiveReload['reloadOn']};
+interface Options {
+  every?: number;
+  /** Reads what the books don't hold, after every sync but that of the focus. */
+  askServer?: () => unknown;
+}
 
-/** Syncs and reloads while the screen is in sight. Gives the screen's pull-to-refresh. */
-export function useTeamLive(
-  reload: LiveReload['reload'] = () => {},
-  {every = TEAM_LIVE_EVERY_MS, reloadOn = 'change'}: Options = {},
-): () => Promise<void> {
-  const [live] = useState(() => new LiveScreen(SOURCES, every, {reload, reloadOn}));
-  useEffect(() => live.update({reload, reloadOn}));
+const nothing = () => {};
+
+/** Syncs while the screen is in sight. Gives the screen's pull-to-refresh. */
+export function useTeamLive({
+  every = TEAM_LIVE_EVERY_MS,
+  askServer = nothing,
+}: Options = {}): () => Promise<void> {
+  const [live] = useState(() => new LiveScreen(SOURCES, every, askServer));
+  useEffect(() => live.update(askServer));
   useEffect(() => onActiveChange(active => live.schedule.appState(active)), [live]);
   useFocusEffect(
     useCallback(() => {
-      live.focus();
-      return () => live.blur();
+      live.schedule.focus();
+      return () => live.schedule.blur();
     }, [live]),
   );
   return live.refresh;

@@ -1,29 +1,23 @@
 import {expect, test, vi} from 'vitest';
 import {seconds, stopTime, taking} from '../../../tests/fake-time';
-import type {LiveReload, LiveSources} from './live-screen';
+import type {LiveSources} from './live-screen';
 import {LiveScreen} from './live-screen';
 
 stopTime();
 
 /** Each tick takes five seconds. */
-function liveScreen(reloadOn: LiveReload['reloadOn'] = 'change') {
-  const app = {active: true, data: 'a'};
+function liveScreen() {
+  const app = {active: true};
   const tick = vi.fn<LiveSources['tick']>(() => taking(5));
-  const reload = vi.fn();
-  const sources = {
-    tick,
-    refreshNow: () => taking(5),
-    onOwnerStart: () => () => {},
-    fingerprint: () => app.data,
-    appActive: () => app.active,
-  };
-  const live = new LiveScreen(sources, 30_000, {reload, reloadOn});
-  return {app, tick, reload, live, reasons: () => tick.mock.calls.map(([reason]) => reason)};
+  const askServer = vi.fn();
+  const sources = {tick, refreshNow: () => taking(5), appActive: () => app.active};
+  const live = new LiveScreen(sources, 30_000, askServer);
+  return {app, tick, askServer, live, reasons: () => tick.mock.calls.map(([reason]) => reason)};
 }
 
 test('ticks follow the end of the one before, also of one that fails or hangs', async () => {
   const {live, tick, reasons} = liveScreen();
-  live.focus();
+  live.schedule.focus();
   tick.mockRejectedValueOnce(new Error()).mockReturnValueOnce(new Promise(() => {}));
   await seconds(34);
   expect(reasons()).toEqual(['focus']);
@@ -35,13 +29,13 @@ test('ticks follow the end of the one before, also of one that fails or hangs', 
 
 test('a screen out of sight rests, and ticks at once when it is back', async () => {
   const {app, live, reasons} = liveScreen();
-  live.focus();
-  live.blur();
+  live.schedule.focus();
+  live.schedule.blur();
   live.schedule.appState(true);
   await seconds(10);
   expect(live.schedule.armed).toBe(false);
 
-  live.focus();
+  live.schedule.focus();
   await seconds(10);
   expect(live.schedule.armed).toBe(true);
   live.schedule.appState((app.active = false));
@@ -50,24 +44,13 @@ test('a screen out of sight rests, and ticks at once when it is back', async () 
   expect(reasons()).toEqual(['focus', 'focus', 'focus']);
 });
 
-test('a screen is reloaded once for a change, and always by a pull', async () => {
-  const {app, live, reload} = liveScreen();
-  live.focus();
-  await seconds(50);
-  expect(reload).not.toHaveBeenCalled();
-  app.data = 'b';
-  await seconds(100);
-  expect(reload).toHaveBeenCalledTimes(1);
-  await Promise.all([live.refresh(), seconds(5)]);
-  expect(reload).toHaveBeenCalledTimes(2);
-});
-
-test('a screen that reloads by the timer does not at its focus', async () => {
-  const {app, live, reload} = liveScreen('timer');
-  live.focus();
-  app.data = 'b';
+test('a screen asks the server with the timer and by a pull, and not at its focus', async () => {
+  const {live, askServer} = liveScreen();
+  live.schedule.focus();
   await seconds(10);
-  expect(reload).not.toHaveBeenCalled();
+  expect(askServer).not.toHaveBeenCalled();
   await seconds(70);
-  expect(reload).toHaveBeenCalledTimes(2);
+  expect(askServer).toHaveBeenCalledTimes(2);
+  await Promise.all([live.refresh(), seconds(5)]);
+  expect(askServer).toHaveBeenCalledTimes(3);
 });

@@ -14,8 +14,6 @@ import {hosted} from '../../../tests/server/hosted-phone';
 import {testPhone} from '../../../tests/server/phone';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {ownerDevice} from '../../../tests/team/owner-device';
-import {teamFingerprint} from './fingerprint';
-import {LiveScreen} from './live-screen';
 import {teamSteps} from './steps';
 
 const PUSH = /^POST .*\/changes$/;
@@ -219,25 +217,6 @@ test.each([
   await seconds(later);
   await Promise.all([passes.liveTeamTick(reason, 60_000), seconds(0.1)]);
   expect(standIn.requests(PULL).length > before).toBe(pulls);
-});
-
-test('the screen that the app starts on shows what the first pass brings, however late', async () => {
-  const phone = await testPhone(testStandIn(), {signedInAs: OWNER});
-  createObject(phone.db, {name: 'Дом'}, phone.deps);
-  const {passes} = hosted(phone);
-  const sources = {
-    tick: passes.liveTeamTick,
-    refreshNow: passes.refreshTeamNow,
-    onOwnerStart: passes.onOwnerStart,
-    fingerprint: () => teamFingerprint(phone.db),
-    appActive: () => true,
-  };
-  let shown = sources.fingerprint();
-  const reload = () => (shown = sources.fingerprint());
-  new LiveScreen(sources, 30_000, {reload, reloadOn: 'change'}).focus();
-  void passes.teamExclusive(() => taking(1));
-  await seconds(5);
-  expect(shown).toBe(sources.fingerprint());
 });
 
 test('the member syncs at the start, after a saved draft, and anew for a new sign-in', async () => {

@@ -22,7 +22,6 @@ export class TeamPasses {
   private readonly gate: SinglePass;
   private readonly tail: OwnerTail;
   private readonly underWay = new UnderWay();
-  private readonly startListeners = new Set<() => void>();
   private owner: OwnerHalf | null = null;
   private member: MemberHalf | null = null;
   private memberIsHeld = false;
@@ -40,7 +39,6 @@ export class TeamPasses {
     const half = new OwnerHalf(this.phone, account, {gate, tail, underWay});
     this.owner = half;
     void half.runner.run();
-    for (const listener of this.startListeners) listener();
     return () => {
       half.stop();
       if (this.owner === half) this.owner = null;
@@ -60,12 +58,6 @@ export class TeamPasses {
       if (this.member === half) this.member = null;
     };
   }
-
-  /** Tells when an account's first pass is under way. */
-  readonly onOwnerStart = (listener: () => void): Stop => {
-    this.startListeners.add(listener);
-    return () => void this.startListeners.delete(listener);
-  };
 
   /** A full pass that first clears a conflict and the wait after a failure. */
   readonly requestTeamRetry = (): void => void this.owner?.runner.run(false, true);

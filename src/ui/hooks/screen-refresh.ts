@@ -6,12 +6,6 @@ export type RefreshOperations = {
   sync: () => Promise<unknown>;
 };
 
-export type RefreshSteps = {
-  /** The screen's own server step. */
-  server?: () => Promise<unknown>;
-  reload: () => unknown;
-};
-
 async function caught(step: string, run: () => Promise<unknown>): Promise<void> {
   try {
     await run();
@@ -26,17 +20,19 @@ export class ScreenRefresh {
 
   constructor(private readonly operations: RefreshOperations) {}
 
-  run(steps: RefreshSteps): Promise<void> {
-    this.underWay ??= this.pass(steps).finally(() => {
+  /** `askServer` is the screen's own step. It never fails. */
+  run(askServer?: () => Promise<unknown>): Promise<void> {
+    this.underWay ??= this.pass(askServer).finally(() => {
       this.underWay = null;
     });
     return this.underWay;
   }
 
-  private async pass({server, reload}: RefreshSteps): Promise<void> {
-    if (this.operations.signedIn()) {
-      await Promise.all([caught('sync', this.operations.sync), server && caught('server', server)]);
-    }
-    await reload();
+  private async pass(askServer?: () => Promise<unknown>): Promise<void> {
+    if (!this.operations.signedIn()) return;
+    await Promise.all([
+      caught('sync', this.operations.sync),
+      askServer && caught('server', askServer),
+    ]);
   }
 }

@@ -1,5 +1,5 @@
 import {createContext, useCallback, useContext, useEffect, useRef, useState} from 'react';
-import type {RefreshOperations, RefreshSteps} from './screen-refresh';
+import type {RefreshOperations} from './screen-refresh';
 import {ScreenRefresh} from './screen-refresh';
 
 /** Team sync lies above this room: its host fills this in around the screens. */
@@ -8,16 +8,13 @@ export const TeamRefreshContext = createContext<RefreshOperations>({
   sync: () => Promise.resolve(),
 });
 
-/** The pull-to-refresh of a screen: team sync and its own server step, then its reload. */
-export function useScreenRefresh(
-  reload: RefreshSteps['reload'] = () => {},
-  {server}: {server?: RefreshSteps['server']} = {},
-): () => Promise<void> {
+/** The pull-to-refresh of a screen: team sync, and beside it what the screen itself asks the server. */
+export function useScreenRefresh(askServer?: () => Promise<unknown>): () => Promise<void> {
   const team = useContext(TeamRefreshContext);
   const [refresh] = useState(() => new ScreenRefresh(team));
-  const steps = useRef<RefreshSteps>({reload, server});
+  const ask = useRef(askServer);
   useEffect(() => {
-    steps.current = {reload, server};
+    ask.current = askServer;
   });
-  return useCallback(() => refresh.run(steps.current), [refresh]);
+  return useCallback(() => refresh.run(ask.current), [refresh]);
 }
