@@ -9,6 +9,7 @@ const HELD_TEXT =
 
 test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
   [{}, ['Кабинет на ПК: записи по объектам отправлены'], null],
+  [{waiting: 3}, ['Кабинет на ПК · Ждут отправки: 3'], null],
   [
     {waiting: 3, retryAt: '2026-03-04T22:30:00.000Z', lastError: 'Нет связи'},
     ['Кабинет на ПК', 'Ждут отправки: 3 · следующая попытка 05.03.2026 01:30 · Нет связи'],

@@ -53,8 +53,12 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
       retry: null,
     };
   }
-  const lines: SyncView['lines'] = [{kind: 'title', text: 'Кабинет на ПК'}];
   const toSend = waiting - quarantined.length;
+  // The usual seconds after each entry take one line, as before and after them: nothing moves under the finger.
+  if (!firstHeld && !retryAt && !lastError) {
+    return {lines: [{kind: 'note', text: `Кабинет на ПК · Ждут отправки: ${toSend}`}], retry: null};
+  }
+  const lines: SyncView['lines'] = [{kind: 'title', text: 'Кабинет на ПК'}];
   if (toSend > 0) {
     const parts = [
       `Ждут отправки: ${toSend}`,
