@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import type {DroppedEdit, ReportLine} from '#/domain';
+import type {ReportLine} from '#/domain';
 import {markAdjusted, overrideLinePrice} from '#/domain';
 import {createWorkType, listWorkTypes, renameWorkType} from '#/ledger/prices/work-types';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
@@ -84,26 +84,22 @@ test.each<[string, (bill: Bill) => void, work: string, material: string]>([
   }
 });
 
-const OF_TWO: [string, (point: ReportLine) => ReportLine, number, DroppedEdit[]][] = [
-  ['keeps its typed price for both', point => overrideLinePrice(point, 450_00), 450, []],
+const OF_TWO: [string, (point: ReportLine) => ReportLine, number[]][] = [
+  ['keeps its typed price for both', point => overrideLinePrice(point, 450_00), [6, 450]],
   [
-    'does not take both out of the bill',
+    'stays out of the bill, and takes no other with it',
     point => markAdjusted({...point, qty_billed: 0}),
-    350,
-    [{name: 'Точка', unit: 'шт', qty: 0}],
+    [4, 350],
   ],
 ];
 
-test.each(OF_TWO)('of two merged works of one price, the kept one %s', (_, type, price, gone) => {
+test.each(OF_TWO)('of two merged works of one price, the kept one %s', (_, type, figures) => {
   const {db, deps, bill, socket, priced, work, lines, billed, dropped} = openBill();
   work(priced('Точка', 350_00), 2);
   const typed = lines().map(line => (line.name === 'Точка' ? type(line) : line));
   saveDraft(db, bill, {period: MARCH, lines: typed}, deps);
   const point = listWorkTypes(db).find(({name}) => name === 'Точка')!;
   mergeWorkTypes(db, point.id, socket, deps);
-  expect(billed()[0]).toEqual(['Точка', 6, price]);
-  expect(dropped()).toHaveLength(gone.length + 1);
-  expect(dropped()).toEqual(
-    expect.arrayContaining([...gone, expect.objectContaining({price: 500_00})]),
-  );
+  expect(billed()[0]).toEqual(['Точка', ...figures]);
+  expect(dropped()).toMatchObject([{price: 500_00}]);
 });
