@@ -5,7 +5,6 @@ import type {ReviewRow, ReviewStatus} from '#/domain';
 import {bulk, disputedRows, openRows, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
-import {Card} from '#/ui/kit/Card';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';

@@ -40,7 +40,7 @@ function isUnfinished({rows, materials, norms}: ImportPlan): boolean {
   const {updates, creates} = reviewChanges(rows);
   return (
     updates.length + creates.length + norms.length + openRows(rows).size > 0 ||
-    materials.some(({include, existingId}) => include && !existingId)
+    materials.some(({existingId}) => !existingId)
   );
 }
 

@@ -2,10 +2,7 @@ import type {Money, ReviewFlag, ReviewRow, RowNeed, WorkRef} from '#/domain';
 import {
   becomesNew,
   canAccept,
-  contradictsItself,
   decided,
-  groupBy,
-  headingOf,
   isBigChange,
   isContainedIn,
   isRecognised,

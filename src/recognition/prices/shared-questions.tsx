@@ -66,7 +66,7 @@ export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): Sha
     }),
   );
   const unmeasured = unitQuestion(rows);
-  const units = workUnits().map(unit => ({value: unit as string, label: unit as string}));
+  const units = workUnits().map(unit => ({value: unit, label: unit}));
   const byUnit = question('units', row => unmeasured.open.includes(row), {
     label: unitTitle(unmeasured.count),
     options: unmeasured.hinted > 0 ? [{value: '', label: LIKELY_UNITS}, ...units] : units,
