@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
 import type {Job} from '#/ledger/jobs/jobs';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import type {ReceiptResult} from '#/server/formats/receipts';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {manualEntryOf} from './job-targets';
 import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
 
@@ -27,13 +29,24 @@ function job(values: Partial<Job>, ctx: unknown = {}): Job {
   };
 }
 
+const CODE = 't=20260309T1415&s=1310.50&fn=99&i=40&fp=01&n=1';
+
+const read = (result: Partial<ReceiptResult>) =>
+  job({status: 'done', result_json: JSON.stringify({...RECEIPT, ...result})});
+
 test.each([
   [job({}), 'Чек / накладная'],
   [job({}, {mode: 'package'}), 'Упаковка'],
   [job({kind: 'voice_receipt'}, {mode: 'package'}), 'Приход голосом'],
   [job({context_json: '{'}), 'Чек / накладная'],
+  [read({supplier: 'База', total: 373000}), 'Чек / накладная · База · 3 730 ₽'],
+  [read({supplier: null, items: [receiptItem(), receiptItem()]}), 'Чек / накладная · 40 ₽'],
+  [
+    job({context_json: JSON.stringify({kind: 'receipt', qr: CODE})}),
+    'Чек / накладная · 1 310,50 ₽',
+  ],
 ])('a job is titled by its kind and its day on the phone: %#', (row, label) => {
-  expect(jobTitle(row)).toBe(`${label} · 10.03.2026`);
+  expect(jobTitle(row).replaceAll(/\s/g, ' ')).toBe(`${label} · 10.03.2026`);
 });
 
 test.each<[Partial<Job>, string]>([

@@ -1,7 +1,8 @@
 import type {Money} from '#/domain';
-import {formatDate, formatRub, toIsoDate} from '#/domain';
+import {formatDate, formatRub, localDay, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {isBareDate, jobContext} from '#/ledger/jobs/jobs';
+import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {UnsentReport} from '#/server/attention/attention';
 import {jobWait} from '#/server/queue/job-wait';
 
@@ -25,9 +26,18 @@ function isPackage(job: Job): boolean {
   return context?.kind === 'receipt' && told?.mode === 'package';
 }
 
+/** What tells one waiting receipt from another: the supplier and the sum, as far as they are read. */
+function receiptMarks(job: Job): string[] {
+  if (job.kind !== 'receipt' && job.kind !== 'voice_receipt') return [];
+  const {data: read} = ReceiptResultSchema.safeParse(jobResult(job));
+  const lines = read?.items.reduce((sum, {amount}) => sum + amount, 0);
+  const total = read ? read.total || lines : parseFiscalQr(fiscalCode(job) ?? '')?.total;
+  return [read?.supplier ?? '', total ? formatRub(total) : ''].filter(Boolean);
+}
+
 export function jobTitle(job: Job): string {
   const label = isPackage(job) ? 'Упаковка' : KIND_LABELS[job.kind];
-  return `${label} · ${formatDate(toIsoDate(new Date(job.created_at)))}`;
+  return [label, ...receiptMarks(job), formatDate(localDay(job.created_at))].join(' · ');
 }
 
 /** When the usage limit lets the job through. */
