@@ -60,7 +60,8 @@ test('a receipt that is booked already is asked about, and leads to its purchase
   await openWithCable(page);
   const items = [{name: 'Кабель', qty: 20, price: 6250}];
   standIn.fileReceipt(NUMBERS, {supplier: 'База', doc_date: '2025-03-10', total: 125000, items});
-  standIn.model.script('receipt_match', ...Array(2).fill({matches: [], warnings: []}));
+  const unmatched = {matches: [], warnings: []};
+  standIn.model.script('receipt_match', unmatched, unmatched);
   await scan(page, CODE);
   await book(page);
   await page.evaluate(() => app.router.push('/'));

@@ -241,6 +241,32 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
   expect(await page.evaluate(() => app.files.listFiles(`${app.files.cache}recorder/`))).toEqual([]);
 });
 
+test('a day that was dictated on the wrong object is booked on the right one', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  const items = heard.items.slice(0, 2);
+  standIn.model.script('voice_output', {...heard, items, writeoffs: [], buys: []});
+  await button(page, 'Надиктовать выработку').click();
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await dictate(page);
+  await expect(page).toHaveURL(/\/confirm\/voice\//);
+  await expect(page.getByRole('radio', {name: 'Дом'})).toBeChecked();
+  await page.getByRole('radio', {name: 'Гараж'}).click();
+  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+  await button(page, 'Провести выработку').click();
+  await expect(page).toHaveURL(/\/object\//);
+  const booked = await page.evaluate(() =>
+    app.expoDb
+      .getAllSync('SELECT name, total FROM outputs JOIN objects o ON o.id = object_id')
+      .map(row => Object.values(row)),
+  );
+  expect(booked).toEqual([['Гараж', 15500_00]]);
+});
+
 test('a recording that stood still out of sight says so, goes on and is sent', async ({
   page,
   standIn,

@@ -188,8 +188,8 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
   updateJob(db, jobId, {...FRESH, context_json, result_json: null}, deps);
 }
 
-/** Takes a receipt to another place, with all that was corrected in its form. */
-export function redirectReceipt(db: Database, jobId: string, place: string | null): void {
+/** Takes a job to another place; the form of a receipt goes along with all that was corrected in it. */
+export function redirectJob(db: Database, jobId: string, place: string | null): void {
   const {context_json, draft_json} = llmJobs;
   // Not stamped: the corrections are as old as they were.
   db.update(llmJobs)

@@ -7,7 +7,7 @@ import {
   getJob,
   jobContext,
   listJobs,
-  redirectReceipt,
+  redirectJob,
 } from '#/ledger/jobs/jobs';
 import {buildReceiptContext} from '#/recognition/contexts';
 
@@ -49,7 +49,7 @@ export function enqueueCode(
       const unread = ofCode.flatMap(({id}) => dropUnreadJob(tx, id, deps));
       return enqueueReceipt(tx, objectId, {qr, unread}, deps);
     }
-    if (jobContext(kept)?.object_id !== objectId) redirectReceipt(tx, kept.id, objectId);
+    if (jobContext(kept)?.object_id !== objectId) redirectJob(tx, kept.id, objectId);
     return kept.id;
   });
 }

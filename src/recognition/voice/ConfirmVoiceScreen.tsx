@@ -5,6 +5,7 @@ import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
+import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
@@ -13,6 +14,7 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {DateField} from '#/ui/dates/DateField';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -25,6 +27,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
@@ -34,6 +37,7 @@ import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
+import {moveDictation} from './other-object';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -52,11 +56,16 @@ type ConfirmVoiceProps = Steps & {
 
 export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) {
   const db = useWorkspaceDb();
-  const [dictation] = useState(() => openDictation(db, id));
+  const [dictation, readAgain] = useDbQuery(() => openDictation(db, id), [db, id], {still: true});
   const [job] = useState(() => getJob(db, id));
   if (job && jobCrew(job)) return forOwner;
   return dictation ? (
-    <PersonalConfirmVoice dictation={dictation} {...steps} />
+    <PersonalConfirmVoice
+      key={dictation.object.id}
+      dictation={dictation}
+      onMoved={readAgain}
+      {...steps}
+    />
   ) : (
     <NothingToConfirm
       jobId={id}
@@ -66,8 +75,14 @@ export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) 
   );
 }
 
+type PersonalProps = Steps & {
+  dictation: Dictation;
+  /** It belongs to another object now. */
+  onMoved: () => void;
+};
+
 /** A dictated day, to be checked line by line and booked into the user's own books. */
-export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictation: Dictation}) {
+function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) {
   const db = useWorkspaceDb();
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
@@ -88,10 +103,19 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const notWrittenOff = writeoffNote(draft);
   const used = draft.writeoffs.filter(line => !isIdle(line));
+  const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
+  const move = (objectId: string | null) => {
+    if (!objectId) return;
+    if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
+  };
   return (
     <Screen>
       <Card>
-        <Title>{object.name}</Title>
+        {objects.some(({id}) => id !== object.id) ? (
+          <PlaceChoice label="Объект" objects={objects} value={object.id} onChange={move} />
+        ) : (
+          <Title>{object.name}</Title>
+        )}
         <Muted>{`«${result.transcript}»`}</Muted>
         {result.warnings.map((warning, index) => (
           <IconText key={index} icon="triangle-alert" tone="warn">

@@ -1,0 +1,53 @@
+import {expect, test} from 'vitest';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {listOutputs} from '#/ledger/output/outputs';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {postDictation} from './booking';
+import {openDictation} from './dictation';
+import {changedLine} from './draft';
+import {moveDictation} from './other-object';
+
+test('a dictated day goes to another object at its prices, and back again as it was', () => {
+  const {db, deps, object, workType, priced} = openWorkBooks();
+  const [house, garage] = [object(), object('Гараж')];
+  const [chase, socket, lamp] = ['Штроба', 'Розетка', 'Люстра'].map(workType);
+  const said = [
+    {work_match: priced(house, 450_00, chase), qty: 2},
+    {work_match: priced(house, 350_00, socket), qty: 1},
+    {work_match: priced(house, 900_00, lamp), qty: 1},
+  ].map(line => ({...line, work_name: 'работа', unit: 'м', price: 0, amount: 0, confidence: 1}));
+  priced(garage, 500_00, chase);
+  priced(garage, 300_00, socket);
+  const context = {kind: 'voice_output', object_id: house, ctx: {}} as const;
+  const id = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeJob(db, id, 0);
+  const result = {transcript: '', items: said, writeoffs: [], buys: [], warnings: []};
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
+
+  const open = () => openDictation(db, id)!;
+  const works = () => {
+    const listed = listObjectPrice(db, open().object.id);
+    const nameOf = (line: string | null) => listed.find(l => l.object_work_id === line)?.name;
+    return open().start.items.map(({work_match, price}) => [nameOf(work_match), price]);
+  };
+  const typed = {...open().start, items: changedLine(open().start.items, 1, {price: '400'})};
+  moveDictation(db, open(), typed, garage, deps);
+  expect(works()).toEqual([
+    ['Штроба', '500'],
+    ['Розетка', '400'],
+    [undefined, '900'],
+  ]);
+  moveDictation(db, open(), open().start, house, deps);
+  expect(works()).toEqual([
+    ['Штроба', '450'],
+    ['Розетка', '400'],
+    ['Люстра', '900'],
+  ]);
+
+  moveDictation(db, open(), open().start, garage, deps);
+  const {start} = open();
+  const draft = {...start, items: changedLine(start.items, 2, {include: false})};
+  postDictation(db, open(), draft, '2026-03-10', deps);
+  expect(listOutputs(db)).toMatchObject([{object_id: garage, total: 1400_00}]);
+});
