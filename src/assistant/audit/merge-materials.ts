@@ -19,6 +19,7 @@ import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
+import {changePast} from '#/ledger/past/corrections';
 import {afterMerge} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
@@ -65,6 +66,7 @@ export function mergeMaterials(
       .run();
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
+    if (keep.is_reusable) payForUses(tx, keepId, moment);
     moveGiven(tx, dropId, keepId, now);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
     renameInJobs(tx, dropId, keepId);
@@ -126,6 +128,23 @@ function mergePlaces(tx: Database, keepId: string, dropId: string, deps: Service
       .where(eq(materialStock.id, id))
       .run();
   }
+}
+
+/** What one card had no price for gets its share of the other one's. */
+function payForUses(tx: Database, keepId: string, deps: ServiceDeps): void {
+  const free = tx
+    .select({id: materialUses.id})
+    .from(materialUses)
+    .where(
+      and(
+        eq(materialUses.material_id, keepId),
+        eq(materialUses.cost, 0),
+        isNull(materialUses.deleted_at),
+      ),
+    )
+    .all();
+  if (free.length === 0) return;
+  changePast(tx, [keepId], deps, () => ({stands: free.map(({id}) => id)}));
 }
 
 /** An object on which both were used keeps one use, at the cost of the two. */

@@ -87,6 +87,7 @@ export class CardBooks {
 
   /** The other card is merged into this one. */
   takeOver(other: CardBooks): void {
+    const unpaid = [this, other].flatMap(card => (card.isPaidFor() ? [] : card.unserved));
     if (this.average === null) this.average = other.average;
     else if (other.average !== null) {
       const kept = {qty: this.total.own, avgPrice: this.average};
@@ -99,6 +100,8 @@ export class CardBooks {
     this.unserved = [...unserved.values()].filter(({place}) => this.shares.get(place) === 0);
     this.bought = roundQty(this.bought + other.bought);
     this.count(other.total);
+    // What was used before its card had a price gets that of the other one.
+    this.serveWaiting(use => unpaid.includes(use));
   }
 
   private count({own, customer}: PlaceQty): void {
@@ -127,11 +130,20 @@ export class CardBooks {
 
   /** A purchase that is entered late pays for what has been used since, or before there was any price. */
   private serveAgain({day}: Brought): void {
-    const isFirst = ![...this.shares.values()].some(share => share > 0);
+    const isFirst = !this.isPaidFor();
+    this.serveWaiting(use => isFirst || use.day >= day);
+  }
+
+  private serveWaiting(isDue: (use: Served) => boolean): void {
     for (const use of this.unserved.splice(0)) {
-      if (isFirst || use.day >= day) this.serve(use);
+      if (isDue(use)) this.serve(use);
       else this.unserved.push(use);
     }
+  }
+
+  /** Whether any object has carried a share of its price. */
+  private isPaidFor(): boolean {
+    return [...this.shares.values()].some(share => share > 0);
   }
 }
 

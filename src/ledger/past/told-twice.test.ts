@@ -313,3 +313,37 @@ test('an object pays the right price of a tool that two cards had there', () => 
   edit(mistyped, {}, {price: 8_000});
   expect(getObjectFinance(db, house).material).toBe(5_000);
 });
+
+test('a tool that was bought twice costs what it should once its cards are one', () => {
+  const {db, deps, material, house, dacha, later, ...entered} = books();
+  const [drill, receipt] = ['Перфоратор Makita', 'Перфоратор Макита HR2470'].map(name =>
+    material({name, unit: 'шт', is_reusable: true}),
+  ) as [string, string];
+  const buy = (material_id: string, price: number) =>
+    entered.buy(1, 1, null, {items: [{material_id, qty: 1, price}]});
+  const mistyped = buy(drill, 240_000_00);
+  for (const object_id of [house, dacha]) {
+    later();
+    createUse(db, {material_id: drill, object_id, use_date: '2026-03-10'}, deps);
+  }
+  buy(receipt, 24_000_00);
+  later();
+  mergeMaterials(db, drill, receipt, deps);
+  later();
+  deletePurchase(db, mistyped, deps);
+  const costs = [house, dacha].map(site => getObjectFinance(db, site).material);
+  expect(costs).toEqual([6_000_00, 6_000_00]);
+});
+
+test('a tool that was used before it was bought on another card gets that price with the card', () => {
+  const {db, deps, material, house, later, ...entered} = books();
+  const [drill, receipt] = ['Бур', 'Бур SDS'].map(name =>
+    material({name, unit: 'шт', is_reusable: true}),
+  ) as [string, string];
+  later();
+  createUse(db, {material_id: drill, object_id: house, use_date: '2026-03-10'}, deps);
+  entered.buy(1, 1, null, {items: [{material_id: receipt, qty: 1, price: 12_000}]});
+  later();
+  mergeMaterials(db, drill, receipt, deps);
+  expect(getObjectFinance(db, house).material).toBe(3_000);
+});
