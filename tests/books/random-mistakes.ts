@@ -11,7 +11,7 @@ import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {createMove, deleteMove, getMove} from '#/ledger/stock/moves';
 import {createUse, deleteUse, getUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {openBooks} from './books';
@@ -122,6 +122,29 @@ function mistyped(dice: Dice, meant: (books: Books) => PurchaseInput): Mistake {
   };
 }
 
+/** As much was used of something else, elsewhere, or not as much. */
+function misused(dice: Dice, known: number) {
+  const any = () => ({which: dice.upTo(known - 1), place: dice.upTo(2), qty: 1 + dice.upTo(15)});
+  const [meant, wrong] = [any(), any()];
+  const typed = {...meant, ...dice.pick([{qty: wrong.qty}, {place: wrong.place}, wrong])};
+  const inputOf =
+    ({which, place, qty}: typeof meant) =>
+    ({cables, places}: Books) => ({material_id: cables[which]!, object_id: places[place], qty});
+  const enter = (use: typeof meant) => (books: Books) =>
+    createManualWriteoff(books.db, inputOf(use)(books), books.deps);
+  const mistake: Mistake = books => {
+    const id = enter(typed)(books);
+    return later => {
+      const input = inputOf(meant)(later);
+      // What the warehouse owes while a purchase lies in the trash would come from the object.
+      if (later.at(input.material_id, null)[0] < 0) throw new DomainError('It has to wait');
+      updateWriteoff(later.db, id, input, later.deps);
+    };
+  };
+  const name = typed.which === meant.which ? 'mistyped use' : 'of another card';
+  return {entry: enter(meant), name, mistake};
+}
+
 function deletedByMistake(entry: Entry): Mistake {
   return books => {
     remove(books, entry(books));
@@ -201,6 +224,8 @@ export function tellTwice(seed: number) {
     const kind = dice.pick(['cables', 'cables', 'tools'] as const);
     // An object keeps one use of the two, so that none can come back or be deleted by itself.
     if (kind === 'tools' && mistakes.some(({name}) => !name.startsWith('mistyped'))) return;
+    // Once its own card is gone, nobody can name that any more.
+    if (mistakes.some(({name}) => name.startsWith('of another card'))) return;
     const last = right[kind].length - 1;
     const [kept, dropped] = [dice.upTo(last), dice.upTo(last)];
     if (right[kind][kept] === right[kind][dropped]) return;
@@ -230,9 +255,10 @@ export function tellTwice(seed: number) {
         : dice.chance(0.45)
           ? anyPurchase(dice, known)
           : null;
+    const use = !purchase && dice.chance(0.3) ? misused(dice, known) : null;
     const entry: Entry = purchase
       ? books => createManualPurchase(books.db, purchase(books), books.deps)
-      : anyOther(dice);
+      : (use?.entry ?? anyOther(dice));
     if (
       i !== firstOfLastAt &&
       dice.chance(0.15) &&
@@ -246,6 +272,7 @@ export function tellTwice(seed: number) {
     if (!isDone(() => void (id = entry(right)))) return;
     const isMove = getMove(right.db, id) !== null;
     if (purchase && dice.chance(0.4) && mistake('mistyped', mistyped(dice, purchase))) return;
+    if (use && mistake(use.name, use.mistake)) return;
     // A move that comes back is an entry of that day.
     if (!isMove && dice.chance(0.2) && mistake('deleted', deletedByMistake(entry))) return;
     if (isDone(() => void entry(mended))) return void story.push('entered');

@@ -93,9 +93,10 @@ describe('an edited output', () => {
     expectPlacesMatchCards(db);
   });
 
-  it('leaves its material where it was, unless the quantity changes: then it is used today', () => {
+  it('takes its material from where it was when the work was entered', () => {
     const {db, deps, cable, site, wiring, edit, at, buy} = workedBooks();
     const places = () => [at(cable, site)[0], at(cable, null)[0]];
+    deps.at('2026-03-11T09:00:00.000Z');
     buy(cable, 4, 100, site);
     const corrected = edit({note: 'подвал'});
     expect(places()).toEqual([4, 7]);
@@ -106,17 +107,18 @@ describe('an edited output', () => {
       writeoffs: [2, 3].map(qty => ({material_id: cable, qty})),
     };
     updateOutput(db, corrected, more, deps);
-    expect(places()).toEqual([0, 9]);
+    expect(places()).toEqual([4, 5]);
     expectPlacesMatchCards(db);
   });
 
   it.each([
     ['as it was', [3], [300]],
     ['as it was, in two lines', [1, 2, 0], [300]],
-    ['changed', [4], [800]],
-    ['changed by a second line', [3, 1], [600, 200]],
-  ])('prices its material by whether the quantity is %s', (_, quantities, costs) => {
-    const {db, cable, edit, buy} = workedBooks();
+    ['changed', [4], [400]],
+    ['changed by a second line', [3, 1], [300, 100]],
+  ])('keeps the price of its material, the quantity being %s', (_, quantities, costs) => {
+    const {db, deps, cable, edit, buy} = workedBooks();
+    deps.at('2026-03-11T09:00:00.000Z');
     buy(cable, 7, 300);
     const edited = edit({writeoffs: quantities.map(qty => ({material_id: cable, qty}))});
     expect(getOutputForEdit(db, edited)?.writeoffs.map(({cost}) => cost)).toEqual(costs);

@@ -15,13 +15,13 @@ import {
   objectWorksByIds,
 } from '#/ledger/prices/object-price-list';
 import {revertOutputUses} from '#/ledger/stock/reusable';
-import type {Writeoff} from '#/ledger/stock/writeoff-booking';
-import {withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
-import {retireWriteoffs, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
+import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
+import {historyOf} from '#/ledger/stock/writeoff-booking';
+import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
-import {createOutput} from './outputs';
+import {reportOutput, writeOutput} from './outputs';
 
 export interface OutputForEdit {
   output: Output;
@@ -91,24 +91,16 @@ export function takenMaterial({
   ];
 }
 
-/** Takes back what the output did, but for the write-offs that its next version keeps. */
-function revertOutput(
+/** Takes the output back, but for its write-offs. */
+function retireOutput(
   tx: Database,
   outputId: string,
   deps: ServiceDeps,
-  {kept = [], keepUses = false}: {kept?: readonly Writeoff[]; keepUses?: boolean} = {},
+  {keepUses = false} = {},
 ): void {
   const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
   if (!output || output.deleted_at) throw new DomainError(OUTPUT_GONE);
   const now = deps.now();
-  const keptIds = kept.map(({id}) => id);
-  const written = liveWriteoffs(tx, outputId).map(({id}) => id);
-  revertWriteoffs(
-    tx,
-    written.filter(id => !keptIds.includes(id)),
-    deps,
-  );
-  retireWriteoffs(tx, keptIds, deps);
   revertOutputUses(tx, outputId, deps, keepUses);
   const deleted = {deleted_at: now, updated_at: now};
   for (const part of [outputItems, outputPhotos]) {
@@ -125,7 +117,9 @@ export function deleteOutputTx(tx: Database, outputId: string, clock: ServiceDep
   const deps = atOneMoment(clock);
   assertBrigadeRecordChangeable(tx, 'outputs', outputId);
   brigadeRecordDeleting(tx, 'outputs', outputId, deps);
-  revertOutput(tx, outputId, deps);
+  const written = liveWriteoffs(tx, outputId).map(({id}) => id);
+  revertWriteoffs(tx, written, deps);
+  retireOutput(tx, outputId, deps);
   putInTrash(tx, 'output', outputId, deps);
 }
 
@@ -175,14 +169,36 @@ export function updateOutput(
     const kept = sameObject ? unchanged(written, input.writeoffs) : [];
     const isKept = (line: OutputMaterial) =>
       kept.some(writeoff => writeoff.material_id === line.material_id);
-    revertOutput(tx, outputId, deps, {kept, keepUses: sameObject});
-    const writeoffs = input.writeoffs.filter(line => !isKept(line));
+    retireOutput(tx, outputId, deps, {keepUses: sameObject});
+    retireWriteoffs(
+      tx,
+      kept.map(({id}) => id),
+      deps,
+    );
+    const writeoffs = input.writeoffs
+      .filter(line => line.qty > 0 && !isKept(line))
+      .map(line => ({...line, history: historyIn(old, written, line.material_id)}));
     const recorded = sameObject ? {recorded_at: old.created_at} : {};
     const version = {...old, ...input, ...recorded, items, writeoffs, kept, replaces: outputId};
-    const newId = withLegacyWarehouse(tx, written, () => createOutput(tx, version, deps));
+    const changed = written.filter(line => !isKept(line));
+    const materials = writeoffs.map(({material_id}) => material_id);
+    let newId = '';
+    useInstead(tx, changed, materials, deps, () => {
+      newId = writeOutput(tx, version, deps);
+      return [...liveWriteoffs(tx, newId), ...toolUses(tx, newId, input.object_id)]
+        .filter(({material_id}) => materials.includes(material_id))
+        .map(({id}) => id);
+    });
     if (sameObject) handOnUses(tx, uses, old, {...input, id: newId}, deps);
+    reportOutput(tx, {...version, id: newId}, deps);
     return newId;
   });
+}
+
+/** What the output hadn't taken before stands where the output does. */
+function historyIn(output: Output, written: readonly Writeoff[], materialId: string): History {
+  const old = written.find(({material_id}) => material_id === materialId) ?? written[0];
+  return old ? historyOf(old, materialId) : {entered_at: output.created_at};
 }
 
 /** What a move to the object does to prices, to be shown before it is done. */

@@ -23,7 +23,7 @@ import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {lineAmountToStore, totalToStore} from '#/ledger/limits';
 import {OBJECT_GONE, placeToStore} from '#/ledger/objects/place-to-store';
 import {useOnObject} from '#/ledger/stock/reusable';
-import type {Writeoff} from '#/ledger/stock/writeoff-booking';
+import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {copyWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 
 /** The longest note an output keeps. */
@@ -42,6 +42,8 @@ export interface OutputLine {
 export interface OutputMaterial {
   material_id: string;
   qty: Quantity;
+  /** In a new version: what it has of the earlier one. */
+  history?: History;
 }
 
 export interface OutputInput {
@@ -122,8 +124,25 @@ function priceLines(
   });
 }
 
-/** The one way an output is written: by hand, dictated, edited or brought back. */
 export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps): string {
+  return db.transaction(tx => {
+    const id = writeOutput(tx, input, deps);
+    reportOutput(tx, {...input, id}, deps);
+    return id;
+  });
+}
+
+/** The last step, once it is settled where its material came from. */
+export function reportOutput(
+  tx: Database,
+  {id, object_id, replaces}: Pick<OutputInput, 'object_id' | 'replaces'> & {id: string},
+  deps: ServiceDeps,
+): void {
+  if (brigadeLink(tx, object_id)) brigadeRecordSaved(tx, 'outputs', id, deps, replaces);
+}
+
+/** The one way an output is written: by hand, dictated, edited or brought back. */
+export function writeOutput(db: Database, input: OutputInput, deps: ServiceDeps): string {
   const worked = workedLines(input);
   return db.transaction(tx => {
     const {object_id, work_date} = input;
@@ -156,7 +175,6 @@ export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps
     }
     for (const old of input.kept ?? []) copyWriteoff(tx, old, {output_id: output.id}, deps);
     for (const used of input.writeoffs) takeMaterial(tx, output, used, deps);
-    if (link) brigadeRecordSaved(tx, 'outputs', output.id, deps, input.replaces);
     return output.id;
   });
 }
@@ -164,7 +182,7 @@ export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps
 function takeMaterial(
   tx: Database,
   output: Pick<Output, 'id' | 'object_id' | 'work_date'>,
-  {material_id, qty}: OutputMaterial,
+  {material_id, qty, history}: OutputMaterial,
   deps: ServiceDeps,
 ): void {
   if (qty <= 0) return;
@@ -175,9 +193,10 @@ function takeMaterial(
     .where(eq(materials.id, material_id))
     .get();
   if (material?.reusable) {
-    useOnObject(tx, {...place, use_date: output.work_date}, deps);
+    const entered_at = history?.entered_at;
+    useOnObject(tx, {...place, use_date: output.work_date, entered_at}, deps);
   } else {
-    writeoffMaterial(tx, {...place, qty}, deps);
+    writeoffMaterial(tx, {...place, qty, history}, deps);
   }
 }
 

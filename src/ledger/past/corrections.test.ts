@@ -121,6 +121,16 @@ const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>
       },
       {average: 300, warehouse: 3, costs: [900]},
     ],
+    'more was used than lay there, which has been brought since': [
+      ({db, deps, cable, later, buy, writeOff}, {dacha}) => {
+        buy(10, 100);
+        const used = writeOff(10, dacha);
+        buy(100, 200, dacha);
+        later();
+        updateWriteoff(db, used, {material_id: cable, qty: 60, object_id: dacha}, deps);
+      },
+      {warehouse: 0, dacha: 50, costs: [6000]},
+    ],
     'a mistyped purchase that is deleted leaves no price behind': [
       ({db, deps, buy, writeOff}) => {
         buy(10, 100);
@@ -177,6 +187,19 @@ test('a cost that another device has worked out moves by the correction alone', 
   db.update(writeoffs).set({cost: 500}).run();
   edit(mistyped, {}, {price: 310});
   expect(booked()).toMatchObject([{cost: 550}]);
+});
+
+test.each([
+  ['knew a cheaper purchase', 300],
+  ['alone knows the purchase', null],
+])('a corrected quantity keeps the price of another device that %s', (_, price) => {
+  const {db, deps, cable, later, buy, writeOff, booked} = editBooks();
+  if (price !== null) buy(10, price);
+  const used = writeOff(5);
+  db.update(writeoffs).set({cost: 500}).run();
+  later();
+  updateWriteoff(db, used, {material_id: cable, qty: 4}, deps);
+  expect(booked()).toMatchObject([{cost: 400}]);
 });
 
 test('what is brought back after its card was merged with a dearer one keeps its price', () => {

@@ -81,7 +81,7 @@ function follow(
   };
   const {is_reusable: isReusable, resource_objects: resource, avg_price} = card;
   const terms = {isReusable, resource, average: avg_price};
-  const replayed = replay(start, were, are, terms, groundOf(tx, were));
+  const replayed = replay(start, were, are, terms, groundOf(tx, [...were, ...came]));
   if (replayed.owing) refuse(tx, card, replayed.owing, came);
   const moved: Places = new Map();
   const used: Used[] = [];
@@ -105,7 +105,7 @@ function isAlike(left: readonly StockRecord[], came: readonly StockRecord[]): bo
   return content(left) === content(came);
 }
 
-function groundOf(tx: Database, were: readonly StockRecord[]): Ground {
+function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
   const crewObjects = brigadeObjectIds(tx);
   const idsOf = (record: StockRecord) =>
     record.kind === 'used' && record.output_id ? [record.id, record.output_id] : [record.id];
@@ -115,7 +115,7 @@ function groundOf(tx: Database, were: readonly StockRecord[]): Ground {
     isCrews(record) {
       if (record.kind === 'moved') return isHandoverMove(tx, record.id);
       // All at once, since there may be years of them.
-      origins ??= recordOrigins(tx, were.flatMap(idsOf));
+      origins ??= recordOrigins(tx, records.flatMap(idsOf));
       return idsOf(record).some(id => origins!.get(id)?.member_id);
     },
   };

@@ -6,6 +6,9 @@ import type {Money} from '#/domain';
 import {roundMoney} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceQty} from '#/ledger/stock/places';
+import {placesOf} from '#/ledger/stock/places';
+import type {Places} from './books';
+import {addUp} from './books';
 import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
@@ -109,6 +112,11 @@ export function recordsAfter(tx: Database, materialId: string, after: string): S
     sql`${ofMaterial} AND ${isMerged} AND created_at <= ${after}`,
   );
   return [...earlier, ...since];
+}
+
+/** What lay where once all was entered that has that place in the order, or an earlier one. */
+export function placesAfter(tx: Database, materialId: string, at: string): Places {
+  return addUp(recordsAfter(tx, materialId, at), -1, placesOf(tx, materialId));
 }
 
 /** What stands of the records that brought these materials to the object or took them from there. */

@@ -48,6 +48,8 @@ class Replay {
   private readonly before: Books;
   private readonly now: Books;
   private readonly old: ReadonlyMap<string, StockRecord>;
+  /** Write-offs that stand no more, by their place in the order: a corrected one has taken it over. */
+  private readonly replaced = new Map<string, Used>();
   /** There was no price at their place in the order, and they got one later. */
   private late: Pricing[] = [];
   /** They had a price, and wait for the next one that is known. */
@@ -66,7 +68,9 @@ class Replay {
 
   run(are: readonly StockRecord[]): Replayed {
     const standing = new Set(are.map(({id}) => id));
-    const all = [...are, ...this.were.filter(({id}) => !standing.has(id))].sort(inOrder);
+    const gone = this.were.filter(({id}) => !standing.has(id));
+    for (const record of gone) if (record.kind === 'used') this.replaced.set(record.at, record);
+    const all = [...are, ...gone].sort(inOrder);
     const played: Replayed['changed'] = [];
     for (const record of all) {
       this.priceUntil(record.at);
@@ -114,23 +118,29 @@ class Replay {
     return {...record, qty: roundQty(Math.min(asked, Math.max(0, free)))};
   }
 
-  private use(was: Used): Used {
-    const isAsBefore = was.place === null ? this.old.has(was.id) : this.isAsBefore(was, was.place);
-    const taken = isAsBefore ? was : {...was, ...this.take(was)};
+  private use(record: Used): Used {
+    const {id, place, at} = record;
+    const isAsBefore = place === null ? this.old.has(id) : this.isAsBefore(record, place);
+    const taken = isAsBefore ? record : {...record, ...this.take(record)};
     if (this.card.isReusable) return taken;
-    const prices = this.pricesAt(was, was.at);
-    const isLate = was.priced !== null && !(prices.before && prices.now);
-    if (!isLate && taken === was && prices.before === prices.now) return was;
+    const prices = this.pricesAt(record, at);
+    const isLate = record.priced !== null && !(prices.before && prices.now);
+    if (!isLate && taken === record && prices.before === prices.now) return record;
+    const was = this.earlier(record) ?? record;
     const pricing = {was, is: {...taken}, ...prices};
     if (isLate) this.late.push(pricing);
     else this.price(pricing);
     return pricing.is;
   }
 
+  /** The write-off as it was, be it in another version. */
+  private earlier({id, at}: Used): Used | undefined {
+    return (this.old.get(id) as Used | undefined) ?? this.replaced.get(at);
+  }
+
   private pricesAt(record: Used, at: string): Pick<Pricing, 'before' | 'now'> {
-    const stood = this.old.has(record.id);
     return {
-      before: stood ? this.before.of(record, at).average : null,
+      before: this.earlier(record) ? this.before.of(record, at).average : null,
       now: this.now.of(record, at).average,
     };
   }
@@ -138,18 +148,22 @@ class Replay {
   private price({was, is, before, now}: Pricing): void {
     const [ownBefore, own] = [ownOf(was), ownOf(is)];
     const stood = this.old.has(was.id);
-    if (stood && own === ownBefore && now === before) return;
-    if (now === null) {
+    if (stood && own === ownBefore && now === before) {
+      is.cost = was.cost;
+      return;
+    }
+    const isUnknown = stood && before === null && now === null;
+    if (now === null && !isUnknown) {
       is.cost = 0;
       if (was.cost > 0 && own > 0) this.unpriced.push(is);
       return;
     }
     // What the records don't explain stays in the cost: other devices know other purchases.
     const unexplained =
-      before !== null && was.cost > 0 && ownBefore > 0
-        ? ((was.cost - costOf(ownBefore, before)) * own) / ownBefore
+      (before !== null || isUnknown) && was.cost > 0 && ownBefore > 0
+        ? ((was.cost - costOf(ownBefore, before ?? 0)) * own) / ownBefore
         : 0;
-    is.cost = Math.max(0, nearestKopeck(costOf(own, now) + unexplained));
+    is.cost = Math.max(0, nearestKopeck(costOf(own, now ?? 0) + unexplained));
   }
 
   private priceUntil(at: string): void {

@@ -99,7 +99,7 @@ export function isInUse(db: Database, materialId: string, objectId: string): boo
  */
 export function useOnObject(
   db: Database,
-  input: UseInput & {output_id?: string | null},
+  input: UseInput & Partial<Pick<MaterialUse, 'output_id' | 'entered_at'>>,
   deps: ServiceDeps,
 ): UseResult {
   const {material_id, object_id} = input;
@@ -119,7 +119,8 @@ export function useOnObject(
   );
   const cost = amountToStore(share);
   const output_id = input.output_id || null;
-  const use = {...sideStamp(deps), material_id, object_id, output_id, use_date, cost};
+  const {entered_at} = input;
+  const use = {...sideStamp(deps), entered_at, material_id, object_id, output_id, use_date, cost};
   db.insert(materialUses).values(use).run();
   return {id: use.id, created: true, cost};
 }

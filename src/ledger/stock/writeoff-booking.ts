@@ -33,9 +33,14 @@ export interface WriteoffInput {
   /** The day it counts for; without one, the day on which it was recorded. */
   for_date?: string | null;
   from_report?: boolean;
+  /** What it has of the entry that it corrects. */
+  history?: History;
 }
 
-export interface ManualWriteoffInput extends Omit<WriteoffInput, 'output_id'> {
+/** A record's place in the order of entries, on which card it was entered, and when it got its price. */
+export type History = Partial<Pick<Writeoff, 'entered_at' | 'merged_at' | 'priced_at'>>;
+
+export interface ManualWriteoffInput extends Omit<WriteoffInput, 'output_id' | 'history'> {
   /** The write-off whose place this one takes. */
   replaces?: string | null;
 }
@@ -227,9 +232,17 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
     ...booking,
     for_date,
     from_report: input.from_report ?? false,
+    ...input.history,
   };
   db.insert(writeoffs).values(row).run();
   return row.id;
+}
+
+/** Of another material only the place in the order stays. */
+export function historyOf(old: Writeoff, materialId: string): History {
+  const entered_at = old.entered_at ?? old.created_at;
+  if (old.material_id !== materialId) return {entered_at};
+  return {entered_at, merged_at: old.merged_at, priced_at: old.priced_at};
 }
 
 /**
@@ -242,8 +255,8 @@ export function copyWriteoff(
   change: Partial<Pick<Writeoff, 'output_id' | 'for_date' | 'from_report'>>,
   deps: ServiceDeps,
 ): string {
-  const entered_at = old.entered_at ?? old.created_at;
-  const row = {...old, ...stamp(deps), entered_at, deleted_at: null, ...change};
+  const history = historyOf(old, old.material_id);
+  const row = {...old, ...stamp(deps), ...history, deleted_at: null, ...change};
   tx.insert(writeoffs).values(row).run();
   return row.id;
 }

@@ -67,18 +67,19 @@ describe('an edited write-off', () => {
     expectPlacesMatchCards(db);
   });
 
-  it('keeps its cost while its material, quantity and object stay', () => {
+  it('costs what it would have cost, entered so at once', () => {
     const costAfter = (change: (books: ReturnType<typeof usedBooks>) => Partial<WriteoffInput>) => {
       const books = usedBooks();
       const {db, deps, cable, site, writeOff, buy} = books;
       const id = writeOff();
+      deps.at('2026-03-11T09:00:00.000Z');
       buy(cable, 8, 300);
       const input = {material_id: cable, object_id: site, qty: 5, ...change(books)};
       return getWriteoff(db, updateWriteoff(db, id, input, deps)).cost;
     };
     expect(costAfter(() => ({for_date: '2026-03-09'}))).toBe(3 * 100);
-    expect(costAfter(() => ({qty: 6}))).toBe(4 * 200);
-    expect(costAfter(({object}) => ({object_id: object('Дача')}))).toBe(5 * 200);
+    expect(costAfter(() => ({qty: 6}))).toBe(4 * 100);
+    expect(costAfter(({object}) => ({object_id: object('Дача')}))).toBe(5 * 100);
     expect(costAfter(({material}) => ({material_id: material({name: 'Гофра'})}))).toBe(0);
   });
 

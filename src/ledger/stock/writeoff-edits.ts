@@ -15,12 +15,13 @@ import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {dayToStore} from '#/ledger/limits';
 import {changePast} from '#/ledger/past/corrections';
+import {placesAfter} from '#/ledger/past/history';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
-import {addToPlace, samePlace} from './places';
+import {addToPlace, freeOwn, placeQty, samePlace} from './places';
 import type {Writeoff, WriteoffInput} from './writeoff-booking';
-import {copyWriteoff, withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
+import {copyWriteoff, historyOf, withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
 
 function findLive(db: Database, writeoffId: string): Writeoff | null {
   const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get();
@@ -64,6 +65,50 @@ export function retireWriteoffs(tx: Database, ids: readonly string[], deps: Serv
   tx.update(writeoffs)
     .set({deleted_at: now, updated_at: now})
     .where(isOneOf(writeoffs.id, ids))
+    .run();
+}
+
+/**
+ * Corrects what was used: `book` writes it anew, with the history of the old write-offs, and names its
+ * records. It comes from where it would have come from then, and costs what it would have cost. Part of the
+ * caller's transaction.
+ */
+export function useInstead(
+  tx: Database,
+  old: readonly Writeoff[],
+  materialIds: readonly string[],
+  deps: ServiceDeps,
+  book: () => readonly string[],
+): void {
+  const gone = old.map(({id}) => id);
+  let stands: readonly string[] = [];
+  changePast(tx, [...old.map(({material_id}) => material_id), ...materialIds], deps, () => {
+    for (const writeoff of old) returnWriteoffStock(tx, writeoff, deps);
+    retireWriteoffs(tx, gone, deps);
+    stands = withLegacyWarehouse(tx, old, book);
+    return {gone, stands};
+  });
+  for (const id of stands) takeFromObject(tx, id, deps);
+}
+
+/** What wasn't there yet has been brought to the object since: then the warehouse doesn't owe it. */
+function takeFromObject(tx: Database, writeoffId: string, deps: ServiceDeps): void {
+  const writeoff = findLive(tx, writeoffId);
+  if (!writeoff?.object_id) return;
+  const {material_id, object_id, qty, customer_qty, object_own_qty} = writeoff;
+  const {own: left} = placeQty(tx, material_id, null);
+  if (left >= 0) return;
+  const {own: leftThen = 0} =
+    placesAfter(tx, material_id, writeoff.entered_at ?? writeoff.created_at).get(null) ?? {};
+  const fromWarehouse = qty - customer_qty - object_own_qty;
+  const free = freeOwn(tx, material_id, object_id);
+  const own = roundQty(Math.min(fromWarehouse, -left, -leftThen, free));
+  if (own <= 0) return;
+  addToPlace(tx, material_id, object_id, {own: -own}, deps);
+  addToPlace(tx, material_id, null, {own}, deps);
+  tx.update(writeoffs)
+    .set({object_own_qty: roundQty(object_own_qty + own)})
+    .where(eq(writeoffs.id, writeoffId))
     .run();
 }
 
@@ -122,22 +167,26 @@ function redateWriteoff(
   return copyWriteoff(tx, old, {for_date: for_date && dayToStore(for_date), from_report}, deps);
 }
 
-/** What was used otherwise is an entry of today: where it comes from and what it costs is decided now. */
 function writeOffAnew(
   tx: Database,
   old: Writeoff,
   input: WriteoffInput,
   deps: ServiceDeps,
 ): string {
-  revertWriteoffs(tx, [old.id], deps);
-  return withLegacyWarehouse(tx, [old], () => writeoffMaterial(tx, input, deps));
+  const {material_id} = input;
+  let newId = '';
+  useInstead(tx, [old], [material_id], deps, () => {
+    newId = writeoffMaterial(tx, {...input, history: historyOf(old, material_id)}, deps);
+    return [newId];
+  });
+  return newId;
 }
 
 /** What the input leaves out stays: the day and whether a report made it. */
 export function updateWriteoff(
   db: Database,
   writeoffId: string,
-  input: Omit<WriteoffInput, 'output_id'>,
+  input: Omit<WriteoffInput, 'output_id' | 'history'>,
   clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {

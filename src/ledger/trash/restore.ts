@@ -23,7 +23,7 @@ import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {createOutput} from '#/ledger/output/outputs';
+import {reportOutput, writeOutput} from '#/ledger/output/outputs';
 import {changePast} from '#/ledger/past/corrections';
 import {insertMove} from '#/ledger/stock/moves';
 import {useAgain} from '#/ledger/stock/reusable';
@@ -118,9 +118,10 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
   const taken = written.map(writeoff => writeoff.material_id);
   changePast(tx, taken, deps, () => {
     for (const writeoff of written) returnWriteoffStock(tx, writeoff, deps, -1);
-    restored = createOutput(tx, input, deps);
+    restored = writeOutput(tx, input, deps);
     return {stands: getOutputForEdit(tx, restored)!.writeoffs.map(({id}) => id)};
   });
+  reportOutput(tx, {...input, id: restored}, deps);
   // Each is known for itself, or the others would pass for what another device has brought back of it.
   for (const use of used) useAgain(tx, use, {output_id: restored}, depsOfRestore(use.id, deps));
   return restored;
