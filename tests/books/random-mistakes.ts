@@ -136,9 +136,9 @@ function misused(dice: Dice, known: number) {
     const id = enter(typed)(books);
     return later => {
       const input = inputOf(meant)(later);
-      // What the warehouse owes while a purchase lies in the trash would come from the object.
-      if (later.at(input.material_id, null)[0] < 0) throw new DomainError('It has to wait');
       updateWriteoff(later.db, id, input, later.deps);
+      // While a purchase lies in the trash, what the warehouse lacks comes from the object.
+      if (later.at(input.material_id, null)[0] <= 0) throw new DomainError('It has to wait');
     };
   };
   const name = typed.which === meant.which ? 'mistyped use' : 'of another card';

@@ -4,7 +4,7 @@ import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deletePurchase, getPurchaseForEdit, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {updateMaterial} from '#/ledger/stock/materials';
-import {deleteMove, getMove} from '#/ledger/stock/moves';
+import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -35,6 +35,10 @@ function books() {
     takeBack: (move: string) => {
       later();
       if (getMove(db, move)) deleteMove(db, move, deps);
+    },
+    correctMove: (move: string, qty: number) => {
+      later();
+      updateMove(db, move, {...getMove(db, move)!, qty}, deps);
     },
     figures: () => ({
       places: [null, house, dacha].map(place => at(cable, place)[0]),
@@ -198,6 +202,47 @@ const CASES: Record<string, Case> = {
     places: [160, 0, 0],
     average: 475_00,
     costs: [9_000_00],
+  },
+  'a move is corrected of which some has been used': {
+    withMistake({buy, move, writeOff, correctMove, house}) {
+      buy(200, 100);
+      const mistyped = move(150, null, house);
+      writeOff(12, house);
+      correctMove(mistyped, 15);
+    },
+    right({buy, move, writeOff, house}) {
+      buy(200, 100);
+      move(15, null, house);
+      writeOff(12, house);
+    },
+    places: [185, 3, 0],
+  },
+  'a move is corrected that had carried too little': {
+    withMistake({buy, move, writeOff, correctMove, house}) {
+      buy(200, 100);
+      const mistyped = move(15, null, house);
+      writeOff(20, house);
+      correctMove(mistyped, 150);
+    },
+    right({buy, move, writeOff, house}) {
+      buy(200, 100);
+      move(150, null, house);
+      writeOff(20, house);
+    },
+    places: [50, 130, 0],
+  },
+  'more was moved than lay there, which has been brought since': {
+    withMistake({buy, move, correctMove, house}) {
+      buy(20, 100);
+      const mistyped = move(15, null, house);
+      buy(200, 100);
+      correctMove(mistyped, 150);
+    },
+    right({buy, move, house}) {
+      buy(220, 100);
+      move(150, null, house);
+    },
+    places: [70, 150, 0],
   },
   'a write-off is deleted by mistake, and its place was used by another': {
     withMistake({db, deps, buy, writeOff, later, house}) {

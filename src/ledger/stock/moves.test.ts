@@ -100,13 +100,13 @@ describe('undoing a move', () => {
   });
 
   it('is refused once the material is used, or held by a crew', () => {
-    const {db, deps, cable, b, move, input, handOver} = moveBooks();
+    const {db, deps, cable, b, move, handOver} = moveBooks();
     const id = move();
     handOver({object_id: b, qty: 1});
     expectRefused(db, () => deleteMove(db, id, deps), USED);
     handOver({object_id: b, qty: -1, source: 'return'});
     createManualWriteoff(db, {material_id: cable, object_id: b, qty: 2}, deps);
-    expectRefused(db, () => updateMove(db, id, input({qty: 1}), deps), USED);
+    expectRefused(db, () => deleteMove(db, id, deps), USED);
   });
 
   it('is left to the handover that made the move', () => {

@@ -12,6 +12,7 @@ import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
+import {placesAfter} from '#/ledger/past/history';
 import {putInTrash} from '#/ledger/trash/trash';
 import {getMaterialOrThrow, reusableOf} from './materials';
 import type {PlaceId} from './places';
@@ -114,24 +115,26 @@ function retireMove(tx: Database, moveId: string, deps: ServiceDeps): void {
     .run();
 }
 
-function revertMove(tx: Database, move: StockMove, deps: ServiceDeps): void {
+function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): void {
   const {id, material_id, from_object_id, to_object_id, qty} = move;
-  if (freeOwn(tx, material_id, to_object_id) + FLOAT_ERROR < qty) {
-    throw new DomainError(
-      'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
-    );
-  }
-  changePast(tx, [material_id], deps, () => {
-    addToPlace(tx, material_id, to_object_id, {own: -qty}, deps);
-    addToPlace(tx, material_id, from_object_id, {own: qty}, deps);
-    retireMove(tx, id, deps);
-    return {gone: [id]};
-  });
+  addToPlace(tx, material_id, to_object_id, {own: -qty}, deps);
+  addToPlace(tx, material_id, from_object_id, {own: qty}, deps);
+  retireMove(tx, id, deps);
 }
 
 export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
-    revertMove(tx, changeableMove(tx, moveId), deps);
+    const move = changeableMove(tx, moveId);
+    const {material_id, to_object_id, qty} = move;
+    if (freeOwn(tx, material_id, to_object_id) + FLOAT_ERROR < qty) {
+      throw new DomainError(
+        'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
+      );
+    }
+    changePast(tx, [material_id], deps, () => {
+      carryBack(tx, move, deps);
+      return {gone: [moveId]};
+    });
     putInTrash(tx, 'move', moveId, deps);
   });
 }
@@ -144,6 +147,27 @@ function redateMove(tx: Database, old: StockMove, move_date: string, deps: Servi
   const move = {...old, ...stamp(deps), entered_at, move_date};
   tx.insert(stockMoves).values(move).run();
   return move.id;
+}
+
+/** What is carried otherwise was carried so when the move was entered, if as much lay there then. */
+function moveInstead(tx: Database, old: StockMove, input: MoveInput, deps: ServiceDeps): string {
+  const {material_id, from_object_id: from = null} = input;
+  const at = old.entered_at ?? old.created_at;
+  const isSameSource = old.material_id === material_id && samePlace(old.from_object_id, from);
+  const {own = 0} = placesAfter(tx, material_id, at).get(from || null) ?? {};
+  const lay = roundQty(own + (isSameSource ? old.qty : 0));
+  const entered_at = lay >= roundQty(input.qty) ? at : null;
+  const merged_at = old.material_id === material_id ? old.merged_at : null;
+  let newId = '';
+  changePast(tx, [old.material_id, material_id], deps, () => {
+    carryBack(tx, old, deps);
+    newId = insertMove(tx, input, deps);
+    tx.update(stockMoves).set({entered_at, merged_at}).where(eq(stockMoves.id, newId)).run();
+    return {gone: [old.id], stands: [newId]};
+  });
+  // Later entries that had been served by the old one may have left less.
+  assertMovable(getMove(tx, newId)?.qty ?? 0, roundQty(input.qty));
+  return newId;
 }
 
 /** The new version is a record of its own; when it is refused, the old move stands. */
@@ -162,8 +186,7 @@ export function updateMove(
       samePlace(old.from_object_id, input.from_object_id) &&
       samePlace(old.to_object_id, input.to_object_id) &&
       old.qty === roundQty(input.qty);
-    if (!isSame) revertMove(tx, old, deps);
-    return isSame ? redateMove(tx, old, input.move_date, deps) : insertMove(tx, input, deps);
+    return isSame ? redateMove(tx, old, input.move_date, deps) : moveInstead(tx, old, input, deps);
   });
 }
 

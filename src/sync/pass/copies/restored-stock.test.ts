@@ -156,10 +156,10 @@ test('a pull that goes in slices comes to the same', async () => {
 
 test.each<[lost: Acts, restored: Acts, metres: number[], paid: number[]]>([
   [['buy 12 m instead'], ['buy 15 m instead'], [10, 4, 2], [1500]],
-  // By now the customer's cable is there to be used first.
-  [['use 4 m instead'], ['use 5 m instead'], [7, 0, 2], [1000]],
+  // When it was used, the customer's cable wasn't there yet.
+  [['use 4 m instead'], ['use 5 m instead'], [3, 4, 2], [1000]],
   [['use 4 m instead'], ['delete the write-off'], [8, 4, 2], [1000]],
-  [['delete the write-off'], ['use 4 m instead'], [8, 0, 2], [1000]],
+  [['delete the write-off'], ['use 4 m instead'], [4, 4, 2], [1000]],
   [['move 1 m instead'], ['move 3 m instead'], [4, 4, 3], [1000]],
   [['bring 4 m', 'use 4 m instead'], ['take 3 m away', 'delete the write-off'], [9, 4, 2], [1000]],
   [['bring 4 m', 'delete the brought'], ['bring 4 m'], [9, 4, 2], [1000]],

@@ -51,7 +51,7 @@ type Acts = (keyof Awaited<ReturnType<typeof stocked>>['acts'])[];
 test.each<[Acts, number]>([
   [['use 12 m'], 46],
   [['use 5 m of the warehouse'], 43],
-  [['have used 6 m'], 50],
+  [['have used 6 m'], 44],
   [['delete the write-off'], 50],
   [['have moved 7 m'], 51],
   [['delete the move'], 58],
