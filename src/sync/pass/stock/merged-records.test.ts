@@ -3,6 +3,7 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Device} from '../../../../tests/sync/three-devices';
 
@@ -76,4 +77,21 @@ test('what got its price later follows it at a desk that came after', async () =
   await meet(desk, phone);
   const right = [4_50, [90_00]];
   expect([desk, phone].map(figures)).toEqual([right, right]);
+});
+
+test('what was corrected on one device keeps its place in the order on the other', async () => {
+  const phone = await openPhone();
+  const {db, deps, site, cable, buy, use, later, meet, correct, figures} = phone;
+  const mistyped = buy(cable, 200, 450_00);
+  use(cable, 100);
+  buy(cable, 100, 54_00);
+  later();
+  const [used] = column<string>(db, 'SELECT id FROM writeoffs');
+  updateWriteoff(db, used!, {material_id: cable, object_id: site, qty: 10}, deps);
+  await phone.sync();
+  const desk = await phone.secondPhone();
+  await meet(phone, desk);
+  correct(desk, mistyped, 45_00);
+  await meet(desk, phone);
+  for (const device of [phone, desk]) expect(figures(device)[1]).toEqual([450_00]);
 });

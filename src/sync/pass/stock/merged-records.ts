@@ -39,6 +39,18 @@ export function followMerges(
   const ids = records.map(({id}) => literal(id)).join(', ');
   for (const mark of marksOf(entity, `${entity}.id IN (${ids})`)) tx.run(sql.raw(mark));
   if (entity === 'purchase_items') followCorrections(tx, ids);
+  if (entity === 'writeoffs') keepPlaces(tx, ids);
+}
+
+/** A write-off that was corrected elsewhere stands where the old one stood, which went as it came. */
+function keepPlaces(tx: Database, ids: string): void {
+  tx.run(sql`
+    UPDATE writeoffs SET entered_at = old.at FROM (
+      SELECT new.id, min(coalesce(old.entered_at, old.created_at)) AS at
+      FROM writeoffs new JOIN writeoffs old
+        ON old.material_id = new.material_id AND old.deleted_at = new.created_at
+      WHERE new.id IN (${sql.raw(ids)}) AND new.entered_at IS NULL GROUP BY 1) old
+    WHERE writeoffs.id = old.id`);
 }
 
 /** The lines of a purchase that was corrected elsewhere are new here; it has the time of making of the old one. */
