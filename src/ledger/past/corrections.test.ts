@@ -202,7 +202,10 @@ test.each([
   expect(booked()).toMatchObject([{cost: 400}]);
 });
 
-test('what is brought back after its card was merged with a dearer one keeps its price', () => {
+test.each([
+  ['brought back', 400],
+  ['corrected', 300],
+])('what is %s after its card was merged with a dearer one keeps its price', (how, cost) => {
   const {db, deps, cable, material, later, buy, writeOff, booked} = editBooks();
   const dear = material({name: 'Кабель ВВГ'});
   buy(1, 1, null, {items: [{material_id: dear, qty: 10, price: 300}]});
@@ -211,10 +214,14 @@ test('what is brought back after its card was merged with a dearer one keeps its
   later();
   mergeMaterials(db, cable, dear, deps);
   later();
-  deleteWriteoff(db, used, deps);
-  later();
-  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
-  expect(booked()).toMatchObject([{cost: 400}]);
+  if (how === 'corrected') {
+    updateWriteoff(db, used, {material_id: cable, qty: 3}, deps);
+  } else {
+    deleteWriteoff(db, used, deps);
+    later();
+    restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  }
+  expect(booked()).toMatchObject([{cost}]);
 });
 
 describe('what crews have', () => {

@@ -11,8 +11,9 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {literal} from '#/sync/capture/statements';
 import {MOVES_STOCK} from './object-stock';
 
-// On which card a record was entered, and when it got its price, doesn't travel. Without it a correction
-// would mix what two cards cost, here and then on every device. The capture is off: this is no news.
+// On which card a record was entered, where in the order, and when it got its price, doesn't travel. Without
+// it a correction would mix what two cards or two weeks cost, here and then on every device. The capture is
+// off: this is no news.
 
 const ON_CARDS: readonly Entity[] = [...MOVES_STOCK, 'material_uses'];
 
@@ -48,7 +49,9 @@ function keepPlaces(tx: Database, ids: string): void {
     UPDATE writeoffs SET entered_at = old.at FROM (
       SELECT new.id, min(coalesce(old.entered_at, old.created_at)) AS at
       FROM writeoffs new JOIN writeoffs old
-        ON old.material_id = new.material_id AND old.deleted_at = new.created_at
+        -- The time of its last change is the one that an index knows.
+        ON old.material_id = new.material_id AND old.updated_at = new.created_at
+          AND old.deleted_at = new.created_at
       WHERE new.id IN (${sql.raw(ids)}) AND new.entered_at IS NULL GROUP BY 1) old
     WHERE writeoffs.id = old.id`);
 }
