@@ -191,6 +191,8 @@ it.each(Object.entries(FORMS))(
     await open(address());
     await type();
     await press('button', save);
+    // Its material was entered for another volume.
+    if (screen.queryByText('Проверьте списание')) await press('button', 'Провести всё равно');
     expect(isAsked()).toBe(false);
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
   },

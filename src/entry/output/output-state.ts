@@ -160,7 +160,8 @@ export function draftOf({
 
 /** What is lost where the form is left without a draft; how its lists are shown is not. */
 export function enteredOutput({objectId, entry}: OutputState) {
-  return {objectId, ...draftOf(entry)};
+  const {woFor: _, extraWo, ...entered} = draftOf(entry);
+  return {objectId, ...entered, extraWo: extraWo.map(({qtyFor: __, ...line}) => line)};
 }
 
 /** Whether the draft is what the form has stored of itself. */

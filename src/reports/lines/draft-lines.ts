@@ -1,5 +1,6 @@
-import {and, asc, desc, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
@@ -58,8 +59,8 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
-  const status = (id !== undefined && reportStatuses(db, objectId).get(id)) || 'draft';
-  const isSent = status !== 'draft';
+  const isSent =
+    id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const writtenOff = periodWriteoffs(db, objectId, period);
   const stored = storedLines(db, id);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
@@ -72,7 +73,7 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const known = identified(stored.map(shownAgain), recorded);
-  const isAgreed = status === 'accepted' || status === 'paid';
+  const isAgreed = isSent && reportStatuses(db, objectId).get(id) !== 'sent';
   const fact = isAgreed ? atAgreedCosts(recorded, known) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
