@@ -55,6 +55,7 @@ async function correctOutput(worker: Page, from: number, to: number) {
   await output(worker, from).click();
   await volume(worker).first().fill(String(to));
   await button(worker, 'Сохранить изменения').click();
+  await answer(worker, 'списание осталось прежним', 'Провести всё равно');
   await expect.poll(() => waitingOf(worker)).toMatchObject([{lines: [{qty: to}]}]);
 }
 
@@ -208,15 +209,18 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   anotherPhone,
 }) => {
   const worker = await anotherPhone();
+  await owner.clock.install();
   await hire(owner, worker, standIn, 'Гофра');
   await openCrew(owner);
   await button(owner, 'Условия по материалам').click();
   await owner.getByRole('radio', {name: 'Только мой материал'}).first().click();
   await expect(shown(owner, /^Изменено/)).toBeVisible();
+  await openHouse(owner);
   await buy(worker, 'Гофра', 50, 20);
   await expect.poll(() => waitingOf(worker)).toHaveLength(1);
 
-  await openHouse(owner);
+  // The object was open as the purchase came.
+  await owner.clock.fastForward('00:31');
   await shown(owner, /^От бригад: 1/).click();
   await expectShown(owner, 'компенсируется, только если вы согласитесь');
   await expect(shown(owner, /возьмём из справочника/)).toBeHidden();

@@ -35,11 +35,11 @@ export function ObjectScreen({id}: {id: string}) {
 function ObjectCard({data}: {data: ObjectCardData}) {
   const {object, feed} = data;
   const {member} = data.crews;
-  const refreshTeam = useTeamLive();
-  const refreshLinks = useLinkStatuses(object.id);
   const [requests, refreshRequests] = useRequestCounts(object.id);
+  const refreshTeam = useTeamLive({askServer: refreshRequests});
+  const refreshLinks = useLinkStatuses(object.id);
   const menu = useObjectMenu(data, () => refreshRequests(true));
-  const refresh = () => refreshTeam().then(() => Promise.all([refreshLinks(), refreshRequests()]));
+  const refresh = () => refreshTeam().then(refreshLinks);
   return (
     <>
       <FeedDays
