@@ -87,6 +87,21 @@ function typedQtyNow({qty_fact, qty_billed}: ReportLine, now: Quantity): Quantit
   return Math.min(qty_billed, now);
 }
 
+/**
+ * The lines as they are once the record was corrected to what the user had known already: nothing is typed
+ * on them any more, whatever is done later. `corrected` has only the work that was there when they were stored.
+ */
+export function withCorrectedRecord(
+  stored: readonly ReportLine[],
+  corrected: readonly ReportLine[],
+): ReportLine[] {
+  const pairs = new Map([...pairLines(corrected, stored)].map(([line, own]) => [own, line]));
+  return stored.map(own => {
+    const isKnown = pairs.get(own)?.qty_fact === own.qty_billed;
+    return isKnown ? {...own, qty_fact: own.qty_billed} : own;
+  });
+}
+
 /** Lays what was typed over lines that were made anew, and keeps those that the books never had. */
 export function carryAdjustments<Line extends ReportLine>(
   fresh: readonly Line[],

@@ -21,6 +21,7 @@ import {
   linesToStore,
   roundQty,
   shownAgain,
+  withCorrectedRecord,
 } from '#/domain';
 import {reportStatuses} from '#/ledger/bills/billing';
 import {isWithinLimit} from '#/ledger/limits';
@@ -77,16 +78,33 @@ export function reportDraft(
   const fact = isAgreed ? atAgreedCosts(recorded, known) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
-  const previous = unsaved?.change(known) ?? known;
-  const carried = carryAdjustments(fact, isSent ? previous.map(asAgreed) : previous);
+  const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
+  const typed = edited(withRecordCorrected(db, objectId, period, known, id));
+  const carried = carryAdjustments(fact, isSent ? typed.map(asAgreed) : typed);
   const lines = applySectionMarkup(carried, 'work', markup.work);
   const includeMaterials = billsUsedMaterial(stored);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
-    dropped: droppedEdits(previous, linesToStore(carried, includeMaterials)),
+    dropped: droppedEdits(edited(known), linesToStore(carried, includeMaterials)),
     includeMaterials,
   };
+}
+
+/** What was recorded since would hide that a typed quantity and the record have met. */
+function withRecordCorrected(
+  db: Database,
+  objectId: string,
+  period: Period,
+  stored: ReportLine[],
+  id: string | undefined,
+): ReportLine[] {
+  const isTyped = ({kind, qty_fact, qty_billed}: ReportLine) =>
+    kind === 'work' && qty_billed > 0 && qty_billed !== qty_fact;
+  if (id === undefined || !stored.some(isTyped)) return stored;
+  const zones = stored.some(line => line.zone !== undefined);
+  const rows = workRows(db, objectId, period, {zones, recordedBy: storedAt(db, id)});
+  return withCorrectedRecord(stored, factLines(rows));
 }
 
 /** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */
@@ -124,6 +142,14 @@ function lastChangedReport(db: Database, objectId: string, {from, to}: Period): 
     )
     .orderBy(desc(reports.updated_at), desc(reports.id))
     .get()?.id;
+}
+
+function storedAt(db: Database, reportId: string): string | undefined {
+  return db
+    .select({at: reportLines.created_at})
+    .from(reportLines)
+    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
+    .get()?.at;
 }
 
 /** Called as their works and materials are today. An id that these books don't know tells nothing. */

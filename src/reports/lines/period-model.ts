@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, inArray, isNull} from 'drizzle-orm';
+import {and, asc, between, eq, inArray, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
@@ -18,7 +18,12 @@ const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
   );
 
 /** By day, then as recorded: the report keeps this order. */
-function workOfPeriod(db: Database, objectId: string, period: Period): FactRow[] {
+function workOfPeriod(
+  db: Database,
+  objectId: string,
+  period: Period,
+  recordedBy?: string,
+): FactRow[] {
   return db
     .select({
       source_id: workTypes.id,
@@ -32,19 +37,25 @@ function workOfPeriod(db: Database, objectId: string, period: Period): FactRow[]
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(and(isWorkOf(objectId, period), isNull(outputItems.deleted_at)))
+    .where(
+      and(
+        isWorkOf(objectId, period),
+        isNull(outputItems.deleted_at),
+        recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy),
+      ),
+    )
     .orderBy(asc(outputs.work_date), asc(outputItems.created_at), storageOrder(outputItems))
     .all();
 }
 
-/** As a report of these days lists it. */
+/** As a report of these days lists it; only what was recorded by a moment, with later corrections of it. */
 export function workRows(
   db: Database,
   objectId: string,
   period: Period,
-  {zones}: {zones?: boolean} = {},
+  {zones, recordedBy}: {zones?: boolean; recordedBy?: string} = {},
 ): ReportRow[] {
-  return aggregateReportRows(workOfPeriod(db, objectId, period), {zones});
+  return aggregateReportRows(workOfPeriod(db, objectId, period, recordedBy), {zones});
 }
 
 function photosOfPeriod(db: Database, objectId: string, period: Period): string[] {

@@ -46,6 +46,11 @@ function openSite() {
       sendReport(db, id, {period: DAYS, lines: change(anew()), format: 'pdf'}, deps);
       later('06T09:00');
     },
+    correctWork: (qty: number) => {
+      const items = [{object_work_id: socket, qty, price: 350_00}];
+      const corrected = {object_id: site, work_date: '2026-03-10', items, writeoffs: []};
+      updateOutput(db, sockets, corrected, deps);
+    },
     saveByBooks: () => saveSentEdits(db, id, anew(), deps),
     standing: () => {
       const changes = changedReports(db, site).map(change =>
@@ -58,8 +63,8 @@ function openSite() {
 
 type Site = ReturnType<typeof openSite>;
 
-const typedQty = (lines: ReportLine[]) =>
-  lines.map(line => (line.kind === 'work' ? {...line, qty_billed: 12, is_adjusted: true} : line));
+const typedQty = (qty_billed: number) => (lines: ReportLine[]) =>
+  lines.map(line => (line.kind === 'work' ? {...line, qty_billed, is_adjusted: true} : line));
 
 describe('after a bill for 4 900 ₽ went out', () => {
   it.each<[string, (site: Site) => void, string | null, number?]>([
@@ -102,7 +107,7 @@ describe('after a bill for 4 900 ₽ went out', () => {
     [
       'more work comes to a typed quantity',
       ({send, work, socket}) => {
-        send(typedQty);
+        send(typedQty(12));
         work(socket, 3);
       },
       '5 600 ₽ → 6 650 ₽',
@@ -111,11 +116,28 @@ describe('after a bill for 4 900 ₽ went out', () => {
     [
       'the work comes that a typed quantity has billed already',
       ({send, work, socket}) => {
-        send(typedQty);
+        send(typedQty(12));
         work(socket, 2);
       },
       'одни работы → другие на ту же сумму',
       700_00,
+    ],
+    [
+      'the record is corrected down to a typed quantity',
+      ({send, correctWork}) => {
+        send(typedQty(6));
+        correctWork(6);
+      },
+      null,
+    ],
+    [
+      'the record is corrected down to a typed quantity, and more is done',
+      ({send, correctWork, work, socket}) => {
+        send(typedQty(6));
+        correctWork(6);
+        work(socket, 3);
+      },
+      '3 500 ₽ → 4 550 ₽',
     ],
     [
       'work that was taken off is done in another room',

@@ -5,7 +5,16 @@ import {materialUses, objectWorks, outputItems, outputs, workTypes} from '#/db/s
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatRub, groupBy, isWithin, lineAmount, reportTotals, visibleLines} from '#/domain';
+import {
+  formatRub,
+  groupBy,
+  isWithin,
+  lineAmount,
+  reportTotals,
+  roundQty,
+  sumKopecks,
+  visibleLines,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -24,7 +33,7 @@ export interface ReportChange {
 
 type Line = Pick<
   typeof reportLines.$inferSelect,
-  'kind' | 'source_id' | 'qty_fact' | 'price_fact'
+  'kind' | 'source_id' | 'qty_fact' | 'price_fact' | 'qty_billed'
 > & {isListed: boolean};
 
 /** Less is only rounding. */
@@ -75,19 +84,20 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     // Making the report anew takes a hundred times as long as these sums.
     if (!isOtherWork && !hasOtherMaterial(held, used)) return [];
     const inReport = report.total_billed;
-    const now = billedAnew(db, report);
+    const anew = linesAnew(db, report);
+    const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
-    if (!isOtherBill && !isOtherWork) return [];
+    if (!isOtherBill && (!isOtherWork || isCorrectedToBill(held, anew))) return [];
     return [{id: report.id, period, inReport, now: isOtherBill ? now : inReport}];
   });
 }
 
 /** What the lines of each report have from the books. */
 function recordedLines(db: Database, sent: readonly Report[]): Map<string, Line[]> {
-  const {kind, source_id, qty_fact, price_fact, report_id} = reportLines;
+  const {kind, source_id, qty_fact, price_fact, qty_billed, report_id} = reportLines;
   const rows = db
     .select({
-      ...{report_id, kind, source_id, qty_fact, price_fact},
+      ...{report_id, kind, source_id, qty_fact, price_fact, qty_billed},
       isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
     })
     .from(reportLines)
@@ -157,6 +167,19 @@ function holdsOtherWork(held: readonly Line[], recorded: readonly RecordedWork[]
   for (const line of lines) add(line.source_id, -lineAmount(line.qty_fact, line.price_fact));
   for (const {source_id, amount} of recorded) add(source_id, amount);
   return [...sums.values()].some(sum => Math.abs(sum) >= ROUNDING + lines.length);
+}
+
+/** Whether the books have come down to what the bill had already: it reads the same, and covers them. */
+function isCorrectedToBill(held: readonly Line[], anew: readonly ReportLine[]): boolean {
+  const left = new Map<string | null, number>();
+  const add = (source: string | null, qty: number) =>
+    left.set(source, roundQty((left.get(source) ?? 0) + qty));
+  const isWork = ({kind}: Pick<Line, 'kind'>) => kind === 'work';
+  for (const line of held.filter(isWork)) add(line.source_id, -line.qty_billed);
+  for (const line of anew.filter(isWork)) add(line.source_id ?? null, line.qty_billed);
+  const recorded = (lines: readonly Pick<Line, 'kind' | 'qty_fact' | 'price_fact'>[]) =>
+    sumKopecks(lines.filter(isWork).map(line => lineAmount(line.qty_fact, line.price_fact)));
+  return [...left.values()].every(qty => qty === 0) && recorded(anew) <= recorded(held);
 }
 
 interface UsedMaterial {
