@@ -1,4 +1,4 @@
-import {lineAmount, roundMoney, sumKopecks} from './money';
+import {kopecks, lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
 import {requirePositiveQty, roundQty} from './quantity';
 import type {Quantity} from './quantity';
@@ -100,11 +100,6 @@ export function isUsedByWork({kind, stock, qty_fact}: ReportLine): boolean {
   return kind === 'material' && !stock && qty_fact > 0;
 }
 
-/** Recorded work that the user took out of the bill. */
-export function isWorkLeftOut({kind, qty_fact, qty_billed}: ReportLine): boolean {
-  return kind === 'work' && qty_fact > 0 && qty_billed === 0;
-}
-
 /** Material used by the work is billed only when the customer pays for material by fact. */
 function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
   return includeMaterials || !isUsedByWork(line);
@@ -195,6 +190,20 @@ export function reportTotals(lines: readonly ReportLine[]): LineTotals {
     fact: sumKopecks(lines.map(line => lineAmount(line.qty_fact, line.price_fact))),
     billed: sumKopecks(lines.map(line => lineAmount(line.qty_billed, line.price_billed))),
   };
+}
+
+/** Recorded work that the user took out of the bill, whole lines or a part. */
+export function workTakenOut(lines: readonly ReportLine[]): Money {
+  const taken = lines.filter(line => line.kind === 'work' && line.qty_billed < line.qty_fact);
+  return sumKopecks(
+    taken.map(line => lineAmount(roundQty(line.qty_fact - line.qty_billed), line.price_fact)),
+  );
+}
+
+/** What of it the bill doesn't make up for by charges of its own, such as an agreed sum. */
+export function workLeftOut(lines: readonly ReportLine[]): Money {
+  const own = lines.filter(line => line.kind === 'extra' && percentOfMaterial(line) === null);
+  return kopecks(Math.max(0, workTakenOut(lines) - reportTotals(own).billed));
 }
 
 export function sectionTotals(

@@ -2,7 +2,6 @@ import type {Money, ReportLine} from '#/domain';
 import {
   formatRub,
   isUsedByWork,
-  isWorkLeftOut,
   lineAmount,
   linesToStore,
   pairLines,
@@ -10,6 +9,8 @@ import {
   reportTotals,
   sumKopecks,
   visibleLines,
+  workLeftOut,
+  workTakenOut,
 } from '#/domain';
 import type {ObjectMarkup} from '#/reports/records/markup';
 
@@ -60,9 +61,13 @@ export function materialWarning({lines, includeMaterials}: ReportEditState): str
 
 /** Work that was done and that this report leaves to nobody: the next one begins after its days. */
 export function workWarning({lines}: ReportEditState): string | null {
-  const left = lines.filter(isWorkLeftOut);
-  if (left.length === 0) return null;
-  return `Работы на ${formatRub(reportTotals(left).fact)} убраны из отчёта. В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.`;
+  const left = workLeftOut(lines);
+  if (left === 0) return null;
+  // With the lines back beside an agreed sum the customer would pay twice.
+  if (left < workTakenOut(lines)) {
+    return `Убрано работ на ${formatRub(left)} больше, чем вписано своими строками. В следующий отчёт эта разница сама не войдёт.`;
+  }
+  return `Работы на ${formatRub(left)} убраны из отчёта. В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.`;
 }
 
 /** What is stored, with the lines of these places as they were edited; one taken away stays away. */

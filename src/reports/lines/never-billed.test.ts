@@ -1,4 +1,7 @@
 import {expect, it} from 'vitest';
+import type {ReportLine} from '#/domain';
+import {extraLine} from '#/domain';
+import {updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
@@ -47,4 +50,60 @@ it('is the work and the material since the last report, and work that was taken 
   buy(cable, 5, 50_00, house);
   use(5, '2026-04-06', house);
   expect(sums('2026-04-07', house)).toEqual([0, 0]);
+});
+
+/** A bill for a room of 35 m² and a hall of 20 m² at 450 ₽, sent with these changes. */
+function openRooms(change: (lines: ReportLine[]) => ReportLine[]) {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const laminate = priced('Ламинат', 450_00, 'м²');
+  const room = work(laminate, 35, '2026-04-01', {note: 'Гостиная'});
+  work(laminate, 20, '2026-04-01', {note: 'Зал'});
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {period_from: from, period_to: to} = getReportHead(db, id)!;
+  const send = (lines: ReportLine[]) =>
+    sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  send(change(startLines(db, site, {from, to})));
+  deps.at('2026-04-05T12:00:00.000Z');
+  return {
+    doMore: (qty: number) => work(laminate, qty, '2026-04-02', {note: 'Гостиная'}),
+    correctRoom: (qty: number) => {
+      const items = [{object_work_id: laminate, qty, price: 450_00}];
+      const corrected = {object_id: site, work_date: '2026-04-01', note: 'Гостиная', items};
+      updateOutput(db, room, {...corrected, writeoffs: []}, deps);
+    },
+    sendAnew: () => send(startLines(db, site, {from, to})),
+    unbilled: () => neverBilled(db, site, '2026-04-05').work,
+  };
+}
+
+const billRoom = (qty_billed: number) => (lines: ReportLine[]) =>
+  lines.map(line => (line.zone === 'Гостиная' ? {...line, qty_billed, is_adjusted: true} : line));
+
+it('names a room that was left for later, though more is done and billed in it', () => {
+  const {doMore, sendAnew, unbilled} = openRooms(billRoom(0));
+  expect(unbilled()).toBe(15_750_00);
+  doMore(5);
+  expect(unbilled()).toBe(18_000_00);
+  sendAnew();
+  expect(unbilled()).toBe(15_750_00);
+});
+
+it('names only what is done after the record was corrected to what is billed', () => {
+  const {correctRoom, doMore, sendAnew, unbilled} = openRooms(billRoom(3.5));
+  expect(unbilled()).toBe(14_175_00);
+  correctRoom(3.5);
+  expect(unbilled()).toBe(0);
+  doMore(4);
+  expect(unbilled()).toBe(1_800_00);
+  sendAnew();
+  expect(unbilled()).toBe(0);
+});
+
+it.each([
+  ['agreed sum', extraLine('Под ключ', 'усл', 1, 24_000_00), 750_00],
+  ['higher agreed sum', extraLine('Под ключ', 'усл', 1, 25_000_00), 0],
+  ['share of the material', extraLine('Закупка', 'усл', 1, 1_000_00, 10), 24_750_00],
+])('names what work that was taken out exceeds the own lines by: %s', (_, own, unbilled) => {
+  const off = (lines: ReportLine[]) => lines.map(line => ({...line, qty_billed: 0}));
+  expect(openRooms(lines => [...off(lines), own]).unbilled()).toBe(unbilled);
 });

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money, Period, ReportLine} from '#/domain';
-import {isWorkLeftOut, kopecks, reportsInForce, reportTotals, sumKopecks} from '#/domain';
+import {kopecks, reportsInForce, reportTotals, sumKopecks, workLeftOut} from '#/domain';
 import {countedReportsByObject} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -21,6 +21,19 @@ export interface NeverBilled {
 const materialIn = (lines: readonly ReportLine[]): Money =>
   reportTotals(lines.filter(line => line.kind === 'material')).billed;
 
+const recordedWork = (lines: readonly ReportLine[]): Money =>
+  reportTotals(lines.filter(line => line.kind === 'work')).fact;
+
+/** At the recorded prices, whatever the customer pays. */
+const billedWork = (lines: readonly ReportLine[]): Money =>
+  recordedWork(lines.map(line => ({...line, qty_fact: line.qty_billed})));
+
+/** Late work that a new version would bill, and that counts as covered since other records became less. */
+function hiddenWork(now: readonly ReportLine[], stored: readonly ReportLine[]): Money {
+  const late = Math.max(0, recordedWork(now) - recordedWork(stored));
+  return Math.max(0, billedWork(now) - billedWork(stored) - late);
+}
+
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
   if (isBrigadeObject(db, objectId)) return {work: 0, material: 0, versions: [], isNext: false};
@@ -30,12 +43,13 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const sent = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
   const inSent = sent.map(({id, from, to}) => {
     const stored = storedLines(db, id);
-    const late = changed.has(id)
-      ? materialIn(linesAnew(db, liveReport(db, id))) - materialIn(stored)
-      : 0;
+    const isOpen = changed.has(id);
+    // The record of what was taken out may have been corrected since.
+    const now = isOpen || workLeftOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
+    const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
     // Work that was taken out counts as covered, and nothing else reminds of it.
-    const work = reportTotals(stored.filter(isWorkLeftOut)).fact;
-    return {period: {from, to}, work, material: Math.max(0, late), isOpen: changed.has(id)};
+    const work = kopecks(workLeftOut(now) + hiddenWork(now, stored));
+    return {period: {from, to}, work, material, isOpen};
   });
   const work = sumKopecks(inSent.map(report => report.work));
   const material = sumKopecks(inSent.map(report => report.material));
