@@ -94,11 +94,15 @@ function typedQtyNow({qty_fact, qty_billed}: ReportLine, now: Quantity): Quantit
 export function withCorrectedRecord(
   stored: readonly ReportLine[],
   corrected: readonly ReportLine[],
+  now: readonly ReportLine[],
 ): ReportLine[] {
-  const pairs = new Map([...pairLines(corrected, stored)].map(([line, own]) => [own, line]));
+  const recordedIn = (lines: readonly ReportLine[]) =>
+    new Map([...pairLines(lines, stored)].map(([line, own]) => [own, line.qty_fact]));
+  const [then, today] = [recordedIn(corrected), recordedIn(now)];
   return stored.map(own => {
-    const isKnown = pairs.get(own)?.qty_fact === own.qty_billed;
-    return isKnown ? {...own, qty_fact: own.qty_billed} : own;
+    // Work that was deleted and entered again is no correction.
+    const isCorrected = then.get(own) === own.qty_billed && today.get(own) !== own.qty_fact;
+    return isCorrected ? {...own, qty_fact: own.qty_billed} : own;
   });
 }
 

@@ -79,7 +79,7 @@ export function reportDraft(
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
-  const typed = edited(withRecordCorrected(db, objectId, period, known, id));
+  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, id));
   const carried = carryAdjustments(fact, isSent ? typed.map(asAgreed) : typed);
   const lines = applySectionMarkup(carried, 'work', markup.work);
   const includeMaterials = billsUsedMaterial(stored);
@@ -97,6 +97,7 @@ function withRecordCorrected(
   objectId: string,
   period: Period,
   stored: ReportLine[],
+  fact: readonly ReportLine[],
   id: string | undefined,
 ): ReportLine[] {
   const isTyped = ({kind, qty_fact, qty_billed}: ReportLine) =>
@@ -104,7 +105,7 @@ function withRecordCorrected(
   if (id === undefined || !stored.some(isTyped)) return stored;
   const zones = stored.some(line => line.zone !== undefined);
   const rows = workRows(db, objectId, period, {zones, recordedBy: storedAt(db, id)});
-  return withCorrectedRecord(stored, factLines(rows));
+  return withCorrectedRecord(stored, factLines(rows), fact);
 }
 
 /** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */

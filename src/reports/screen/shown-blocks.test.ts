@@ -247,14 +247,27 @@ test('the contents say what differs from the books and what to look at', () => {
   });
 });
 
-test('the contents say that work which was taken out is billed nowhere else', () => {
+const BACK =
+  'В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.';
+
+test.each<[string, number, number, string | null]>([
+  ['all', 0, 0, `Работы на 200 ₽ убраны из отчёта. ${BACK}`],
+  ['a part', 0.5, 0, `Работы на 100 ₽ убраны из отчёта. ${BACK}`],
+  [
+    'all for a lower agreed sum',
+    0,
+    150_00,
+    'Убрано работ на 50 ₽ больше, чем вписано своими строками. В следующий отчёт эта разница сама не войдёт.',
+  ],
+  ['all for an agreed sum', 0, 200_00, null],
+])('the contents name work that was taken out and is billed nowhere: %s', (_, part, own, text) => {
   const {lines} = dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>;
-  const left = lines.map(line => ({...line, qty_billed: 0}));
-  const notes = viewOf({events: [{type: 'linesEdited', lines: left}]}).contents?.notes;
-  expect(notes).toContainEqual({
-    text: 'Работы на 200 ₽ убраны из отчёта. В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.',
-    warning: true,
-  });
+  const left = lines.map(line => ({...line, qty_billed: line.qty_fact * part}));
+  const agreed = own > 0 ? [{...extraLine('Под ключ', 'усл', 1, own), uid: 99}] : [];
+  const events: SessionEvent[] = [{type: 'linesEdited', lines: [...left, ...agreed]}];
+  const notes = viewOf({events}).contents?.notes ?? [];
+  const told = notes.filter(note => /убран/i.test(note.text)).map(note => note.text);
+  expect(told.map(note => note.replaceAll('\u00a0', ' '))).toEqual(text === null ? [] : [text]);
 });
 
 test.each<[string, string, Partial<ReportSession>]>([
