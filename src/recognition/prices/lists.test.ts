@@ -404,6 +404,40 @@ test.each<[string, Loading[], Prices]>([
     BOTH,
   ],
   [
+    'files that are called price lists of their headings, and a month later by month and copy',
+    [
+      {
+        works: unheaded(WALLS, CEILING),
+        files: {1: 'Прайс на стены.xlsx', 2: 'Прайс на потолок (1).xlsx'},
+      },
+      {
+        works: unheaded(raised(WALLS), raised(CEILING)),
+        files: {1: 'Стены апрель.xlsx', 2: 'Потолок (2).xlsx'},
+      },
+    ],
+    {...named(raised(WALLS), 'Стены'), ...named(raised(CEILING), 'Потолок')},
+  ],
+  [
+    'the walls, the ceiling, and a copy of the ceiling at raised prices',
+    [
+      {works: unheaded(WALLS), files: {1: 'Стены.xlsx'}},
+      {
+        ...{works: unheaded(CEILING), files: {1: 'Потолок.xlsx'}},
+        ...{asks: Object.keys(CEILING), says: others('Потолок')},
+      },
+      {works: unheaded(raised(CEILING)), files: {1: 'Потолок (1).xlsx'}},
+    ],
+    {...WALLS, ...named(raised(CEILING), 'Потолок')},
+  ],
+  [
+    'one list, a month later with the month in its name',
+    [
+      {works: unheaded(WALLS), files: {1: 'Отделка.xlsx'}},
+      {works: unheaded(raised(WALLS)), files: {1: 'Отделка июль.xlsx'}},
+    ],
+    raised(WALLS),
+  ],
+  [
     'such files one after the other',
     [
       {works: unheaded(WALLS), files: {1: 'Стены.xlsx'}},

@@ -5,6 +5,7 @@ import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
+import {headingInName} from './file-heading';
 import {workOrigins} from './price-lines';
 
 /** The names of the source files by their numbers. */
@@ -61,16 +62,6 @@ function incomingFromImport(works: PriceImportResult['works'], files: SourceName
 
 function asRow({work_match, src: _, variants: __, ...work}: PriceImportResult['works'][number]) {
   return {...work, key: '', id: work_match};
-}
-
-/** Names that say only what kind of file it is, or when it was made. */
-const NO_HEADING =
-  /\d|прайс|цен|расцен|смет|работ|услуг|список|лист|таблиц|документ|скан|фото|price|list|book|doc|scan|img|image|photo/i;
-
-/** A file called «Потолок» is the page of that heading. */
-function headingInName(file = ''): string | null {
-  const name = file.replace(/\.[^.]*$/, '').replace(/_/g, ' ');
-  return NO_HEADING.test(name) ? null : name;
 }
 
 /** Sets the rows against the default price list as it is now. */
