@@ -50,7 +50,10 @@ test('a new user tells his trade and his prices', async ({page, standIn}) => {
   );
   await speak(page, 'Надиктовать цены', 'Остановить запись');
   await expect(shown(page, '90 ₽ → 100 ₽ за м')).toBeVisible();
-  await expect(button(page, 'Дальше без сохранения')).toBeVisible();
+  await expect(shown(page, '800 ₽')).toBeVisible();
+  await expect(button(page, 'Сохранить цены (2)')).toBeInViewport();
+  await button(page, 'Дальше без сохранения').click();
+  await answer(page, 'То, что вы надиктовали, пропадёт.', 'Остаться');
   await expect(shown(page, /^новых 1 · цена изменится 1\./)).toBeVisible();
   await button(page, 'Сохранить цены (2)').click();
   await expect(shown(page, /^Нужен ваш ответ: 2\./)).toBeVisible();

@@ -36,6 +36,8 @@ type PriceReviewProps = {
    * way to what has no answer yet, so the host hands the scroller to its `LongScreen`.
    */
   pinSave?: boolean;
+  /** Stands below the pinned save button. */
+  wayOn?: ReactNode;
   /** With another number the cards forget what was typed in them. */
   round?: number;
   /** Puts the review among the rows of the host's `LongScreen`, so that only the cards in sight are drawn. */
@@ -69,6 +71,7 @@ export function PriceReview({
   toSave = countChanges,
   beforeActions,
   pinSave = false,
+  wayOn,
   round = 0,
   children,
 }: PriceReviewProps) {
@@ -109,7 +112,12 @@ export function PriceReview({
   const count = counts.added + (counts.joined ?? 0) + counts.replaced;
   const hasChanges = count > 0 || extraCount > 0;
   // What is left after saving are questions, which no button answers all at once.
-  const isBulkOffered = changesBulk(rows, 'all') || changesBulk(rows, 'new_only');
+  const bulkButton = (title: string, mode: 'all' | 'new_only') =>
+    changesBulk(rows, mode) && (
+      <Button title={title} kind="secondary" onPress={() => onChange(old => bulk(old, mode))} />
+    );
+  const acceptAll = bulkButton('Принять всё', 'all');
+  const newOnly = bulkButton('Только новые', 'new_only');
   const firstOpen = pinSave && listed.find(row => open.has(row));
   const shared = sharedQuestions(rows, onChange);
   const save = (
@@ -129,19 +137,13 @@ export function PriceReview({
       ...cards,
       ...unchanged,
       <SpacedRow key="actions">
-        {isBulkOffered && (
+        {acceptAll && newOnly ? (
           <ButtonRow>
-            <Button
-              title="Принять всё"
-              kind="secondary"
-              onPress={() => onChange(old => bulk(old, 'all'))}
-            />
-            <Button
-              title="Только новые"
-              kind="secondary"
-              onPress={() => onChange(old => bulk(old, 'new_only'))}
-            />
+            {acceptAll}
+            {newOnly}
           </ButtonRow>
+        ) : (
+          acceptAll || newOnly
         )}
         {beforeActions}
         {!pinSave && save}
@@ -166,6 +168,7 @@ export function PriceReview({
             />
           )}
           {save}
+          {wayOn}
         </PinnedFooter>
       )}
     </>

@@ -1,15 +1,7 @@
 import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money, ReviewRow, RowNeed} from '#/domain';
-import {
-  becomesNew,
-  canAccept,
-  isSettled,
-  kopecksToInput,
-  parseRubles,
-  perUnit,
-  workUnits,
-} from '#/domain';
+import {becomesNew, canAccept, isSettled, kopecksToInput, parseRubles, workUnits} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
@@ -22,6 +14,7 @@ import {Chip} from './Chip';
 import type {SourceNames} from './price-import';
 import {setRowName, setRowPrice, setRowUnit, toBeTyped, toggleAccept} from './review-row';
 import {
+  priceLabel,
   priceLine,
   rowTitle,
   rowTrouble,
@@ -111,7 +104,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
       {becomesNew(row) && shows('unit') && <UnitChoice row={row} onChange={onChange} />}
       {shows('price') && (
         <Field
-          label={`Цена ${perUnit(row.unit)}, ₽`}
+          label={priceLabel(row)}
           value={priceText}
           onChangeText={typePrice}
           parse={parseRubles}

@@ -1,4 +1,4 @@
-import type {ReactElement, ReactNode} from 'react';
+import type {ReactElement, ReactNode, RefObject} from 'react';
 import {useCallback, useEffect, useRef, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {appDb} from '#/db/app-db';
@@ -11,6 +11,7 @@ import {requireAiConsent} from '#/server/identity/ai-consent';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
+import type {RowScroller} from '#/ui/kit/LongScreen';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
@@ -28,6 +29,7 @@ import {countDictated, dictatedRows, dictatedToSave, joinsObject} from './voice-
 export type VoicePricesHost = (parts: {
   controls: ReactNode;
   review: readonly ReactElement[];
+  scroller: RefObject<RowScroller | null>;
   /** Whether something dictated would be lost if another view took the place of this one. */
   holdsDictated: boolean;
 }) => ReactNode;
@@ -44,6 +46,8 @@ type VoicePricesProps = {
   onDraftsChange?: (count: number) => void;
   /** Stands above the save button while saving would make a new work. */
   footer?: ReactNode;
+  /** The way on without saving; with it the save button stays in view as well. */
+  wayOn?: ReactNode;
   inObject?: () => ObjectWorks;
   children: VoicePricesHost;
 };
@@ -52,7 +56,7 @@ type Heard = Pick<VoicePricesResult, 'transcript' | 'warnings'> & {objectWorks?:
 
 const NOTHING: Heard = {transcript: '', warnings: []};
 
-const SPEECH_LOST = {
+export const SPEECH_LOST = {
   title: 'Уйти без сохранения?',
   text: 'То, что вы надиктовали, пропадёт.',
 };
@@ -69,6 +73,7 @@ export function VoicePrices({
   onDone,
   onDraftsChange,
   footer,
+  wayOn,
   inObject,
   children,
 }: VoicePricesProps) {
@@ -156,9 +161,13 @@ export function VoicePrices({
       toSave={own => countDictated(own, objectWorks)}
       saveTitle="Сохранить цены"
       describe={describe}
+      pinSave={wayOn !== undefined && rows.length > 0}
+      wayOn={wayOn}
       beforeActions={rows.some(row => row.accept && becomesNew(row)) && footer}
     >
-      {review => children({controls, review: rows.length > 0 ? review : [], holdsDictated})}
+      {(review, scroller) =>
+        children({controls, review: rows.length > 0 ? review : [], scroller, holdsDictated})
+      }
     </PriceReview>
   );
 }

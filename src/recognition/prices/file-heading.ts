@@ -8,22 +8,22 @@ const MADE_UP = /^[^а-яё]*\d[^а-яё]*$/i;
 /** What kind of file it is, or that it is another version of one. */
 const LIST_WORD =
   /^(?:прайс\p{L}*|цен[аы]?|расцен\p{L}+|стоимость|смет[аы]|списо?к|лист|таблица|документ|книга|файл|скан|фото|снимок|экрана|изображение|стр|страница|копия|нов(?:ый|ая|ое|ые)|г|год|price|list|sheet|book|doc|document|file|scan|img|image|photo|copy|new|whatsapp)$/iu;
-/** Says nothing in front of the heading or behind it: «Цены на работы по …». */
-const LINK = /^(?:на|по|для|от|с|в|за|и|of)$/i;
-const WORK = /^(?:работ[аы]?|услуг[аи]?)$/i;
+/** What says nothing in front of a heading («Цены на работы …») or behind it. */
+const LEAD = /^(?:(?:на|по|для|от|с|в|за|и|of|работ[аы]?|услуг[аи]?)(?: |$))+/i;
+const TAIL = /(?:(?:^| )(?:на|по|для|от|с|в|за|и|\d+))+$/i;
 
 /** A file called «Потолок» is the page of that heading, and so is «Прайс на потолок, май (1)». */
 export function headingInName(file = ''): string | null {
   const name = file.replace(/\.[^.]*$/, '').replace(COPY_NUMBER, ' ');
   if (MADE_UP.test(name)) return null;
-  const words = name
+  const heading = name
     .replace(/_/g, ' ')
     .replace(STAMPS, ' ')
     .replace(MONTH, ' ')
     .split(/[^\p{L}\d]+|(?<=\p{L})(?=\d)/u)
-    .filter(word => word !== '' && !LIST_WORD.test(word));
-  const first = words.findIndex(word => !LINK.test(word) && !WORK.test(word));
-  const last = words.findLastIndex(word => !LINK.test(word) && !/^\d+$/.test(word));
-  const heading = words.slice(Math.max(0, first), last + 1).join(' ');
-  return first < 0 || heading === '' ? null : heading.charAt(0).toUpperCase() + heading.slice(1);
+    .filter(word => word !== '' && !LIST_WORD.test(word))
+    .join(' ')
+    .replace(LEAD, '')
+    .replace(TAIL, '');
+  return heading === '' ? null : heading.charAt(0).toUpperCase() + heading.slice(1);
 }

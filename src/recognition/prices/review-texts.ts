@@ -6,6 +6,7 @@ import {
   isRecognised,
   missingIn,
   normalizeUnit,
+  perUnit,
   plural,
   pricePerUnit,
   unitsAgree,
@@ -13,7 +14,7 @@ import {
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
 import type {ChangeCounts} from './review-row';
-import {awaitsPrice, otherName} from './review-row';
+import {awaitsPrice, knownWork, otherName} from './review-row';
 import type {HeadingQuestion} from './shared-answers';
 
 /** What saving would do, and what the user is to look at; `open` rows wait for his answer. */
@@ -120,14 +121,21 @@ export function headingAnswers({heading, rows}: HeadingQuestion) {
   ];
 }
 
+/** Until it is known which work the row is, nobody has said what its price is for. */
+const lacksUnit = (row: ReviewRow) => knownWork(row) === null && row.flags.includes('bad_unit');
+
 export function priceLine(row: ReviewRow): string {
   if (awaitsPrice(row)) return 'Какая цена верная?';
   if (row.flags.includes('no_price')) return 'Цены нет - впишите';
-  if (missingIn(row).includes('unit')) return formatRub(row.price);
+  if (lacksUnit(row)) return formatRub(row.price);
   const updated =
     row.status === 'change' ? row.current : row.accept && !row.asNew ? row.candidate : null;
   if (!updated || updated.price === row.price) return pricePerUnit(row);
   return `${formatRub(updated.price)} → ${pricePerUnit({price: row.price, unit: updated.unit})}`;
+}
+
+export function priceLabel(row: ReviewRow): string {
+  return lacksUnit(row) ? 'Цена, ₽' : `Цена ${perUnit(row.unit)}, ₽`;
 }
 
 /** Says that the units differ, where they do: a price for a metre is none for a piece. */

@@ -6,7 +6,8 @@ import {applyPriceChanges} from '#/ledger/prices/default-prices';
 import type {PriceChange} from '#/ledger/prices/work-types';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {buildPricesContext} from '#/recognition/contexts';
-import {VoicePrices} from '#/recognition/prices/VoicePrices';
+import {SPEECH_LOST, VoicePrices} from '#/recognition/prices/VoicePrices';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -24,6 +25,11 @@ export function PricesPage({onDone}: {onDone: () => void}) {
     if (isSaved) reload();
     return isSaved;
   };
+  const leaveUnsaved = () =>
+    appAlert(SPEECH_LOST.title, SPEECH_LOST.text, [
+      {text: 'Остаться', style: 'cancel'},
+      {text: 'Уйти', style: 'destructive', onPress: onDone},
+    ]);
   const priceList = cardSlices([
     <Muted key="now">Прайс сейчас:</Muted>,
     ...works.map(({id, name, unit, default_price}) => (
@@ -38,9 +44,10 @@ export function PricesPage({onDone}: {onDone: () => void}) {
         onSave={save}
         onDone={onDone}
         onDraftsChange={setDrafts}
+        wayOn={<Button title="Дальше без сохранения" kind="secondary" onPress={leaveUnsaved} />}
       >
-        {({controls, review}) => (
-          <LongScreen rows={[...review, ...priceList]}>
+        {({controls, review, scroller}) => (
+          <LongScreen scroller={scroller} rows={[...review, ...priceList]}>
             <Title>По каким ценам работаете?</Title>
             <Muted>
               Нажмите и продиктуйте: «розетка шестьсот, точка света семьсот, кабель по сто за метр».
@@ -56,13 +63,11 @@ export function PricesPage({onDone}: {onDone: () => void}) {
           </LongScreen>
         )}
       </VoicePrices>
-      <PinnedFooter>
-        <Button
-          title={drafts > 0 ? 'Дальше без сохранения' : 'Пропустить'}
-          kind="secondary"
-          onPress={onDone}
-        />
-      </PinnedFooter>
+      {drafts === 0 && (
+        <PinnedFooter>
+          <Button title="Пропустить" kind="secondary" onPress={onDone} />
+        </PinnedFooter>
+      )}
     </>
   );
 }
