@@ -29,6 +29,7 @@ export * from './report-lines-markup';
 export * from './report-lines-typed';
 export * from './report-lines-merge';
 export {headingOf, lineKey, withHeading} from './price-headings';
+export {placeUnder} from './price-places';
 export type {EarlierLines} from './price-review-merge';
 export * from './price-review';
 export * from './price-review-rows';

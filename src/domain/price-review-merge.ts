@@ -84,7 +84,7 @@ export function settleNames(
   const others = measured.filter(row => !recalled.has(row));
   const headed = takeHeadings(others, {
     namesake,
-    isToldApart: ({name}) => known.isToldApart(name),
+    isToldApart: ({name}) => known.headedWorks(name).length > 0,
     isTaken: ({id}) => taken.has(id),
   });
   const ids = new Map(

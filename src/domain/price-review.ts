@@ -1,6 +1,8 @@
 import {groupBy} from './group-by';
 import type {Money} from './money';
-import {headingKey, headingOf, headingOfLine} from './price-headings';
+import {headingKey, headingOf} from './price-headings';
+import type {Matched} from './price-places';
+import {originsOf, possiblePlaces} from './price-places';
 import type {EarlierLines} from './price-review-merge';
 import {mergeDuplicates, settleNames, settleTemplateIds} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
@@ -13,7 +15,7 @@ import {
   WorkIndex,
   workNameKey,
 } from './work-names';
-import type {WorkMatch, WorkRef} from './work-names';
+import type {HeadedWork, WorkMatch, WorkRef} from './work-names';
 import {normalizeUnit, unitsAgree} from './work-units';
 
 /** "excel" is the app's own template, whose id column is trusted. */
@@ -42,6 +44,8 @@ export interface ReviewRow {
   current: WorkRef | null;
   /** The known work that a similar row may be. */
   candidate: WorkRef | null;
+  /** The known works of its name, where nothing tells which of them is meant. */
+  places?: readonly HeadedWork[];
   score: number;
   accept: boolean;
   /** What the user has said: to save it, as soon as it has all it needs, or to leave it out. */
@@ -119,8 +123,6 @@ export function isRecognised({status, flags, accept, isWanted}: ReviewRow): bool
   return !isAsked || accept || isWanted !== undefined;
 }
 
-type Matched = {incoming: IncomingRow; match: WorkMatch};
-
 /** What is known of the works beside their names and prices. */
 export interface WorkOrigins {
   lines: EarlierLines;
@@ -147,14 +149,29 @@ export function buildReview(
     match: matchIncoming(row, known, source),
   }));
   const rows = askAboutShared(offerUntaken(matched, refs));
-  const elsewhere = fromElsewhere(rows, origins);
+  const headings = originsOf(origins.lines);
+  const places = possiblePlaces(rows, known, headings);
+  const elsewhere = fromElsewhere(rows, headings, origins.untouched);
   const farOff = farFromNamesakes(rows);
-  return rows.map(row =>
-    reviewRow(row, source, [
+  return rows.map(row => {
+    const doubts = [
       ...(elsewhere.has(row) ? (['other_heading'] as const) : []),
       ...(farOff.has(row) ? (['big_change'] as const) : []),
-    ]),
-  );
+    ];
+    const own = places.get(row);
+    return own
+      ? {...reviewRow(asOneOf(row, own), source, doubts), places: own}
+      : reviewRow(row, source, doubts);
+  });
+}
+
+function asOneOf({incoming}: Matched, [first]: readonly HeadedWork[]): Matched {
+  return {
+    incoming,
+    match: first
+      ? {kind: 'similar', ref: first.work, score: 1, unitDiffers: false}
+      : {kind: 'none'},
+  };
 }
 
 /** A notebook has no units, but the works of the price list and those beside them do. */
@@ -190,14 +207,9 @@ function farFromNamesakes(rows: readonly Matched[]): ReadonlySet<Matched> {
  */
 function fromElsewhere(
   rows: readonly Matched[],
-  {lines, untouched}: WorkOrigins,
+  headings: ReadonlyMap<string, readonly string[]>,
+  untouched: WorkOrigins['untouched'],
 ): ReadonlySet<Matched> {
-  const headings = new Map(
-    [...groupBy([...lines], ([, id]) => id)].map(([id, own]) => [
-      id,
-      own.map(([line]) => headingOfLine(line)).filter(heading => heading !== ''),
-    ]),
-  );
   const elsewhere = new Set<Matched>();
   const listed = rows.filter(({incoming}) => !incoming.written && headingOf(incoming) !== '');
   for (const [heading, same] of groupBy(listed, ({incoming}) => headingKey(incoming))) {
@@ -264,7 +276,11 @@ function matchIncoming(
   known: WorkIndex<WorkRef>,
   source: ReviewSource,
 ): WorkMatch {
-  const match = known.match({...incoming, unit: normalizeUnit(incoming.unit)});
+  const match = known.match({
+    ...incoming,
+    unit: normalizeUnit(incoming.unit),
+    heading: headingOf(incoming),
+  });
   if (match.kind !== 'same' || match.ref.id !== incoming.id) return match;
   if (source === 'excel' || incoming.isRecalled) return match;
   const alike = likeness(incoming, match.ref);

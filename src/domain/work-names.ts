@@ -15,6 +15,14 @@ export interface WorkToMatch {
   id?: string | null;
   name: string;
   unit: string | null;
+  /** Of works that are equally like it, the one that bears this heading is meant. */
+  heading?: string;
+}
+
+/** A known work as one of several of its name: «Потолок» of «Грунтовка (Потолок)». */
+export interface HeadedWork<Ref extends KnownWork = WorkRef> {
+  heading: string;
+  work: Ref;
 }
 
 export type WorkMatch<Ref extends KnownWork = WorkRef> =
@@ -51,7 +59,7 @@ const TIMES = /(\d)\s*[×*xх]\s*(?=\d)/g;
 const DIAMETER = /^(?:d|ø|диам)\.?(\d.*)$/;
 const PIECE_BREAKS = /[.\-\u2010-\u2015−_]+/;
 /** A size is no heading: «Сборка щита (до 24 модулей)». */
-const TOLD_APART = /^(.+) \([^()\d]+\)$/;
+const TOLD_APART = /^(.+) \(([^()\d]+)\)$/;
 const WORD = /^\p{L}+$/u;
 /** Of a word that keeps three letters: «стен», «стены» and «стенам» are one. */
 const ENDING =
@@ -139,8 +147,8 @@ export class WorkIndex<Ref extends KnownWork> {
   private readonly byId = new Map<string, Ref>();
   private readonly byName = new Map<string, Ref[]>();
   private readonly positionsByStem = new Map<string, number[]>();
-  /** The names that works share but for what stands in brackets behind them. */
-  private readonly toldApart = new Set<string>();
+  /** By the name that they share but for what stands in brackets behind it. */
+  private readonly toldApart = new Map<string, HeadedWork<Ref>[]>();
 
   constructor(refs: readonly Ref[]) {
     for (const ref of refs) this.add(ref);
@@ -151,8 +159,10 @@ export class WorkIndex<Ref extends KnownWork> {
     const position = this.works.push({ref, stemCount: stems.size}) - 1;
     if (!this.byId.has(ref.id)) this.byId.set(ref.id, ref);
     append(this.byName, workNameKey(ref.name), ref);
-    const [, bareName] = TOLD_APART.exec(ref.name) ?? [];
-    if (bareName) this.toldApart.add(workNameKey(bareName));
+    const [, bareName, heading] = TOLD_APART.exec(ref.name) ?? [];
+    if (bareName && heading) {
+      append(this.toldApart, workNameKey(bareName), {heading, work: ref});
+    }
     for (const stem of stems) append(this.positionsByStem, stem, position);
   }
 
@@ -171,9 +181,9 @@ export class WorkIndex<Ref extends KnownWork> {
     return (id && this.byId.get(id)) || null;
   }
 
-  /** Whether there are works like «Грунтовка (Стены)» for the name «Грунтовка». */
-  isToldApart(name: string): boolean {
-    return this.toldApart.has(workNameKey(name));
+  /** The works like «Грунтовка (Стены)» for the name «Грунтовка». */
+  headedWorks(name: string): readonly HeadedWork<Ref>[] {
+    return this.toldApart.get(workNameKey(name)) ?? [];
   }
 
   match(item: WorkToMatch): WorkMatch<Ref> {
@@ -182,14 +192,17 @@ export class WorkIndex<Ref extends KnownWork> {
     const namesakes = this.namesakes(item.name);
     if (namesakes[0]) return {kind: 'similar', ref: namesakes[0], score: 1, unitDiffers: true};
 
-    return this.mostSimilar(stemsOf(normalizeWorkName(item.name)), item.unit);
+    return this.mostSimilar(item);
   }
 
   private namesakes(name: string): readonly Ref[] {
     return this.byName.get(workNameKey(name)) ?? [];
   }
 
-  private mostSimilar(stems: Set<string>, unit: string | null): WorkMatch<Ref> {
+  private mostSimilar({name, unit, heading = ''}: WorkToMatch): WorkMatch<Ref> {
+    const stems = stemsOf(normalizeWorkName(name));
+    const isUnderHeading = (ref: Ref) =>
+      heading !== '' && workNameKey(TOLD_APART.exec(ref.name)?.[2] ?? '') === workNameKey(heading);
     const common = new Uint16Array(this.works.length);
     for (const stem of stems) {
       for (const position of this.positionsByStem.get(stem) ?? []) common[position]!++;
@@ -198,7 +211,8 @@ export class WorkIndex<Ref extends KnownWork> {
     let bestScore = 0;
     this.works.forEach(({ref, stemCount}, position) => {
       const score = likeness(common[position]!, stems.size, stemCount);
-      if (score < SIMILAR_MIN || score <= bestScore || (unit && ref.unit !== unit)) return;
+      if (score < SIMILAR_MIN || score < bestScore || (unit && ref.unit !== unit)) return;
+      if (score === bestScore && !isUnderHeading(ref)) return;
       bestScore = score;
       best = {kind: 'similar', ref, score, unitDiffers: unit === null};
     });

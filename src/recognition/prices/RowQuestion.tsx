@@ -4,8 +4,16 @@ import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Body, IconText} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
-import {answerSimilar, asOtherWork, asSameWork, leaveOut, toggleAccept} from './review-row';
-import {answerTitle, otherWorkTitle, sameWorkTitle, unitWarning} from './review-texts';
+import {
+  answerSimilar,
+  asOtherWork,
+  asSameWork,
+  leaveOut,
+  NOWHERE,
+  placeRow,
+  toggleAccept,
+} from './review-row';
+import {answerTitle, otherWorkTitle, placeLabel, sameWorkTitle, unitWarning} from './review-texts';
 
 const leaveTitle = ({current}: ReviewRow) =>
   current ? `Оставить ${formatRub(current.price)}` : 'Не сохранять';
@@ -16,6 +24,7 @@ type RowQuestionProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
 export function RowQuestion({row, onChange}: RowQuestionProps) {
   const {status, current, candidate} = row;
   if (!isRecognised(row)) {
+    if (row.places) return <WhichPlace row={row} places={row.places} onChange={onChange} />;
     return candidate ? (
       <WhichWork row={row} onChange={onChange} />
     ) : (
@@ -66,6 +75,32 @@ function SameWork({row, onChange}: RowQuestionProps) {
         onPress={() => onChange(asOtherWork(row))}
       />
       <TextLink title={leaveTitle(row)} onPress={() => onChange(leaveOut(row))} />
+    </>
+  );
+}
+
+/** Asks which of the known works of its name the row is. */
+function WhichPlace({
+  row,
+  places,
+  onChange,
+}: RowQuestionProps & {places: NonNullable<ReviewRow['places']>}) {
+  return (
+    <>
+      {places.map(({heading, work}) => (
+        <Button
+          key={heading}
+          title={`${placeLabel(heading)}: сейчас ${pricePerUnit(work)}`}
+          kind="secondary"
+          onPress={() => onChange(placeRow(row, heading))}
+        />
+      ))}
+      <Button
+        title="Нет, новая работа"
+        kind="secondary"
+        onPress={() => onChange(placeRow(row, NOWHERE))}
+      />
+      <TextLink title="Не сохранять" onPress={() => onChange(leaveOut(row))} />
     </>
   );
 }

@@ -17,11 +17,19 @@ import {
   asOtherWork,
   countChanges,
   leaveOut,
+  NOWHERE,
   setRowPrice,
   setRowUnit,
   toggleAccept,
 } from './review-row';
-import {answerHeading, answerUnit, headingQuestions, takeColumn} from './shared-answers';
+import {
+  answerHeading,
+  answerPlace,
+  answerUnit,
+  headingQuestions,
+  placeQuestions,
+  takeColumn,
+} from './shared-answers';
 import {countDictated, dictatedRows, dictatedToSave} from './voice-prices';
 
 type Work = PriceImportResult['works'][number];
@@ -363,6 +371,13 @@ const raised = (prices: Prices, by = 10) =>
   Object.fromEntries(Object.entries(prices).map(([name, price]) => [name, price + by]));
 const others = (heading: string) => (rows: readonly ReviewRow[]) =>
   answerHeading(rows, heading, 'other');
+const allOf = (heading: string) => (rows: readonly ReviewRow[]) => {
+  const [asked, ...more] = placeQuestions(rows);
+  expect([asked?.answer, more]).toEqual([null, []]);
+  const answered = answerPlace(rows, asked!, heading);
+  expect(placeQuestions(answered)[0]?.answer).toBe(heading);
+  return answered;
+};
 const CEILING_LATER = {...WALLS, ...named(CEILING, 'Потолок')};
 const FACADE = {Грунтовка: 90, Штукатурка: 800};
 
@@ -428,6 +443,43 @@ test.each<[string, Loading[], Prices]>([
       {works: unheaded(raised(CEILING)), files: {1: 'Потолок (1).xlsx'}},
     ],
     {...WALLS, ...named(raised(CEILING), 'Потолок')},
+  ],
+  [
+    'photos without their headings, of works that the list has under several',
+    [
+      {works: unheaded(WALLS), files: {1: 'Стены.xlsx'}},
+      {
+        ...{works: unheaded(CEILING), files: {1: 'Потолок.xlsx'}},
+        ...{asks: Object.keys(CEILING), says: others('Потолок')},
+      },
+      {works: unheaded(WALLS), files: {1: 'IMG_1.jpg'}},
+      ...['Потолок', 'Стены', 'Потолок'].map((heading, n) => ({
+        works: unheaded(raised(heading === 'Стены' ? WALLS : CEILING, 10 + n)),
+        files: {1: 'IMG_1.jpg'},
+        ...{asks: Object.keys(WALLS), says: allOf(heading)},
+      })),
+    ],
+    {...raised(WALLS, 11), ...named(raised(CEILING, 12), 'Потолок')},
+  ],
+  [
+    'a photo of a third heading, which lacks some of the works, and one of none',
+    [
+      {works: headed({Стены: WALLS, Потолок: CEILING, Фасад: FACADE})},
+      {works: unheaded(raised(WALLS)), asks: Object.keys(WALLS), says: allOf('Фасад')},
+      {works: unheaded({Грунтовка: 55}), asks: ['Грунтовка'], says: allOf(NOWHERE)},
+    ],
+    {
+      ...{...BOTH, ...named(raised(WALLS), 'Фасад')},
+      Грунтовка: 55,
+    },
+  ],
+  [
+    'a list that tells its works apart by their names',
+    [
+      {works: unheaded({Грунтовка: 60, 'Грунтовка (Потолок)': 80})},
+      {works: unheaded({Грунтовка: 65, 'Грунтовка (Потолок)': 85})},
+    ],
+    {Грунтовка: 65, 'Грунтовка (Потолок)': 85},
   ],
   [
     'one list, a month later with the month in its name',

@@ -3,12 +3,15 @@ import {
   becomesNew,
   canAccept,
   decided,
+  headingOf,
   isBigChange,
   isContainedIn,
   isRecognised,
   isSettled,
+  lineKey,
   missingIn,
   normalizeUnit,
+  placeUnder,
   reviewChanges,
   withHeading,
 } from '#/domain';
@@ -108,6 +111,23 @@ export function asOtherWork(row: ReviewRow): ReviewRow {
   if (row.status === 'similar') return answerSimilar(row, true);
   const other = {name: otherName(row), current: null, candidate: row.current};
   return answerSimilar({...row, ...other, status: 'similar'}, true);
+}
+
+/** Belongs to none of the headings that the price list knows the work under. */
+export const NOWHERE = 'nowhere';
+
+/** Says under which heading the work is, as if its page had said so. */
+export function placeRow(row: ReviewRow, heading: string): ReviewRow {
+  const {places = [], price, candidate} = row;
+  const place = placeUnder(places, heading);
+  const incoming = {...row.incoming, section: heading === NOWHERE ? null : heading};
+  // The next page without a heading may be of another one, so the bare name is not remembered.
+  const lines = headingOf(incoming) === '' ? [] : [lineKey(incoming)];
+  const placed = {
+    ...{...row, name: incoming.name.trim(), incoming: {...incoming, lines}},
+    candidate: place?.work ?? candidate,
+  };
+  return answerSimilar(place ? priced(placed, price) : placed, !place);
 }
 
 /** What saving would write. */

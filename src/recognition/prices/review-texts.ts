@@ -14,8 +14,8 @@ import {
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
 import type {ChangeCounts} from './review-row';
-import {awaitsPrice, knownWork, otherName} from './review-row';
-import type {HeadingQuestion} from './shared-answers';
+import {awaitsPrice, knownWork, NOWHERE, otherName} from './review-row';
+import type {HeadingQuestion, PlaceQuestion} from './shared-answers';
 
 /** What saving would do, and what the user is to look at; `open` rows wait for his answer. */
 export function reviewSummary(
@@ -53,6 +53,7 @@ export function statusTitle(row: ReviewRow): string {
   const {status, candidate, current, price, accept, isWanted} = row;
   if (!accept && isWanted === false) return 'Не сохранится';
   if (status === 'new') return 'Новая';
+  if (row.places && !isRecognised(row)) return 'Какая из них?';
   if (status === 'change' && price === current?.price) return 'Без изменений';
   if (status === 'change') return isRecognised(row) ? 'Цена изменится' : 'Та же работа?';
   return candidate ? `Похожа на «${candidate.name}»` : 'Без изменений';
@@ -105,6 +106,14 @@ const worksCounted = (count: number) => `${count} ${plural(count, 'работа'
 
 export function headingTitle({heading, rows}: HeadingQuestion): string {
   return `«${heading}»: ${worksCounted(rows.length)} уже есть в прайсе по другой цене`;
+}
+
+export function placeTitle({rows}: PlaceQuestion): string {
+  return `К чему относятся эти работы? ${named(rows)}`;
+}
+
+export function placeLabel(heading: string): string {
+  return heading === NOWHERE ? 'Ни к чему из этого' : heading || 'Без раздела';
 }
 
 export function unitTitle(count: number): string {

@@ -7,8 +7,9 @@ import {
   headingOf,
   isRecognised,
   normalizeUnit,
+  workNameKey,
 } from '#/domain';
-import {asOtherWork, asSameWork, priced, setRowUnit} from './review-row';
+import {asOtherWork, asSameWork, NOWHERE, placeRow, priced, setRowUnit} from './review-row';
 
 // What one answer settles for many rows.
 
@@ -78,6 +79,38 @@ export function answerHeading(
   const isAsked = ({flags, incoming}: ReviewRow) =>
     flags.includes('other_heading') && headingOf(incoming) === heading;
   return rows.map(row => (isAsked(row) ? say(row) : row));
+}
+
+/** The works of a page without headings, whose names the price list has under several. */
+export interface PlaceQuestion {
+  rows: readonly ReviewRow[];
+  headings: readonly string[];
+  /** The heading that the user has named for them all. */
+  answer: string | null;
+}
+
+export function placeQuestions(rows: readonly ReviewRow[]): PlaceQuestion[] {
+  const asked = rows.filter(({places}) => places);
+  return [...groupBy(asked, ({incoming}) => incoming.src?.join()).values()].map(page => {
+    const named = page.flatMap(({places = []}) => places.map(({heading}) => heading));
+    const headings = [...groupBy(named, workNameKey).values()].map(([heading]) => heading);
+    const [answer = null, ...others] = new Set(page.map(placeOf));
+    return {rows: page, headings, answer: others.length > 0 ? null : answer};
+  });
+}
+
+function placeOf(row: ReviewRow): string | null {
+  if (!isRecognised(row) || row.isWanted === false) return null;
+  return row.incoming.section ?? NOWHERE;
+}
+
+export function answerPlace(
+  rows: readonly ReviewRow[],
+  asked: PlaceQuestion,
+  heading: string,
+): ReviewRow[] {
+  const keys = new Set(asked.rows.map(({key}) => key));
+  return rows.map(row => (keys.has(row.key) ? placeRow(row, heading) : row));
 }
 
 /** The new works that came without a unit of ours, where there are several. */

@@ -4,14 +4,23 @@ import {workUnits} from '#/domain';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
-import {awaitsPrice} from './review-row';
-import {headingAnswers, headingTitle, LIKELY_UNITS, unitTitle} from './review-texts';
+import {awaitsPrice, NOWHERE} from './review-row';
+import {
+  headingAnswers,
+  headingTitle,
+  LIKELY_UNITS,
+  placeLabel,
+  placeTitle,
+  unitTitle,
+} from './review-texts';
 import type {HeadingAnswer} from './shared-answers';
 import {
   answerHeading,
+  answerPlace,
   answerUnit,
   columnTaken,
   headingQuestions,
+  placeQuestions,
   priceColumns,
   takeColumn,
   unitQuestion,
@@ -65,6 +74,14 @@ export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): Sha
       onChange: answer => onChange(old => answerHeading(old, asked.heading, answer)),
     }),
   );
+  const byPlace = placeQuestions(rows).map((asked, page) =>
+    question<string>(`place:${page}`, row => asked.rows.includes(row), {
+      label: placeTitle(asked),
+      options: [...asked.headings, NOWHERE].map(value => ({value, label: placeLabel(value)})),
+      value: asked.answer,
+      onChange: heading => onChange(old => answerPlace(old, asked, heading)),
+    }),
+  );
   const unmeasured = unitQuestion(rows);
   const units = workUnits().map(unit => ({value: unit, label: unit}));
   const byUnit = question('units', row => unmeasured.open.includes(row), {
@@ -75,6 +92,7 @@ export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): Sha
   });
   return [
     ...(columns.length > 0 ? [byColumn] : []),
+    ...byPlace,
     ...byHeading,
     ...(unmeasured.count > 0 ? [byUnit] : []),
   ];
