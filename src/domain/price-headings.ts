@@ -48,6 +48,10 @@ export function lineKey(row: IncomingRow): string {
 /** The `headingKey` of a line's row. */
 export const headingOfLine = (line: string) => line.slice(0, line.indexOf('\0'));
 
+/** Whether the row is from a list that has it under no heading. */
+export const isUnheaded = ({lines}: IncomingRow) =>
+  lines !== undefined && lines.every(line => headingOfLine(line) === '');
+
 /** What the names of the known works tell of a row. */
 export interface KnownNames {
   /** The known work of the row's very name. */

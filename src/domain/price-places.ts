@@ -1,5 +1,5 @@
 import {groupBy} from './group-by';
-import {headingOfLine} from './price-headings';
+import {headingOfLine, isUnheaded} from './price-headings';
 import type {EarlierLines} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
 import type {HeadedWork, WorkIndex, WorkMatch, WorkRef} from './work-names';
@@ -46,7 +46,9 @@ export function possiblePlaces(
     return places.filter(
       ({work}) =>
         (unit === null || work.unit === unit) &&
-        (takers.get(work.id) ?? []).every(taker => taker === row),
+        (takers.get(work.id) ?? []).every(
+          taker => workNameKey(taker.incoming.name) === workNameKey(name),
+        ),
     );
   };
   const inDoubt = rows.flatMap(row => {
@@ -62,8 +64,8 @@ export function possiblePlaces(
 }
 
 /** Who says «Грунтовка» aloud means the work of that very name, if there is one. */
-function hasNoHeading({incoming: {lines}, match}: Matched): boolean {
-  return lines ? lines.every(line => headingOfLine(line) === '') : match.kind === 'similar';
+function hasNoHeading({incoming, match}: Matched): boolean {
+  return incoming.lines ? isUnheaded(incoming) : match.kind === 'similar';
 }
 
 function changesPrice({incoming: {price}, match}: Matched): boolean {

@@ -1,5 +1,5 @@
 import {groupBy} from './group-by';
-import {headingOf, pricesOf, takeHeadings, withHeading} from './price-headings';
+import {headingOf, isUnheaded, pricesOf, takeHeadings, withHeading} from './price-headings';
 import type {IncomingRow, PriceVariant} from './price-review-rows';
 import {rowKey} from './price-review-rows';
 import type {WorkIndex, WorkRef} from './work-names';
@@ -40,8 +40,14 @@ function pickVariant(variants: readonly PriceVariant[]): PriceVariant | undefine
  * One row for each work, however often the sources name it. An id alone joins nothing: a model may
  * tie two works to the same known one.
  */
-export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
-  const groups = groupBy(rows, row => [row.id, rowKey(row)].join('\0'));
+export function mergeDuplicates(
+  rows: readonly IncomingRow[],
+  known: WorkIndex<WorkRef>,
+): IncomingRow[] {
+  // Of two pages without headings one may be the walls' and the other the ceiling's.
+  const pageOf = (row: IncomingRow) =>
+    isUnheaded(row) && known.headedWorks(row.name).length > 0 ? row.src?.join() : '';
+  const groups = groupBy(rows, row => [row.id, rowKey(row), pageOf(row)].join('\0'));
   return [...groups.values()].map(group => {
     const {variants: _, ...first} = group[0];
     const variants = joinVariants(group);

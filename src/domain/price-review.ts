@@ -144,7 +144,7 @@ export function buildReview(
     source === 'excel'
       ? settleTemplateIds(incoming, refs)
       : settleNames(incoming, known, origins.lines);
-  const matched = withLikelyUnits(mergeDuplicates(settled), refs).map(row => ({
+  const matched = withLikelyUnits(mergeDuplicates(settled, known), refs).map(row => ({
     incoming: row,
     match: matchIncoming(row, known, source),
   }));

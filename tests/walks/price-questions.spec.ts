@@ -1,6 +1,7 @@
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {reviewPrices, savedPrices} from './price-steps';
+import {fileOf} from './picked-files';
+import {chooseFiles, reviewPrices, savedPrices} from './price-steps';
 import {answer, button, field} from './steps';
 
 test('a list with two price columns asks once which is meant, and a ceiling is no wall', async ({
@@ -29,6 +30,20 @@ test('a list with two price columns asks once which is meant, and a ceiling is n
   expect((await savedPrices(page)).list).toEqual({
     ...{Розетка: 500, Штроба: 300},
     ...{Плинтус: 900, Откос: 900, 'Штроба (Потолок)': 400, 'Розетка (Потолок)': 600},
+  });
+
+  await page.goto('/price-import');
+  const unheaded = [work('Штроба', 450, {}), work('Розетка', 650, {unit: 'шт'})];
+  const nothing = {materials: [], norms: [], warnings: []};
+  standIn.model.script('price_import', {works: unheaded, ...nothing});
+  await chooseFiles(page, 'Файл', fileOf('Прайс.csv', 'Штроба;450'));
+  await button(page, 'Проверить').click();
+  await expect(button(page, 'Ответить на вопросы (2)')).toBeVisible();
+  await page.getByRole('radio', {name: 'Потолок', exact: true}).click();
+  await button(page, 'Сохранить в прайс (2)').click();
+  await answer(page, 'цен изменено: 2', 'Готово');
+  expect((await savedPrices(page)).list).toMatchObject({
+    ...{Розетка: 500, Штроба: 300, 'Штроба (Потолок)': 450, 'Розетка (Потолок)': 650},
   });
 });
 

@@ -119,7 +119,7 @@ export function PriceReview({
   const acceptAll = bulkButton('Принять всё', 'all');
   const newOnly = bulkButton('Только новые', 'new_only');
   const firstOpen = pinSave && listed.find(row => open.has(row));
-  const shared = sharedQuestions(rows, onChange);
+  const shared = sharedQuestions(rows, onChange, files);
   const save = (
     <Button
       title={

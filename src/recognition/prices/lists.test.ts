@@ -559,6 +559,27 @@ test.each<[string, Loading[], Prices]>([
   expect(Object.fromEntries(list)).toEqual(then);
 });
 
+test('of two photos without headings each is asked about, and none takes the other’s prices', () => {
+  const db = memoryDb();
+  const deps = fixedDeps();
+  savePlan(db, planOf(db, headed({Стены: WALLS})), deps);
+  const {rows: first, ...rest} = planOf(db, headed({Потолок: CEILING}));
+  savePlan(db, {...rest, rows: others('Потолок')(first)}, deps);
+  const plan = planOf(db, unheaded(raised(CEILING), raised(WALLS)), {1: '1.jpg', 2: '2.jpg'});
+  const pages = placeQuestions(plan.rows);
+  expect(pages.map(({rows}) => rows.length)).toEqual([4, 4]);
+  const rows = ['Потолок', 'Стены'].reduce<readonly ReviewRow[]>(
+    (old, heading, page) => answerPlace(old, placeQuestions(old)[page]!, heading),
+    plan.rows,
+  );
+  expect(savePlan(db, {...plan, rows}, deps)).toEqual({saved: 8, rest: []});
+  const list = listWorkTypes(db).map(({name, default_price}) => [name, default_price / 100]);
+  expect(Object.fromEntries(list)).toEqual({
+    ...raised(WALLS),
+    ...named(raised(CEILING), 'Потолок'),
+  });
+});
+
 test('a notebook without units needs two answers, and none a month later', () => {
   const notebook = {'Штукатурка откосов': 600, Унитаз: 2500, Смеситель: 900, Штробление: 350};
   const db = memoryDb();

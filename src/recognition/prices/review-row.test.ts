@@ -11,6 +11,7 @@ import {
   setRowUnit,
   toggleAccept,
 } from './review-row';
+import {priceLabel, priceLine} from './review-texts';
 import {columnTaken, priceColumns, takeColumn} from './shared-answers';
 
 const SOCKET = {id: 'socket', name: 'Монтаж розетки', unit: 'шт', price: 1000};
@@ -138,6 +139,24 @@ test('one answer says which price column is meant, and no typed price is lost by
     [350, true],
   ]);
   expect([columnTaken(typed), columnTaken(changed)]).toEqual(columns);
+});
+
+test.each<[string, ReviewRow, string, string]>([
+  [
+    'a work like a known one',
+    similar({name: 'Монтаж розетки двойной', unit: ''}),
+    '3 ₽',
+    'Цена, ₽',
+  ],
+  ['a new one', review({unit: ''}), '3 ₽', 'Цена, ₽'],
+  [
+    'the known one',
+    answerSimilar(similar({name: 'Монтаж розетки двойной', unit: ''}), false),
+    '10 ₽ → 3 ₽ за шт',
+    'Цена за шт, ₽',
+  ],
+])('%s without a unit shows none that nobody said', (_, row, line, label) => {
+  expect([priceLine(row).replaceAll('\u00a0', ' '), priceLabel(row)]).toEqual([line, label]);
 });
 
 test('another work of a known name takes its heading along, or waits for a name of its own', () => {

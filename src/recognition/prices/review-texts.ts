@@ -13,6 +13,7 @@ import {
   workNameKey,
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
+import type {SourceNames} from './price-import';
 import type {ChangeCounts} from './review-row';
 import {awaitsPrice, knownWork, NOWHERE, otherName} from './review-row';
 import type {HeadingQuestion, PlaceQuestion} from './shared-answers';
@@ -108,8 +109,10 @@ export function headingTitle({heading, rows}: HeadingQuestion): string {
   return `«${heading}»: ${worksCounted(rows.length)} уже есть в прайсе по другой цене`;
 }
 
-export function placeTitle({rows}: PlaceQuestion): string {
-  return `К чему относятся эти работы? ${named(rows)}`;
+/** Names the file as well, where several are asked about. */
+export function placeTitle({rows}: PlaceQuestion, files: SourceNames): string {
+  const file = rows[0]?.incoming.src?.map(n => files[n]).join(', ');
+  return [file, `К чему относятся эти работы? ${named(rows)}`].filter(Boolean).join('. ');
 }
 
 export function placeLabel(heading: string): string {

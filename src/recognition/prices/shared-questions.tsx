@@ -4,6 +4,7 @@ import {workUnits} from '#/domain';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
+import type {SourceNames} from './price-import';
 import {awaitsPrice, NOWHERE} from './review-row';
 import {
   headingAnswers,
@@ -58,7 +59,11 @@ function question<T extends string>(
 }
 
 /** What one answer settles for many rows. */
-export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): SharedQuestion[] {
+export function sharedQuestions(
+  rows: readonly ReviewRow[],
+  onChange: Edit,
+  files: SourceNames = {},
+): SharedQuestion[] {
   const columns = priceColumns(rows);
   const byColumn = question('columns', awaitsPrice, {
     label: 'В списке несколько цен. Какую взять?',
@@ -74,9 +79,10 @@ export function sharedQuestions(rows: readonly ReviewRow[], onChange: Edit): Sha
       onChange: answer => onChange(old => answerHeading(old, asked.heading, answer)),
     }),
   );
-  const byPlace = placeQuestions(rows).map((asked, page) =>
+  const pages = placeQuestions(rows);
+  const byPlace = pages.map((asked, page) =>
     question<string>(`place:${page}`, row => asked.rows.includes(row), {
-      label: placeTitle(asked),
+      label: placeTitle(asked, pages.length > 1 ? files : {}),
       options: [...asked.headings, NOWHERE].map(value => ({value, label: placeLabel(value)})),
       value: asked.answer,
       onChange: heading => onChange(old => answerPlace(old, asked, heading)),
