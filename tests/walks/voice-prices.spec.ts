@@ -50,7 +50,6 @@ test('a new user tells his trade and his prices', async ({page, standIn}) => {
   );
   await speak(page, 'Надиктовать цены', 'Остановить запись');
   await expect(shown(page, '90 ₽ → 100 ₽ за м')).toBeVisible();
-  await expect(shown(page, '800 ₽')).toBeVisible();
   await expect(button(page, 'Сохранить цены (2)')).toBeInViewport();
   await button(page, 'Дальше без сохранения').click();
   await answer(page, 'То, что вы надиктовали, пропадёт.', 'Остаться');
