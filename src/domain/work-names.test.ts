@@ -127,3 +127,19 @@ test('a work added to the index matches later names', () => {
   index.add(added);
   expect(index.match(item)).toEqual({kind: 'same', ref: added});
 });
+
+test.each([
+  ['Потолок', 'ceiling'],
+  ['СТЕНЫ', 'walls'],
+  ['Фасад', 'walls'],
+])(
+  'of works that are equally like it, one under «%s» is the one of that heading',
+  (heading, id) => {
+    const refs = ['Стены', 'Потолок', 'Пол'].map((own, n) => ({
+      ...{id: ['walls', 'ceiling', 'floor'][n]!, name: `Грунтовка глубокая в два слоя (${own})`},
+      ...{unit: 'м²', price: 100},
+    }));
+    const item = {name: 'Грунтовка глубокая два слоя', unit: 'м²', heading};
+    expect(matchWork(item, refs)).toMatchObject({kind: 'similar', ref: {id}});
+  },
+);
