@@ -76,6 +76,8 @@ test('a receipt that is booked already is asked about, and leads to its purchase
   await answer(page, 'Этот чек уже проведён', 'Открыть закупку');
   await expect(button(page, 'Сохранить изменения')).toBeVisible();
   expect((await booked(page)).paid).toEqual([[125000, 'Дом']]);
+  await page.evaluate(() => app.router.push('/jobs'));
+  await expect(shown(page, /Чек \/ накладная/)).toBeHidden();
 });
 
 test('a code that is scanned again while it is read is asked for once, and opens once', async ({

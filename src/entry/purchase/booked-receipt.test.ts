@@ -1,13 +1,18 @@
 import {expect, test} from 'vitest';
 import {purchaseItems} from '#/db/schema/ledger';
 import {postJobReceipt} from '#/entry/receipt/post-receipt';
-import {deletePurchase, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {discardJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {bookedReceipt} from './booked-receipt';
+import {bookedReceipt, takeForBooked} from './booked-receipt';
 import {savePurchase} from './purchase-record';
 
 const CODE = 't=20260309T1415&s=1250.00&fn=9960440300000001&i=4021&fp=0123456789&n=1';
@@ -109,4 +114,25 @@ test.each<[string, Partial<PurchaseInput>]>([
   const {input, book, found} = pocket();
   book(null, input());
   expect(found(null, input(other))).toBeNull();
+});
+
+test.each<[Road, Road, string[]]>([
+  ['by hand', 'photo', ['1']],
+  ['code', 'photo after the code', ['1']],
+  ['photo', 'photo', ['1']],
+  ['photo', 'code', ['1']],
+  ['by hand', 'code', []],
+])('entered by %s and taken for booked by %s, it has the photos %j', (first, again, photos) => {
+  const {db, deps, cable, input, roads, book, found, card} = pocket();
+  book(roads[first](), input());
+  const before = card(cable);
+  const job = roads[again]()!;
+  deps.at('2026-03-10T09:00:00.000Z');
+  takeForBooked(db, job, found(job, input())!.id, deps);
+  discardJob(db, job, deps);
+  const {id} = found(null, input())!;
+  expect(getPurchaseForEdit(db, id)?.photos).toEqual(photos);
+  expect(card(cable)).toEqual(before);
+  // From now on the code alone tells of it.
+  if (again === 'code') expect(found(roads.code(), input({supplier: 'Рынок'}))?.id).toBe(id);
 });

@@ -1,13 +1,15 @@
 import {and, eq, gte, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {localNoon, normalizeName, parseFiscalQr} from '#/domain';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import type {Job} from '#/ledger/jobs/jobs';
-import {fiscalCode, jobContext} from '#/ledger/jobs/jobs';
+import {fiscalCode, getJob, jobContext, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {standing} from '#/ledger/trash/versions';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -30,6 +32,23 @@ export function bookedReceipt(
   const isSame = ({supplier, total, llm_raw}: Purchase) =>
     mayBeSame(supplier, input.supplier) && sumsOf(total, llm_raw).some(sum => sums.includes(sum));
   return bookedByCode(db, job) ?? ofDay.find(isSame) ?? null;
+}
+
+/** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
+export function takeForBooked(
+  tx: Database,
+  jobId: string,
+  purchaseId: string,
+  deps: ServiceDeps,
+): void {
+  noteBooked(tx, jobId, purchaseId, deps);
+  const job = getJob(tx, jobId);
+  const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
+  const booked = getPurchaseForEdit(tx, purchaseId);
+  if (!booked || booked.photos.length > 0 || photo_uris.length === 0) return;
+  const {doc_date} = booked.purchase;
+  const document = {doc_date, items: booked.items, photo_uris, no_document: false};
+  updatePurchase(tx, purchaseId, document, deps);
 }
 
 function bookedByCode(db: Database, job: Job | null): Purchase | null {

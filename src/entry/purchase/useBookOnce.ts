@@ -1,12 +1,15 @@
 import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
+import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import {getJob} from '#/ledger/jobs/jobs';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
+import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {bookedReceipt} from './booked-receipt';
+import {bookedReceipt, takeForBooked} from './booked-receipt';
 
 type BookOnce = (input: PurchaseInput, book: () => void) => void;
 
@@ -17,20 +20,36 @@ type BookOnce = (input: PurchaseInput, book: () => void) => void;
 export function useBookOnce(jobId?: string): BookOnce {
   const db = useWorkspaceDb();
   const closing = useClosing();
+  const settle = useBookingInPlaceOf(jobId);
+  // Whoever leaves for the purchase has nothing left to do with what the receipt was entered from.
+  const leaveFor = useSave(
+    (job: string, purchase: string) => {
+      settle(tx => takeForBooked(tx, job, purchase, seedDeps));
+      return purchaseRoute(purchase);
+    },
+    route => router.replace(route),
+  );
+  const open = (purchase: string) =>
+    jobId ? leaveFor(jobId, purchase) : router.push(purchaseRoute(purchase));
   return (input, book) =>
     void attempt(() => {
       const job = jobId ? getJob(db, jobId) : null;
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
       const booked = isOver ? null : bookedReceipt(db, input, job);
-      if (booked) ask(booked, book);
+      if (booked) ask(booked, () => open(booked.id), book);
       else book();
     });
 }
 
-function ask({id, supplier, doc_date, total, created_at}: Purchase, book: () => void): void {
+const purchaseRoute = (editId: string) => ({pathname: '/purchase/new', params: {editId}}) as const;
+
+function ask(
+  {supplier, doc_date, total, created_at}: Purchase,
+  open: () => void,
+  book: () => void,
+): void {
   const parts = [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total)];
-  const open = () => router.push({pathname: '/purchase/new', params: {editId: id}});
   appAlert(
     `Этот чек уже проведён ${dayInWords(localDay(created_at))}`,
     parts.filter(Boolean).join(' · '),
