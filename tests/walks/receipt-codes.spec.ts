@@ -77,7 +77,7 @@ test('a receipt that is booked already is asked about, and leads to its purchase
   await expect(button(page, 'Сохранить изменения')).toBeVisible();
   expect((await booked(page)).paid).toEqual([[125000, 'Дом']]);
   await page.evaluate(() => app.router.push('/jobs'));
-  await expect(shown(page, /Чек \/ накладная/)).toBeHidden();
+  await expect(shown(page, 'Всё сделано, ничего не ждёт.')).toBeVisible();
 });
 
 test('a code that is scanned again while it is read is asked for once, and opens once', async ({

@@ -14,12 +14,12 @@ const TABLES = [
   ...['objects', 'object_works', 'materials'],
 ];
 
-export function NewOutputScreen({jobId, ...params}: OutputParams) {
+export function NewOutputScreen(params: OutputParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(readOutput(db, params), TABLES, enteredOutput);
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
-  if (form) return <OutputForm form={form} jobId={jobId} />;
+  if (form) return <OutputForm form={form} jobId={params.jobId} />;
   return params.editId || params.copyId ? (
     <EmptyScreen title="Выработка недоступна" hint="Запись уже удалена." />
   ) : (

@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {capturedOn, getJob} from '#/ledger/jobs/jobs';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {recordNow} from '#/ledger/trash/versions';
@@ -13,9 +14,12 @@ import {typedOver} from './typed-over';
 /** Reads what the form stands on, whenever the books have changed. */
 export function readOutput(
   db: Database,
-  {editId, copyId, ...params}: OutputParams,
+  {editId, copyId, jobId, ...params}: OutputParams,
 ): ReadForm<OpenedOutput> {
-  return (today, filled) => {
+  return (now, filled) => {
+    const job = jobId ? getJob(db, jobId) : null;
+    // What was dictated is of the day of its recording, whenever it is typed.
+    const today = job ? capturedOn(job) : now;
     const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
     if (editId) {
       const opened = open({editId: recordNow(db, 'output', editId)});

@@ -8,7 +8,7 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
+import {capturedOn, getJob, jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {PurchaseEntry} from './purchase-form';
@@ -70,6 +70,8 @@ export function openPurchase(
     start.lines = start.lines.map(line => ({...line, material_id: item.material_id, qty}));
   }
   const toTickOff = item?.done_at ? null : item;
+  // Also once the job is gone, the document is of the day on which it was photographed or dictated.
+  const captured = jobId ? getJob(db, jobId) : null;
   return {
     edited: null,
     buyId: toTickOff?.id ?? null,
@@ -77,7 +79,7 @@ export function openPurchase(
     enteredFor: item?.id ?? null,
     jobId: job?.id ?? null,
     doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
-    date: today,
+    date: captured ? capturedOn(captured) : today,
     start,
   };
 }
