@@ -21,7 +21,6 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft, recognisedDraft} from './draft';
-import {workOf} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -80,7 +79,10 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     buys: stored.buys ?? fresh.buys,
   };
   const isCrewObject = isBrigadeObject(db, object.id);
-  const heard = workOf(fresh.items);
+  // By the lines of the object it was recorded on, which a day that was moved has left.
+  const heard = result.items.flatMap(({work_match, qty}) =>
+    work_match ? {object_work_id: work_match, qty} : [],
+  );
   const opened = {job, result, object, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }

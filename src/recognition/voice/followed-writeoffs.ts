@@ -1,8 +1,11 @@
 import type {Database} from '#/db/database';
+import {unitsAgree} from '#/domain';
 import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import {similarMaterials} from '#/ledger/stock/similar-materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -13,7 +16,7 @@ import {changedLine, included, writtenOff} from './draft';
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
 /** What the lines that are switched on tell of works of the price list. */
-export function workOf(items: readonly VoiceWorkLine[]): WorkVolume[] {
+function workOf(items: readonly VoiceWorkLine[]): WorkVolume[] {
   return included(items).flatMap(line =>
     line.work_match && qtyOf(line) > 0 ? {object_work_id: line.work_match, qty: qtyOf(line)} : [],
   );
@@ -31,6 +34,16 @@ function normBehind(
   const own = lines.filter(other => other.material_id === id && other.include === include);
   const total = summedQty(own.map(other => [id, qtyOf(other)])).get(id)!;
   return isByNorm(norms, id, total) ? id : undefined;
+}
+
+/** What the user named that no norm of the works asks for: it may be taken in place of what one does. */
+function namedBesides(db: Database, lines: readonly VoiceWriteoffLine[], norms: NormMaterials) {
+  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  return lines.flatMap(({material_id, said, unit, normOf, isAdded}) => {
+    if (normOf || isAdded || norms.has(material_id ?? '')) return [];
+    const card = cards.get(material_id ?? '') ?? {name: said, unit, is_reusable: false};
+    return card.is_reusable ? [] : {name: card.name, unit: card.unit};
+  });
 }
 
 /**
@@ -57,9 +70,16 @@ export function withWorks(
     return {...line, normOf, qty: qtyToInput(qty)};
   });
   const known = normMaterials(db, heard);
+  const besides = namedBesides(db, writeoffs, norms);
   for (const [id, {material, qty}] of norms) {
     const hasLine = writeoffs.some(line => line.material_id === id || line.normOf === id);
     if (known.has(id) || hasLine) continue;
+    const ofUnit = besides.filter(({unit}) => unitsAgree(unit, material.unit));
+    const [instead] = material.is_reusable ? [] : similarMaterials(material.name, ofUnit);
+    if (instead) {
+      besides.splice(besides.indexOf(instead), 1);
+      continue;
+    }
     writeoffs.push({
       key: newLineKey(writeoffs),
       include: true,

@@ -1,0 +1,76 @@
+import {expect, test} from 'vitest';
+import type {JobContext} from '#/ledger/jobs/jobs';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {openDictation, storeDraft} from './dictation';
+import type {VoiceWorkLine} from './draft';
+import {changedLine, included} from './draft';
+import {withWorks} from './followed-writeoffs';
+import {moveDictation} from './other-object';
+
+/** Laying forty metres, which takes a metre of the thin cable and a clip each by the norm. */
+function dictated(isMatched: boolean, used: {said: string; card?: string; unit?: string}) {
+  const {db, deps, object, workType, priced, material} = openWorkBooks();
+  const [house, garage] = [object(), object('Гараж')];
+  const laying = workType('Прокладка');
+  const works = {house: priced(house, 100, laying), garage: priced(garage, 100, laying)};
+  const cards = new Map(
+    [
+      {name: 'Кабель 1,5', unit: 'м'},
+      {name: 'Кабель 2,5', unit: 'м'},
+      {name: 'Клипса', unit: 'шт'},
+      {name: 'Труба', unit: 'м'},
+    ].map(card => [card.name, material(card)]),
+  );
+  for (const name of ['Кабель 1,5', 'Клипса']) {
+    const norm = {work_type_id: laying, material_id: cards.get(name)!, qty_per_unit: 1};
+    upsertNorm(db, norm, deps);
+  }
+  const work_match = isMatched ? works.house : null;
+  const worked = {work_name: 'проложил', work_match, price: 0, amount: 0, spoken_price: null};
+  const material_match = cards.get(used.card ?? '') ?? null;
+  const {said: material_name, unit = 'м'} = used;
+  const result = {
+    transcript: '',
+    items: [{...worked, qty: 40, unit: 'м', confidence: 1}],
+    writeoffs: [{material_name, material_match, qty: 44, unit, reason: ''}],
+    buys: [],
+    warnings: [],
+  };
+  const context = {kind: 'voice_output', object_id: house, ctx: {}} as JobContext;
+  const id = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeJob(db, id, 0);
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
+
+  const open = () => openDictation(db, id)!;
+  const change = (changed: Partial<VoiceWorkLine>) => {
+    const {start, heard} = open();
+    const draft = withWorks(db, start, changedLine(start.items, 0, changed), heard);
+    storeDraft(db, id, draft, deps);
+    return included(draft.writeoffs).map(line => line.said);
+  };
+  const move = (to: 'house' | 'garage') =>
+    moveDictation(db, open(), open().start, {house, garage}[to], deps);
+  return {works, change, move};
+}
+
+test.each([
+  [{said: 'кабель', card: 'Кабель 2,5'}, ['кабель', 'Клипса']],
+  [{said: 'кабель 2,5', unit: 'метров'}, ['кабель 2,5', 'Клипса']],
+  [{said: 'кабель', card: 'Кабель 1,5'}, ['кабель', 'Клипса']],
+  [{said: 'труба', card: 'Труба'}, ['труба', 'Кабель 1,5', 'Клипса']],
+])('a work that is chosen takes what its norm asks for beside %o', (used, then) => {
+  const {works, change} = dictated(false, used);
+  expect(change({work_match: works.house})).toEqual(then);
+  expect(change({qty: '4'})).toEqual(then);
+});
+
+test('what the answer left out stays out on another object, too, and back again', () => {
+  const {change, move} = dictated(true, {said: 'труба', card: 'Труба'});
+  expect(change({qty: '20'})).toEqual(['труба']);
+  move('garage');
+  expect(change({qty: '21'})).toEqual(['труба']);
+  move('house');
+  expect(change({qty: '22'})).toEqual(['труба']);
+});
