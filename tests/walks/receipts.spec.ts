@@ -81,6 +81,24 @@ test('a receipt of two photos gets a third, and is booked once with all of them'
   expect(kept).toEqual(attached);
 });
 
+test('lines that miss the printed total are asked about before they are booked', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  const items = [receiptItem({qty: 10, price: 350000})];
+  standIn.model.script('receipt', {...RECEIPT, total: 350000, items});
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  const price = page.getByLabel('Цена за ед., ₽');
+  await button(page, 'Провести приход').click();
+  const asked = /Сумма позиций 35\s000\s₽, а итог по чеку 3\s500\s₽/;
+  await answer(page, asked, 'Вернуться');
+  await price.fill('350');
+  await book(page);
+  expect((await booked(page)).stock).toEqual([['Дюбель', 10, 'шт', 35000]]);
+});
+
 test('a package is counted in packages and needs its price', async ({page, standIn}) => {
   await openWithCable(page);
   standIn.model.script('receipt', {...RECEIPT, items: [receiptItem({qty: 50, price: 0})]});

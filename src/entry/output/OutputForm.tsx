@@ -15,6 +15,7 @@ import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -52,7 +53,7 @@ import {useOutputWorks} from './useOutputWorks';
 import {useOutputWriteoffs} from './useOutputWriteoffs';
 import {WorksSection} from './WorksSection';
 import type {ChangeWorks} from './WorkVolume';
-import {askDespite, StockWarnings} from './StockWarnings';
+import {StockWarnings} from './StockWarnings';
 import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
 type OutputFormProps = {
@@ -134,6 +135,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   });
   const askToPost = () =>
     askDespite(
+      'Проверьте списание',
       writeoffs.warnings,
       {text: 'Провести всё равно', onPress: post},
       'Можно открыть склад кнопками ниже - форма останется как есть.',

@@ -8,6 +8,7 @@ import {customerToggleAllowed} from '#/ledger/stock/places';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
@@ -28,7 +29,7 @@ import {firstTrouble} from './post-receipt';
 import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {matchesTotal, takenLines} from './receipt-lines';
+import {matchesTotal, takenLines, totalDoubts} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -97,7 +98,9 @@ function FilledReceipt({
     const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
     const trouble = firstTrouble(entry, opened.from);
     if (trouble) scroller.current?.show(String(trouble.key));
-    onSave(entry);
+    const doubts = trouble || fromCustomer ? [] : totalDoubts(lines, result.total);
+    const book = {text: 'Провести всё равно', onPress: () => onSave(entry)};
+    askDespite('Проверьте сумму', doubts, book);
   };
   return (
     <LongScreen

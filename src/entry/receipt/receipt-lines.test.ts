@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {receiptItem} from '../../../tests/server/receipts';
-import {matchesTotal, packQty, receiptLines, withLiveTargets} from './receipt-lines';
+import {matchesTotal, packQty, receiptLines, totalDoubts, withLiveTargets} from './receipt-lines';
 
 const CABLE = {id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м.'};
 const FILM = {id: 'film', name: 'Плёнка', unit: 'рулон'};
@@ -50,6 +50,20 @@ test.each([
 ])('the total and %s', (_, total, item, typed, matches) => {
   const [line] = receiptLines([receiptItem(item)], [], false);
   expect(matchesTotal([{...line!, ...typed}], total)).toBe(matches);
+});
+
+const ASKED = 'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.';
+
+test.each([
+  ['a sum that was read as the price', 3500_00, 3500_00, [ASKED]],
+  ['lines that add up', 350_00, 3500_00, []],
+  ['a line that is left out', 350_00, 3600_00, []],
+  ['a misread line that is left out', 350_00, 3500_00, []],
+  ['no printed total', 3500_00, null, []],
+])('%s is asked about before booking as it has to be', (_, price, total, asked) => {
+  const items = [receiptItem({qty: 10, price}), receiptItem({qty: 1, price: 100_00})];
+  const [line, bag] = receiptLines(items, [], false);
+  expect(totalDoubts([line!, {...bag!, target: 'skip'}], total)).toEqual(asked);
 });
 
 test('only a line whose material went meanwhile loses its choice', () => {

@@ -1,5 +1,6 @@
 import type {Money} from '#/domain';
 import {
+  formatRub,
   kopecksToInput,
   lineAmount,
   nearestKopeck,
@@ -9,7 +10,7 @@ import {
   unitsAgree,
 } from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
-import {readLine} from '#/recognition/jobs/typed-lines';
+import {linesTotal, readLine} from '#/recognition/jobs/typed-lines';
 import {matchMaterial} from '#/recognition/matching';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -141,6 +142,16 @@ export function matchesTotal(lines: readonly ReceiptLine[], printed: Money): boo
   });
   const sum = sums.reduce((total, amount) => total + amount, 0);
   return Math.abs(printed - sum) <= lines.length;
+}
+
+/** What to ask where the lines don't add up to the printed total, neither with those left out nor without them. */
+export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null): string[] {
+  const taken = takenLines(lines);
+  const sum = linesTotal(taken);
+  // A sum that money can't hold is refused.
+  if (!printed || sum === null) return [];
+  if (matchesTotal(taken, printed) || matchesTotal(lines, printed)) return [];
+  return [`Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`];
 }
 
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */

@@ -4,12 +4,13 @@ import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
-import {askDespite, StockWarnings} from '#/entry/output/StockWarnings';
+import {StockWarnings} from '#/entry/output/StockWarnings';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -133,7 +134,12 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
         place={place}
         title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
         disabled={!isReady}
-        onPress={() => askDespite(stock.warnings, {text: 'Списать всё равно', onPress: save})}
+        onPress={() =>
+          askDespite('Проверьте списание', stock.warnings, {
+            text: 'Списать всё равно',
+            onPress: save,
+          })
+        }
       />
     </Screen>
   );

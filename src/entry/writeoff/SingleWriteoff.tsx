@@ -1,7 +1,7 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
-import {askDespite, StockWarnings} from '#/entry/output/StockWarnings';
+import {StockWarnings} from '#/entry/output/StockWarnings';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -14,6 +14,7 @@ import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
@@ -147,7 +148,12 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
         place={place}
         refusal={refusal}
         disabled={!use && !writeoff}
-        onPress={() => askDespite(stock.warnings, {text: 'Списать всё равно', onPress: save})}
+        onPress={() =>
+          askDespite('Проверьте списание', stock.warnings, {
+            text: 'Списать всё равно',
+            onPress: save,
+          })
+        }
       />
       {edited && !refusal && <DeleteRecordButton {...edited} />}
     </Screen>

@@ -14,6 +14,7 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {DateField} from '#/ui/dates/DateField';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -231,12 +232,9 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
     () => router.replace(objectRoute),
   );
   const askToPost = () => {
-    if (warnings.length === 0 || isBuysOnly(draft)) return post();
+    if (isBuysOnly(draft)) return post();
     const advice = 'Можно уйти на склад - черновик сохранится.';
-    appAlert('Проверьте списание', [...warnings, advice].join('\n\n'), [
-      {text: 'Вернуться', style: 'cancel'},
-      {text: 'Провести всё равно', style: 'destructive', onPress: post},
-    ]);
+    askDespite('Проверьте списание', warnings, {text: 'Провести всё равно', onPress: post}, advice);
   };
 
   const discard = useSave(() => {
