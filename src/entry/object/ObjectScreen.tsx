@@ -36,10 +36,9 @@ function ObjectCard({data}: {data: ObjectCardData}) {
   const {object, feed} = data;
   const {member} = data.crews;
   const [requests, refreshRequests] = useRequestCounts(object.id);
-  const refreshTeam = useTeamLive({askServer: refreshRequests});
   const refreshLinks = useLinkStatuses(object.id);
+  const refresh = useTeamLive({askServer: () => Promise.all([refreshRequests(), refreshLinks()])});
   const menu = useObjectMenu(data, () => refreshRequests(true));
-  const refresh = () => refreshTeam().then(refreshLinks);
   return (
     <>
       <FeedDays
