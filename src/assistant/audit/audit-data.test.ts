@@ -7,7 +7,8 @@ import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
-import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {setWorkTypePrice} from '#/ledger/prices/work-types';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
@@ -153,6 +154,18 @@ describe('a fix', () => {
       applyAuditFix(db, fix!, deps);
       expect(auditFindings(db)).toEqual(findings.slice(index + 1));
     }
+  });
+
+  it('is not advised for a price that was corrected on the object, until the default one changes', () => {
+    const {db, deps, object, workType, priced} = openWorkBooks('2026-03-10T10:00:00.000Z');
+    const work = workType();
+    const line = priced(object(), 100, work);
+    deps.at('2026-03-11T10:00:00.000Z');
+    setObjectWorkPrice(db, line, 10, deps);
+    expect(auditFindings(db)).toEqual([]);
+    deps.at('2026-03-12T10:00:00.000Z');
+    setWorkTypePrice(db, work, 200, deps);
+    expect(auditFindings(db)).toMatchObject([{fix: {op: 'raise_object_price', price: 200}}]);
   });
 
   it("is not advised for a price that the crew's customer sets, and is refused there", () => {

@@ -9,6 +9,7 @@ import {
   inArray,
   isNotNull,
   isNull,
+  lt,
   lte,
   notExists,
   sql,
@@ -189,9 +190,30 @@ function readObjectPrices(
     db,
     active.map(object => object.id),
   );
+  const agreed = agreedPrices(db);
   return active.flatMap(({id, name}) =>
-    (prices.get(id) ?? []).map(line => ({...line, object_name: name})),
+    (prices.get(id) ?? [])
+      .filter(line => !agreed.has(line.object_work_id))
+      .map(line => ({...line, object_name: name})),
   );
+}
+
+/** The lines whose price was typed after that of the default list: a cheaper one is the user's own decision. */
+function agreedPrices(db: Database): Set<string> {
+  const rows = db
+    .select({id: objectWorks.id})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(
+      and(
+        isNull(objectWorks.deleted_at),
+        lt(objectWorks.price, workTypes.default_price),
+        gt(objectWorks.updated_at, objectWorks.created_at),
+        gt(objectWorks.updated_at, workTypes.updated_at),
+      ),
+    )
+    .all();
+  return new Set(rows.map(row => row.id));
 }
 
 /** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
