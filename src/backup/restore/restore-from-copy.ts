@@ -17,6 +17,7 @@ import {
 } from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
+import {putBackInTrash, trashedSince} from './later-trash';
 import {rebuildPlaces} from './rebuild-places';
 import {withTeamReset} from './team-reset';
 
@@ -126,6 +127,7 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
 }
 
 function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
+  const trashed = trashedSince(runner);
   for (const table of restorableTables(runner)) {
     runner.exec(`DELETE FROM main.${quoted(table)}${conditionOf(table)}`);
   }
@@ -136,6 +138,7 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
     rows += countRows(runner, `main.${quoted(table)}`);
   }
   addUnsentRows(runner);
+  putBackInTrash(runner, trashed);
   if (!common.includes('material_stock')) {
     rebuildPlaces(runner, restorableTables(runner, 'bak').includes('customer_stock'));
   }

@@ -1,8 +1,8 @@
+import {accountAfterCopy} from '#/backup/after-copy';
 import {safetyCopyDate, shareBackup, undoRestore} from '#/backup/backups';
 import {onlyHereText} from '#/backup/only-here';
 import {appDb} from '#/db/app-db';
 import {formatDate, toIsoDate} from '#/domain';
-import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
@@ -21,12 +21,6 @@ function safetyCopyDay(): string | null {
   return date && formatDate(toIsoDate(date));
 }
 
-/** The account gives back what it holds, whichever books the phone has. */
-const lost = () =>
-  signedInTeamAccount(appDb) === null
-    ? 'пропадёт'
-    : 'пропадёт, кроме того, что уже есть в аккаунте: оно вернётся с сервера';
-
 export function BackupCard() {
   const {router, appAlert} = useWorkspaceActions();
   const [label, run] = useLabelledWork();
@@ -37,12 +31,12 @@ export function BackupCard() {
   const undo = () =>
     run(UNDOING, async () => {
       await undoRestore();
-      beginAnew('/', 'Данные возвращены к состоянию до восстановления.');
+      beginAnew('/', `Данные возвращены к состоянию до восстановления.${accountAfterCopy(appDb)}`);
     });
   const askToUndo = () =>
     appAlert(
       'Вернуть как было?',
-      `Данные вернутся к состоянию на ${safetyDay} - перед восстановлением из копии или «Начать сначала». Всё, что внесено после, ${lost()}.`,
+      `Данные вернутся к состоянию на ${safetyDay} - перед восстановлением из копии или «Начать сначала». Всё, что внесено после, пропадёт.${accountAfterCopy(appDb)}`,
       [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Вернуть', style: 'destructive', onPress: undo},

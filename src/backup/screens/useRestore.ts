@@ -1,9 +1,9 @@
+import {accountAfterCopy} from '#/backup/after-copy';
 import type {PickedBackup} from '#/backup/archive/open';
 import {discardPicked, pickBackup, restoreBackup} from '#/backup/backups';
 import {downloadCloudBackup, rememberRestoredKey} from '#/backup/cloud/cloud-backup';
 import {appDb} from '#/db/app-db';
 import {formatDate, localDay} from '#/domain';
-import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {beginAnew} from './begin-anew';
@@ -21,15 +21,12 @@ export function useRestore() {
     if (!isCurrent()) return discard();
     const {created_at, files, missing} = picked.manifest;
     const day = formatDate(localDay(created_at));
-    const inAccount =
-      signedInTeamAccount(appDb) === null
-        ? ''
-        : ' Вы вошли в аккаунт: записи копии попадут и в него, а всё, что в нём уже есть, вернётся на телефон.';
+    const inAccount = accountAfterCopy(appDb);
     const restore = async () => {
       const {rows} = await restoreBackup(picked);
       // The books are the new ones by now, whatever becomes of this step.
       attempt(afterRestore);
-      beginAnew('/', `Данные восстановлены из копии от ${day} (записей: ${rows}).`);
+      beginAnew('/', `Данные восстановлены из копии от ${day} (записей: ${rows}).${inAccount}`);
     };
     appAlert(
       'Заменить данные копией?',

@@ -21,7 +21,7 @@ import type {Money} from '#/domain';
 import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, MATERIAL_GONE} from '#/ledger/labels';
-import {isBackFromElsewhere} from './versions';
+import {isBackFromElsewhere, isInBooks} from './versions';
 
 export const TRASH_KINDS = [
   'output',
@@ -216,10 +216,11 @@ const CARDS = new Map<string, typeof objects | typeof materials | typeof workTyp
   ['work_type', workTypes],
 ]);
 
-/** Also by another device, which knows nothing of this trash. */
+/** Also by another device or by a restored copy, which know nothing of this trash. */
 function isBack(db: Database, {kind, record_id: id}: typeof trash.$inferSelect): boolean {
   const card = CARDS.get(kind);
-  return card ? hasLive(db, card, eq(card.id, id)) : isBackFromElsewhere(db, kind as TrashKind, id);
+  if (card) return hasLive(db, card, eq(card.id, id));
+  return isInBooks(db, kind as TrashKind, id) || isBackFromElsewhere(db, kind as TrashKind, id);
 }
 
 /** Lines older than this have run out of their days. */
