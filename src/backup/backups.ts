@@ -2,7 +2,7 @@ import type {PickedBackup} from '#/backup/archive/open';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {databaseFiles} from '#/db/database-files';
 import {appVersion} from '#/platform/app-info';
-import {pickDocuments} from '#/platform/document-picker';
+import {pickLargeDocument} from '#/platform/document-picker';
 import * as files from '#/platform/files';
 import {shareFile} from '#/platform/share';
 import type {BackupSnapshot} from './due';
@@ -39,8 +39,8 @@ export async function shareBackup(): Promise<void> {
   markBackupDone(snapshot);
 }
 
-/** Null when the user thought better of it. What is opened and deleted is the picker's own copy. */
+/** Null when the user thought better of it. */
 export async function pickBackup(): Promise<PickedBackup | null> {
-  const [document] = await pickDocuments([ZIP, 'application/octet-stream', '*/*']);
-  return document ? openBackupZip(document.uri) : null;
+  const archive = await pickLargeDocument([ZIP, 'application/octet-stream', '*/*']);
+  return archive === null ? null : openBackupZip(archive);
 }

@@ -1,4 +1,5 @@
 import {getDocumentAsync} from 'expo-document-picker';
+import {cache, copyFile, fileIn} from './files';
 
 /** A document in a temporary place: copy it to keep it. */
 export interface PickedDocument {
@@ -26,4 +27,21 @@ export async function pickDocuments(
     size: size ?? 0,
     type: mimeType || 'application/octet-stream',
   }));
+}
+
+/**
+ * The address of one document of any size, which the caller deletes. Android copies documents on the
+ * thread that draws: a large one would freeze the app until the system ends it.
+ */
+export async function pickLargeDocument(types: readonly string[]): Promise<string | null> {
+  const {assets} = await getDocumentAsync({
+    type: [...types],
+    copyToCacheDirectory: false,
+    base64: false,
+  });
+  const uri = assets?.[0]?.uri ?? null;
+  if (!uri?.startsWith('content:')) return uri;
+  const own = fileIn(cache, 'picked.zip');
+  await copyFile(uri, own);
+  return own;
 }

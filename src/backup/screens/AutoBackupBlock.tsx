@@ -21,6 +21,7 @@ function readCopies() {
     error,
     missing,
     at: lastDeliveryAt(appDb, ['local', 'phone']),
+    onServer: lastDeliveryAt(appDb, ['cloud']),
     age: backupAgeDays(lastDeliveryAt(appDb, ['local', 'phone', 'cloud']), nowIso()) ?? 0,
     folder: getSetting(appDb, 'backup_dir_uri'),
   };
@@ -28,10 +29,11 @@ function readCopies() {
 
 export function AutoBackupBlock({busy}: {busy: boolean}) {
   const [copies] = useDbQuery(readCopies);
-  const {at, age, folder, error, missing} = copies;
+  const {at, onServer, age, folder, error, missing} = copies;
   return (
     <>
-      <Muted>{at ? `Последняя копия: ${formatMoment(at)}` : 'Копий ещё не было.'}</Muted>
+      {at && <Muted>{`Последняя копия: ${formatMoment(at)}`}</Muted>}
+      {!at && !onServer && <Muted>Копий ещё не было.</Muted>}
       {age > BACKUP_STALE_DAYS && (
         <Body danger>{`Копии нет ${age} дн. - сохраните, пока телефон цел.`}</Body>
       )}
@@ -67,7 +69,7 @@ function FolderCopies({folder, error, busy}: FolderCopiesProps) {
       <Muted>
         {folder
           ? `Папка: ${backupFolderLabel(folder)}. Раз в сутки при открытии приложения, если были изменения; хранятся 7 последних.`
-          : 'Выберите папку - например, «Загрузки» или Google Диск. Копия будет сохраняться туда сама раз в сутки.'}
+          : 'Выберите папку - например, «Копии» внутри «Загрузок» или на Google Диске. Саму «Загрузки» телефон не отдаёт: создайте в ней новую. Копия будет сохраняться туда сама раз в сутки.'}
       </Muted>
       {folder && liesOnPhone(folder) && (
         <Muted>Эта папка на самом телефоне: потеряется он - пропадут и копии в ней.</Muted>
