@@ -1,4 +1,5 @@
-import {useState} from 'react';
+import type {ReactNode} from 'react';
+import {useEffect, useEffectEvent, useRef, useState} from 'react';
 import {PcCabinetSection} from '#/account/cabinet/PcCabinetSection';
 import {EmailCode} from '#/account/sign-in/EmailCode';
 import {MaxLogin} from '#/account/sign-in/MaxLogin';
@@ -8,6 +9,8 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation/leave';
+import {useInFront} from '#/ui/navigation/useInFront';
 import {AgeFooter} from './AgeFooter';
 import {SignedIn} from './SignedIn';
 import {useAccount} from './useAccount';
@@ -15,6 +18,10 @@ import {useAccount} from './useAccount';
 type AccountScreenProps = {
   /** With "max" the login through the messenger starts by itself. */
   via?: string;
+  /** Whoever was sent here to sign in goes back to what he needs it for. */
+  back?: string;
+  /** What there is to say of the books when another account holds them. */
+  othersBooks: ReactNode;
   /** The server has deleted the account, with all that it kept for it. */
   onDeleted: () => void;
   /** Tells what the account lacks, and would be lost with the phone. */
@@ -23,7 +30,27 @@ type AccountScreenProps = {
   onComputerApproved: () => void;
 };
 
-export function AccountScreen({via, onDeleted, onlyHere, onComputerApproved}: AccountScreenProps) {
+/** Leads back as soon as it is done, but not on from a screen that he has come to by himself. */
+function useReturn(isDone: boolean): void {
+  const wasDone = useRef(isDone);
+  const isInFront = useInFront();
+  const goBack = useEffectEvent(() => {
+    if (isInFront()) leave('/');
+  });
+  useEffect(() => {
+    if (isDone && !wasDone.current) goBack();
+    wasDone.current = isDone;
+  }, [isDone]);
+}
+
+export function AccountScreen({
+  via,
+  back,
+  othersBooks,
+  onDeleted,
+  onlyHere,
+  onComputerApproved,
+}: AccountScreenProps) {
   const actions = useAccount(onDeleted, onlyHere);
   const {account, busy, phoneCode} = actions;
   const ways = useSignInWays();
@@ -31,10 +58,12 @@ export function AccountScreen({via, onDeleted, onlyHere, onComputerApproved}: Ac
   // Not again after a logout.
   const [autoStart, setAutoStart] = useState(via === 'max');
   if (account && autoStart) setAutoStart(false);
+  useReturn(account !== null && back !== undefined);
 
   if (account) {
     return (
       <Screen key="signed-in" onRefresh={actions.refresh}>
+        {othersBooks}
         <SignedIn
           account={account}
           actions={actions}

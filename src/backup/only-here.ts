@@ -10,15 +10,16 @@ import {
   consumptionNorms,
   materials,
   materialStock,
+  objects,
   purchases,
   workTypes,
 } from '#/db/schema/ledger';
 import {llmJobs, reportTemplates} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
-import {unsharedObjectIds} from '#/sync/capture/opening';
 import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
-import {scope} from '#/sync/capture/statements';
+import {hasVersion, scope} from '#/sync/capture/statements';
 import {hasUnsentWork} from '#/team/member/membership';
+import {booksAccount} from '#/team/passes/books-account';
 import {unsavedKey} from './cloud/cloud-settings';
 import {isCopied} from './due';
 import {SHIPPED} from './entered-since';
@@ -31,10 +32,15 @@ const unneeded = (entity: keyof typeof SHIPPED): SQL =>
 const onOwnersObject = (object: SQLiteColumn): SQL =>
   sql`${object} IN (SELECT ${brigadeLinks.object_id} FROM ${brigadeLinks})`;
 
+/** The server has never confirmed it, also where it was opened for the account of somebody else. */
+const isNewObject = sql`NOT ${onOwnersObject(objects.id)}
+  AND (${isNull(objects.shared_at)} OR NOT ${sql.raw(hasVersion('objects', 'objects.id'))})`;
+
 const isOpenWish = isNull(buyItems.done_at);
 
-/** The account holds objects with all that belongs to them; these are the other records. */
-const WITHOUT_OBJECT: [name: string, table: RecordTable, condition?: SQL][] = [
+/** The account holds the objects that it knows, with all that belongs to them; these are the other records. */
+const OUTSIDE_ACCOUNT: [name: string, table: RecordTable, condition?: SQL][] = [
+  ['новые объекты', objects, isNewObject],
   [
     'склад',
     materialStock,
@@ -71,8 +77,7 @@ export function onlyHere(db: Database): string[] | null {
   // Nobody but this phone can open the copy on the server until the user has its key.
   if (isCopied(db, unsavedKey(db) ? ['local'] : undefined)) return [];
   if (teamSpace(db) === null) return null;
-  const names = WITHOUT_OBJECT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
-  if (unsharedObjectIds(db).length > 0) names.unshift('новые объекты');
+  const names = OUTSIDE_ACCOUNT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
   if (teamHasOutgoing(db) || hasUnsentWork(db)) names.push('ещё не отправленные изменения');
   return [...new Set(names)];
 }
@@ -82,5 +87,7 @@ export function onlyHereText(db: Database): string {
   const names = onlyHere(db);
   if (!names) return 'Все данные хранятся только на этом телефоне.';
   if (names.length === 0) return '';
-  return `В аккаунте - записи по объектам, только на этом телефоне - ${names.join(', ')}.`;
+  const {is, name} = booksAccount(db);
+  const holder = is !== 'others' ? 'В аккаунте' : name ? `В аккаунте ${name}` : 'В другом аккаунте';
+  return `${holder} - записи по объектам, только на этом телефоне - ${names.join(', ')}.`;
 }

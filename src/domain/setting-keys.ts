@@ -54,6 +54,7 @@ const TRAITS = {
   data_id_claimed: ['phone', 'lasting'],
   auth_available: ['personal', 'phone', 'lasting'],
   account: ['personal', 'phone', 'lasting'],
+  account_names: ['personal', 'phone', 'lasting'],
   guide_dismissed: [],
   insights_hidden: [],
   evening_reminder: ['personal', 'phone', 'lasting'],

@@ -4,11 +4,12 @@ import {forgetCloudLocal} from '#/backup/cloud/cloud-backup';
 import {onlyHereText} from '#/backup/only-here';
 import {seedDeps} from '#/db/app-db';
 import {forgetTeamAccount} from '#/team/hosts/deleted-account';
+import {OthersBooksCard} from '#/team/hosts/OthersBooksCard';
 import {openAllForCabinet} from '#/team/hosts/open-for-cabinet';
 import {useWorkspace} from '#/ui/workspace/context';
 
 export default function AccountRoute() {
-  const {via} = useLocalSearchParams<{via?: string}>();
+  const {via, back} = useLocalSearchParams<{via?: string; back?: string}>();
   const {db, account} = useWorkspace();
   const forget = () => {
     forgetCloudLocal();
@@ -17,6 +18,8 @@ export default function AccountRoute() {
   return (
     <AccountScreen
       via={via}
+      back={back}
+      othersBooks={<OthersBooksCard />}
       onDeleted={forget}
       onlyHere={() => onlyHereText(db)}
       onComputerApproved={openAllForCabinet}

@@ -10,6 +10,7 @@ import type {TeamFileAdapters} from '#/sync/files/verified-files';
 import {teamFileId, VerifiedTeamFiles} from '#/sync/files/verified-files';
 import {sha1Sync} from '#/sync/name-ids';
 import {syncTeam} from '#/sync/pass/sync-team';
+import {rememberAccountName} from '#/team/passes/account-names';
 import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testPhone} from '../server/phone';
@@ -42,6 +43,7 @@ export async function syncingPhone(standIn: ControlledStandIn, options: Options 
     account = (await phone.client.razu.status()).account_id ?? 0;
     const identity = {account, stamp: sha256Hex(authStampOf(db))};
     setSetting(db, 'razu_identity', JSON.stringify(identity), deps);
+    rememberAccountName(db, account, deps);
   }
 
   async function signIn(number: string): Promise<void> {

@@ -10,7 +10,7 @@ import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {readTeamState, withoutCapture, writeTeamState} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
 import {NO_FAILURE} from '#/sync/pass/store';
-import {signedInTeamAccount} from '#/team/passes/identity-watch';
+import {booksAccount} from '#/team/passes/books-account';
 import {withTeamForgotten} from './team-reset';
 
 /** Children before their parents. */
@@ -91,8 +91,7 @@ export function resetAllData(db: Database, keptSettings: readonly string[]): voi
 
 /** Whether a start over would empty the space of the account too, and so its other devices. */
 export function clearsSpace(db: Database): boolean {
-  const {space, account} = readTeamState(db);
-  return space !== null && account === signedInTeamAccount(db);
+  return booksAccount(db).is === 'signed in' && readTeamState(db).space !== null;
 }
 
 /** The whole start over, for the caller's transaction; `runner` is on the same connection. */

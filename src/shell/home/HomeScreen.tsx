@@ -3,6 +3,7 @@ import {StaleBackupCard} from '#/backup/screens/StaleBackupCard';
 import {appDb} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
+import {OthersBooksCard} from '#/team/hosts/OthersBooksCard';
 import {TeamNotice} from '#/team/hosts/TeamNotice';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
@@ -43,6 +44,7 @@ export function HomeScreen() {
     >
       <UpdateBanner />
       <TeamNotice />
+      <OthersBooksCard />
       <MemberHint />
       {step && <GuideCard step={step} />}
       <InsightCards debts={figures.balances} />

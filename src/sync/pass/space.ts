@@ -22,8 +22,7 @@ const AccountId = z.int().min(1);
 
 export const ANOTHERS_BOOKS = 'Общий учёт на этом телефоне принадлежит другому аккаунту';
 
-/** A restored copy belongs to nobody yet, and so goes to whoever is signed in. */
-export const ANOTHERS_BOOKS_ADVICE = `${ANOTHERS_BOOKS}. Войдите в тот аккаунт. Если он вам больше недоступен, сохраните копию и восстановите её на этом же телефоне: записи перейдут в нынешний.`;
+export const ANOTHERS_BOOKS_ADVICE = `${ANOTHERS_BOOKS}. Войдите в тот аккаунт или перенесите записи в нынешний: кнопка на главной.`;
 
 /** The books stay with their first account, also while their space is being rebuilt. */
 function requireOwner(state: TeamState, account: number): void {

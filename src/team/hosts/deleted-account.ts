@@ -8,15 +8,24 @@ import {releaseSpace} from '#/sync/pass/space';
 import {revokeBrigadeObjects} from '#/team/member/mirror/materialize';
 
 /**
+ * The books leave their account, and whoever is signed in next takes them over. What waited for an
+ * answer of its crews is let go.
+ */
+export function releaseBooks(db: Database, deps: ServiceDeps): void {
+  inBulk(db, tx => {
+    releaseSpace(tx);
+    releaseReserves(tx, deps);
+    tx.delete(teamInbox).run();
+  });
+}
+
+/**
  * The server has deleted the account with its space, its crews and its places in others' crews, and
- * will never answer for it again. The records stay; what waited for such an answer is let go.
+ * will never answer for it again. The records stay.
  */
 export function forgetTeamAccount(db: Database, account: number, deps: ServiceDeps): void {
   inBulk(db, tx => {
     revokeBrigadeObjects(tx, account, deps.now());
-    if (readTeamState(tx).account !== account) return;
-    releaseSpace(tx);
-    releaseReserves(tx, deps);
-    tx.delete(teamInbox).run();
+    if (readTeamState(tx).account === account) releaseBooks(tx, deps);
   });
 }

@@ -5,6 +5,7 @@ import {sha256Hex} from '#/domain/sha256';
 import {authStampOf, isSignedIn} from '#/server/identity/account-store';
 import {setTeamAutoOpen} from '#/sync/capture/opening';
 import {resetMemberAccount} from '#/team/member/membership';
+import {rememberAccountName} from './account-names';
 import {CachedIdentity, TeamIdentity} from './team-identity';
 import type {Stop, TeamPhone} from './team-phone';
 import {onSessionChange} from './team-phone';
@@ -26,6 +27,7 @@ export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {
     write(identity) {
       const text = identity ? JSON.stringify(identity) : '';
       if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
+      if (identity) rememberAccountName(db, identity.account, deps);
     },
     async status() {
       const {available, account_id} = await client.razu.status();

@@ -1,0 +1,36 @@
+import type {Database} from '#/db/database';
+import {readTeamState} from '#/sync/capture/state';
+import {accountName} from './account-names';
+import {signedInTeamAccount} from './identity-watch';
+
+/** Whose account holds the books of this phone. */
+export interface BooksAccount {
+  /** `none`: whoever signs in gets them; `others`: neither side of the signed-in account's sync gets anything. */
+  is: 'none' | 'signed in' | 'signed out' | 'others';
+  /** The number or address of that account, where the phone knows it. */
+  name: string | null;
+}
+
+export function booksAccount(db: Database): BooksAccount {
+  const {account, space} = readTeamState(db);
+  if (account === null && space === null) return {is: 'none', name: null};
+  const signedIn = signedInTeamAccount(db);
+  const name = accountName(db, account);
+  if (signedIn === null) return {is: 'signed out', name};
+  return {is: signedIn === account ? 'signed in' : 'others', name};
+}
+
+/** What to say to whoever has signed in beside the books of another account; null in every other case. */
+export function othersBooks(db: Database) {
+  const {is, name} = booksAccount(db);
+  if (is !== 'others') return null;
+  const theirs = name ? `аккаунта ${name}` : 'другого аккаунта';
+  const present = accountName(db, signedInTeamAccount(db));
+  const mine = present ? `в ${present}` : 'в другой';
+  return {
+    standing: `Записи на этом телефоне - из ${theirs}, а вы вошли ${mine}. Пока это так, новое остаётся только на телефоне, а записи нынешнего аккаунта сюда не приходят.`,
+    advice: `Вошли не туда - выйдите и войдите ${name ? `в ${name}` : 'в прежний аккаунт'}. Нужен нынешний - перенесите записи в него.`,
+    question:
+      'Записи с телефона попадут в нынешний аккаунт, а его записи придут сюда. В прежнем останется то, что в нём уже есть. Бригады не переносятся: пригласите их заново.',
+  };
+}
