@@ -5,7 +5,7 @@ import {expectReady, openTabs, shown} from './opening';
 import {signIn} from './signing-in';
 import {answer, button} from './steps';
 
-const WORKER = '+79005550001';
+export const WORKER = '+79005550001';
 const CREW = 'Электрики';
 
 const CODE = /^[A-Z2-7]{6}-[A-Z2-7]{6}$/;
@@ -67,12 +67,12 @@ export async function inviteCrew(owner: Page, name = CREW, objects = ['Дом'])
   return shown(owner, CODE).innerText();
 }
 
-/** A signed-in worker opens the invite's link and joins. */
+/** A signed-in worker opens the invite's link and joins, which leads him to the crew's object. */
 export async function joinByLink(worker: Page, code: string): Promise<void> {
   await worker.goto(`/j/${code}`);
   await expectReady(worker);
   await button(worker, 'Присоединиться').click();
-  await expect(shown(worker, /^Приглашение принято\./)).toBeVisible();
+  await expect(worker).toHaveURL(/\/object(s$|\/)/);
 }
 
 /** The same share of the owner's price for all works of a crew that has joined. */

@@ -10,10 +10,12 @@ import {
   sendReport,
   volume,
   waitingOf,
+  WORKER,
 } from './crews';
+import type {ControlledStandIn} from '../server/controls';
 import {expect, test} from './fixtures';
-import {expectShown, shown} from './opening';
-import {signIn} from './signing-in';
+import {expectShown, openApp, shown} from './opening';
+import {provePhone, signIn} from './signing-in';
 import {answer, button} from './steps';
 
 const NEW_NUMBER = '+79005550009';
@@ -24,6 +26,34 @@ async function enterWork(worker: Page, metres: number): Promise<void> {
   await button(worker, 'Провести выработку').click();
   await expect(output(worker, metres)).toBeVisible();
 }
+
+async function signInFirst(page: Page, standIn: ControlledStandIn, phone: string): Promise<void> {
+  await openApp(page);
+  await button(page, /^Войти в аккаунт\./).click();
+  await provePhone(page, standIn, phone, 'Подтвердить');
+}
+
+const expectHome = (page: Page) =>
+  expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
+
+test('an owner signs in on a new phone, and finds his books instead of the first questions', async ({
+  page: old,
+  standIn,
+  anotherPhone,
+}) => {
+  await openOwner(old, standIn);
+  const phone = await anotherPhone();
+  await test.step('with the wrong number first', async () => {
+    await signInFirst(phone, standIn, NEW_NUMBER);
+    await expectShown(phone, 'Записей в этом аккаунте ещё нет');
+    await button(phone, /^Записи были\?/).click();
+    await button(phone, 'Выйти. Данные на телефоне останутся').click();
+    await answer(phone, 'Выйти', 'Выйти');
+    await provePhone(phone, standIn, '+79001234567', 'Подтвердить');
+  });
+  await expectHome(phone);
+  await expectShown(phone, 'Дом', 'Гараж');
+});
 
 test('a worker finds his work on a new phone, and takes it over to a new number', async ({
   page: owner,
@@ -45,7 +75,8 @@ test('a worker finds his work on a new phone, and takes it over to a new number'
 
   const worker = await anotherPhone();
   await test.step('on an empty phone', async () => {
-    await openWorker(worker, standIn);
+    await signInFirst(worker, standIn, WORKER);
+    await expectHome(worker);
     await worker.goto('/objects');
     await shown(worker, 'Дом', {exact: true}).click();
     await expect(output(worker, 10)).toBeVisible();

@@ -1,31 +1,37 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
-import {appDb, seedDeps} from '#/db/app-db';
-import {sharedSessionClient} from '#/server/clients';
+import {appDb} from '#/db/app-db';
+import {isSignedIn} from '#/server/identity/account-store';
 import {failureReason} from '#/sync/pass/failures';
 import {normalizeInviteCode, typedInviteCode} from '#/team/crews/codes';
-import {requestMemberSync} from '#/team/hosts/team-sync';
-import {refreshMemberObjects} from '#/team/member/pass/refresh-objects';
 import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {useWorkspace} from '#/ui/workspace/context';
+import {openOverTabs} from '#/ui/navigation/over-tabs';
+import {useInFront} from '#/ui/navigation/useInFront';
+import type {Joined} from './join-crew';
+import {joinCrew} from './join-crew';
 
-/** Gives the number of objects that the member now has in all his crews. */
-async function joinCrew(code: string): Promise<number> {
-  const {team} = sharedSessionClient();
-  await team.join(code);
-  const objects = await refreshMemberObjects(appDb, team, () => seedDeps.now());
-  requestMemberSync();
-  return objects;
+/** To the object, where there is one to choose; false when none is open to him yet. */
+function openJoined({count, opened}: Joined): boolean {
+  const [id] = opened;
+  if (count === 0) return false;
+  if (id && opened.length === 1) openOverTabs({pathname: '/object/[id]', params: {id}});
+  else router.dismissTo('/objects');
+  return true;
 }
+
+const JOINED = 'Объекты бригады - во вкладке «Объекты».';
+const NONE_OPEN = 'Объект появится во вкладке «Объекты», когда заказчик откроет его вам.';
 
 type MemberJoinProps = {initialCode?: string; onCodeChange?: (code: string) => void};
 
 export function MemberJoin({initialCode = '', onCodeChange}: MemberJoinProps) {
-  const {account} = useWorkspace();
+  const [signedIn] = useDbQuery(() => isSignedIn(appDb));
+  const isInFront = useInFront();
   const [code, setCode] = useState(initialCode);
   const [result, setResult] = useState<{text: string; failed?: boolean} | null>(null);
   const [busy, run] = useBusy();
@@ -37,9 +43,10 @@ export function MemberJoin({initialCode = '', onCodeChange}: MemberJoinProps) {
   const join = async () => {
     setResult(null);
     try {
-      const objects = await joinCrew(code);
+      const joined = await joinCrew(code);
       enter('');
-      setResult({text: `Приглашение принято. Объектов: ${objects}. Они во вкладке «Объекты».`});
+      if (isInFront() && openJoined(joined)) return;
+      setResult({text: `Приглашение принято. ${joined.count ? JOINED : NONE_OPEN}`});
     } catch (error) {
       setResult({text: failureReason(error), failed: true});
     }
@@ -49,8 +56,9 @@ export function MemberJoin({initialCode = '', onCodeChange}: MemberJoinProps) {
     <Card>
       <Title>Присоединиться к бригаде</Title>
       <Muted>
-        Войдите в свой аккаунт и введите код от владельца. Будут видны только его объекты для вас:
-        работы и материалы, без денег владельца.
+        {signedIn
+          ? 'Будут видны только объекты, которые владелец вам откроет: работы и материалы, без его денег.'
+          : 'Владелец узнаёт вас по номеру: войдите, и вернётесь сюда с этим кодом.'}
       </Muted>
       <Field
         label="Код приглашения"
@@ -66,13 +74,17 @@ export function MemberJoin({initialCode = '', onCodeChange}: MemberJoinProps) {
         disabled={busy}
         onPress={() => router.push({pathname: '/scan-code', params: {mode: 'join'}})}
       />
-      <Button
-        title="Присоединиться"
-        disabled={busy || !normalizeInviteCode(code)}
-        onPress={() => run(join)}
-      />
-      {account === null && (
-        <Button title="Войти в аккаунт" kind="secondary" onPress={() => router.push('/account')} />
+      {signedIn ? (
+        <Button
+          title="Присоединиться"
+          disabled={busy || !normalizeInviteCode(code)}
+          onPress={() => run(join)}
+        />
+      ) : (
+        <Button
+          title="Войти в аккаунт"
+          onPress={() => router.push({pathname: '/account', params: {back: '1'}})}
+        />
       )}
       {result && <Body danger={result.failed}>{result.text}</Body>}
     </Card>

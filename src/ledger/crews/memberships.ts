@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import {groupBy, inRussian} from '#/domain';
+import {groupBy, inRussian, zoneKey} from '#/domain';
 import type {BrigadeLink} from './links';
 import type {JoinedCrew} from './joined-crews';
 import {joinedCrews} from './joined-crews';
@@ -41,6 +41,16 @@ export function memberBrigades(db: Database): Membership[] {
   return [...new Set([...bySpace.keys(), ...joined.keys()])]
     .map(space => membershipOf(bySpace.get(space) ?? [], joined.get(space)))
     .sort(activeFirst(({owner_name, space_name}) => owner_name ?? space_name));
+}
+
+/** The open object of a crew that the member means when he types this name for one of his own. */
+export function crewObjectNamed(db: Database, typed: string) {
+  const key = zoneKey(typed);
+  for (const {objects: listed, owner_name} of memberBrigades(db)) {
+    const found = listed.find(({name, active}) => active && zoneKey(name) === key);
+    if (found) return {id: found.id, name: found.name, owner: owner_name};
+  }
+  return null;
 }
 
 function membershipOf(

@@ -1,10 +1,14 @@
 import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
+import {hasLive} from '#/db/has-rows';
+import {objects} from '#/db/schema/ledger';
 import type {ObjectInput} from '#/ledger/objects/objects';
 import {createObject} from '#/ledger/objects/objects';
 import {isOnboarded} from '#/ledger/trades/onboarding';
 import {useSave} from '#/ui/hooks/useSave';
+import {openOverTabs} from '#/ui/navigation/over-tabs';
+import {useInFront} from '#/ui/navigation/useInFront';
 import {FirstObjectPage} from './FirstObjectPage';
 import {PricesPage} from './PricesPage';
 import {TradesPage} from './TradesPage';
@@ -17,14 +21,12 @@ function toTabs(): void {
 /** Leads a new user to the first object in three pages. */
 export function OnboardingScreen() {
   const [page, setPage] = useState<'specialty' | 'prices' | 'object'>('specialty');
+  const isInFront = useInFront();
   const finish = useSave(
     (object: ObjectInput | null) => object && createObject(appDb, object, seedDeps),
     id => {
-      toTabs();
-      if (!id) return;
-      const card = {pathname: '/object/[id]', params: {id}} as const;
-      // Only after that step: a browser's history would take both for one, with the wizard behind it.
-      setTimeout(() => router.push(card), 0);
+      if (!id) return toTabs();
+      openOverTabs({pathname: '/object/[id]', params: {id}});
     },
   );
   // The trade is chosen once, and a reload or the history can lead here again.
@@ -33,18 +35,20 @@ export function OnboardingScreen() {
       if (page === 'specialty' && isOnboarded(appDb)) toTabs();
     }, [page]),
   );
+  // The account or a crew may have brought some meanwhile.
+  const askForObject = () => (hasLive(appDb, objects) ? toTabs() : setPage('object'));
   switch (page) {
     case 'specialty':
       if (isOnboarded(appDb)) return null;
       return (
         <TradesPage
           onPicked={() => setPage('prices')}
-          onSkipped={() => setPage('object')}
-          onChosenBefore={toTabs}
+          onSkipped={askForObject}
+          onBegun={() => isInFront() && toTabs()}
         />
       );
     case 'prices':
-      return <PricesPage onDone={() => setPage('object')} />;
+      return <PricesPage onDone={askForObject} />;
     case 'object':
       return <FirstObjectPage onDone={finish} />;
   }

@@ -17,6 +17,7 @@ import {Pressable} from '#/ui/kit/Pressable';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
+import {EarlierWork} from './EarlierWork';
 import {SpecialtyByWords} from './SpecialtyByWords';
 
 /** A damaged trade must not lock the user out at the first start: the app works without one. */
@@ -29,16 +30,21 @@ function readTrades(): Preset[] {
   }
 }
 
-type TradesPageProps = {onPicked: () => void; onSkipped: () => void; onChosenBefore: () => void};
+type TradesPageProps = {
+  onPicked: () => void;
+  onSkipped: () => void;
+  /** There is nothing to ask: the books were begun before, here or on another phone. */
+  onBegun: () => void;
+};
 
-export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProps) {
+export function TradesPage({onPicked, onSkipped, onBegun}: TradesPageProps) {
   const [trades] = useDbQuery(readTrades, [], {still: true});
   const [picked, setPicked] = useState<readonly string[]>([]);
 
   const toggle = (key: string) =>
     setPicked(old => (old.includes(key) ? old.filter(other => other !== key) : [...old, key]));
   const start = (keys: readonly string[], next: () => void) => {
-    attempt(() => (applyPresetFromCache(appDb, keys, seedDeps) ? next() : onChosenBefore()));
+    attempt(() => (applyPresetFromCache(appDb, keys, seedDeps) ? next() : onBegun()));
   };
   const importPrices = () => {
     onPicked();
@@ -47,6 +53,7 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
   return (
     <>
       <Screen>
+        <EarlierWork onFound={() => start([], onBegun)} />
         <View style={styles.intro}>
           <Title>Чем занимаетесь?</Title>
           <Muted>

@@ -1,0 +1,92 @@
+import {router} from 'expo-router';
+import {useEffect, useEffectEvent, useState} from 'react';
+import {appDb} from '#/db/app-db';
+import {useOnline} from '#/platform/network';
+import {scopedKeloClient} from '#/server/clients';
+import {currentAccount} from '#/server/identity/account-store';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspace} from '#/ui/workspace/context';
+import {hasWorked} from './has-worked';
+
+const toAccount = () => router.push({pathname: '/account', params: {back: '1'}});
+
+const TEXTS = {
+  searching: 'Вы вошли. Ищу ваши записи…',
+  offline: 'Вы вошли. Записи придут, когда появится сеть.',
+  failed: 'Вы вошли, но сервер не отвечает.',
+  new: 'Вы вошли. Записей в этом аккаунте ещё нет - начните с выбора ниже.',
+};
+
+/**
+ * For whoever isn't new: an owner's books come with his account, a worker's objects with his invitation.
+ * `onFound` is called once the signed-in account has any, which are then on their way to this phone.
+ */
+export function EarlierWork({onFound}: {onFound: () => void}) {
+  const [isSignedIn] = useDbQuery(() => currentAccount(appDb) !== null);
+  const {answer, askAgain} = useSearch(onFound);
+  const online = useOnline();
+  const state = answer ?? (online ? 'searching' : 'offline');
+  return (
+    <>
+      {isSignedIn && (
+        <Card>
+          <Muted>{TEXTS[state]}</Muted>
+          {state === 'failed' && <Button title="Повторить" kind="secondary" onPress={askAgain} />}
+        </Card>
+      )}
+      <MenuGroup
+        rows={[
+          !isSignedIn && {
+            icon: 'user',
+            title: 'Войти в аккаунт',
+            hint: 'Вернёт ваши записи',
+            onPress: toAccount,
+          },
+          isSignedIn &&
+            state === 'new' && {
+              icon: 'user',
+              title: 'Записи были?',
+              hint: 'Проверьте, тем ли номером вошли',
+              onPress: toAccount,
+            },
+          {
+            icon: 'users',
+            title: 'Меня пригласили в бригаду',
+            hint: 'По QR или коду от владельца',
+            onPress: () => router.push('/brigade'),
+          },
+        ]}
+      />
+    </>
+  );
+}
+
+/** Asks the server about the signed-in account; no answer while there is none, or no network. */
+function useSearch(onFound: () => void) {
+  const {account} = useWorkspace();
+  const online = useOnline();
+  const [given, setGiven] = useState<{to: number | null; answer: 'new' | 'failed'} | null>(null);
+  const answer = given?.to === account ? given.answer : null;
+  const found = useEffectEvent(onFound);
+  const canAsk = account !== null && online && answer === null;
+  useEffect(() => {
+    if (!canAsk) return;
+    let isWanted = true;
+    hasWorked(scopedKeloClient(account)).then(
+      worked => {
+        if (!isWanted) return;
+        if (worked) found();
+        else setGiven({to: account, answer: 'new'});
+      },
+      () => isWanted && setGiven({to: account, answer: 'failed'}),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [account, canAsk]);
+  return {answer, askAgain: () => setGiven(null)};
+}
