@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {useEffect, useEffectEvent, useState} from 'react';
-import {appDb} from '#/db/app-db';
+import {appDb, nowIso} from '#/db/app-db';
 import {useOnline} from '#/platform/network';
 import {scopedKeloClient} from '#/server/clients';
 import {currentAccount} from '#/server/identity/account-store';
@@ -10,7 +10,7 @@ import {Card} from '#/ui/kit/Card';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspace} from '#/ui/workspace/context';
-import {hasWorked} from './has-worked';
+import {hasWorked, mayHaveWorked} from './earlier-work';
 
 const toAccount = () => router.push({pathname: '/account', params: {back: '1'}});
 
@@ -27,12 +27,13 @@ const TEXTS = {
  */
 export function EarlierWork({onFound}: {onFound: () => void}) {
   const [isSignedIn] = useDbQuery(() => currentAccount(appDb) !== null);
-  const {answer, askAgain} = useSearch(onFound);
+  const [isSought] = useDbQuery(() => mayHaveWorked(appDb, nowIso()));
+  const {answer, askAgain} = useSearch(isSought, onFound);
   const online = useOnline();
   const state = answer ?? (online ? 'searching' : 'offline');
   return (
     <>
-      {isSignedIn && (
+      {isSought && (
         <Card>
           <Muted>{TEXTS[state]}</Muted>
           {state === 'failed' && <Button title="Повторить" kind="secondary" onPress={askAgain} />}
@@ -46,7 +47,7 @@ export function EarlierWork({onFound}: {onFound: () => void}) {
             hint: 'Вернёт ваши записи',
             onPress: toAccount,
           },
-          isSignedIn &&
+          isSought &&
             state === 'new' && {
               icon: 'user',
               title: 'Записи были?',
@@ -66,13 +67,13 @@ export function EarlierWork({onFound}: {onFound: () => void}) {
 }
 
 /** Asks the server about the signed-in account; no answer while there is none, or no network. */
-function useSearch(onFound: () => void) {
+function useSearch(isSought: boolean, onFound: () => void) {
   const {account} = useWorkspace();
   const online = useOnline();
   const [given, setGiven] = useState<{to: number | null; answer: 'new' | 'failed'} | null>(null);
   const answer = given?.to === account ? given.answer : null;
   const found = useEffectEvent(onFound);
-  const canAsk = account !== null && online && answer === null;
+  const canAsk = isSought && account !== null && online && answer === null;
   useEffect(() => {
     if (!canAsk) return;
     let isWanted = true;
