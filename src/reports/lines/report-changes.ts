@@ -21,6 +21,7 @@ import {reportSplitZones} from '#/reports/records/records';
 import {reportDraft} from './draft-lines';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
+import {withToldZones} from './told-zones';
 
 /** A sent report that the books would make otherwise today. */
 export interface ReportChange {
@@ -45,7 +46,9 @@ const periodOf = ({period_from, period_to}: Report): Period => ({from: period_fr
 export function linesAnew(db: Database, report: Report): ReportLine[] {
   const {id, object_id} = report;
   const period = periodOf(report);
-  const rows = workRows(db, object_id, period, {zones: reportSplitZones(report)});
+  const rows = workRows(db, object_id, period, {
+    zones: reportSplitZones(withToldZones(db, report)),
+  });
   const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
   return visibleLines(lines, includeMaterials);
 }

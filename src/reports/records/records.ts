@@ -17,6 +17,7 @@ import {
 } from '#/domain';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
+import {withToldZones} from '#/reports/lines/told-zones';
 import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
 
@@ -46,7 +47,7 @@ export function getReportHead(db: Database, id: string): Report | null {
     .from(reports)
     .where(and(eq(reports.id, id), isNull(reports.deleted_at)))
     .get();
-  return report ?? null;
+  return report ? withToldZones(db, report) : null;
 }
 
 export function liveReport(db: Database, id: string): Report {

@@ -54,7 +54,7 @@ function viewOf({
   replaceReportLines(db, id, draft.lines, deps);
 
   let {session} = openSession({...getReportHead(db, id)!, ...head}, TODAY);
-  const built: SessionEvent = {type: 'built', basis: {period, zones: false}, model, draft};
+  const built: SessionEvent = {type: 'built', basis: {period, zones: true}, model, draft};
   for (const event of [built, ...events]) session = follow(session, event, TODAY).session;
   session = {...session, ...changes};
   const shownPeriod = reportPeriod(session, TODAY);
