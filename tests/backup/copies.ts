@@ -5,7 +5,7 @@ import {emptyBooks} from '#/backup/restore/reset-all-data';
 import {restoreFromCopy} from '#/backup/restore/restore-from-copy';
 import {sqlRunner} from '#/backup/sql-runner';
 import type {Database} from '#/db/database';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {connectionOf, fileConnection} from '../sqlite';
 import {fixedDeps} from '../support';

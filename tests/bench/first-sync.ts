@@ -8,7 +8,7 @@ import {createObject, listObjects} from '#/ledger/objects/objects';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {teamDirtyCount, teamHasOutgoing} from '#/sync/capture/state';
 import {afterMigrations, ensureTeamTriggers, teamTriggerNames} from '#/sync/capture/triggers';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {removeVfsFile} from '../backup/storage';
 import {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';

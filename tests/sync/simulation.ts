@@ -4,6 +4,7 @@ import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
 import {rememberAccount} from '#/server/identity/account-store';
 import {clashingRecord, readTeamState, teamSpace} from '#/sync/capture/state';
+import {comingFiles} from '#/sync/files/coming-files';
 import {hasPulled} from '#/sync/pass/pull/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Restore} from '../backup/copies';
@@ -289,7 +290,7 @@ export class Simulation {
     // An emptied phone is anybody's.
     if (dice.chance(odds * (isAway ? 0.1 : 0.004)) && !this.isAnew) await this.changeAccount();
     if (odds === 1 && dice.chance(0.01)) this.stepBeside();
-    if (this.mayLoseSpace && dice.chance(odds * 0.003) && !this.hasDoubledPresets())
+    if (this.mayLoseSpace && dice.chance(odds * 0.003) && !this.hasOnlyThere())
       await this.loseSpace();
   }
 
@@ -305,6 +306,11 @@ export class Simulation {
       if (data.preset_key && !deleted) cards.set(id, `${entity} ${data.preset_key as string}`);
     }
     return new Set(cards.values()).size < cards.size;
+  }
+
+  /** What nobody could rebuild from the owner's phone. */
+  private hasOnlyThere(): boolean {
+    return this.hasDoubledPresets() || comingFiles(this.books.db).length > 0;
   }
 
   private hasSpace(): boolean {

@@ -6,6 +6,7 @@ import type {RazuApi} from '#/server/client/team/razu-api';
 import {authStampOf} from '#/server/identity/account-store';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {ensureTeamTriggers} from '#/sync/capture/triggers';
+import {FileIntake} from '#/sync/files/file-intake';
 import type {TeamFileAdapters} from '#/sync/files/verified-files';
 import {teamFileId, VerifiedTeamFiles} from '#/sync/files/verified-files';
 import {sha1Sync} from '#/sync/name-ids';
@@ -38,6 +39,7 @@ export async function syncingPhone(standIn: ControlledStandIn, options: Options 
   const {db, deps, files} = phone;
   const pause = () => waiting('pause', () => Promise.resolve());
   let account = 0;
+  const intakes = new Map<number, FileIntake>();
 
   async function confirmIdentity(): Promise<void> {
     account = (await phone.client.razu.status()).account_id ?? 0;
@@ -59,17 +61,33 @@ export async function syncingPhone(standIn: ControlledStandIn, options: Options 
     return syncTeam(db, calls, account, {...deps, files: layer, pause}, clearConflict);
   }
 
-  /** As the head of a pass does. */
+  /** The files follow their records; gives when to ask for those that are left. */
+  function fetchFiles(): Promise<number | null> {
+    const layer = new VerifiedTeamFiles(
+      waitedFor(filesInMemory(phone.scopedClient(account).razu, files), waiting),
+    );
+    const intake =
+      intakes.get(account) ?? new FileIntake(db, account, {...deps, files: layer, pause});
+    intakes.set(account, intake);
+    return intake.run();
+  }
+
+  /** As the head of a pass does, and what follows it. */
   async function sync(clearConflict = false) {
     await openAllForTeam(db, deps, pause);
-    return step(clearConflict);
+    const outcome = await step(clearConflict);
+    await fetchFiles();
+    return outcome;
   }
 
   ensureTeamTriggers(db);
   const identity = storedJson(getSetting(db, 'razu_identity')) as {account: number} | null;
   if (identity) account = identity.account;
   else await signIn(OWNER);
-  return {db, deps, files, client: phone.client, account: () => account, signIn, step, sync};
+  return {
+    ...{db, deps, files, client: phone.client, account: () => account},
+    ...{signIn, step, sync, fetchFiles},
+  };
 }
 
 function filesInMemory(api: RazuApi, files: Contents['files']): TeamFileAdapters {

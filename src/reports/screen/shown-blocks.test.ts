@@ -5,7 +5,12 @@ import {reportDraft} from '#/reports/lines/draft-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
-import {getReportHead, replaceReportLines, reportForPeriod} from '#/reports/records/records';
+import {
+  getReportHead,
+  replaceReportLines,
+  reportForPeriod,
+  reportSplitZones,
+} from '#/reports/records/records';
 import {VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
@@ -54,7 +59,8 @@ function viewOf({
   replaceReportLines(db, id, draft.lines, deps);
 
   let {session} = openSession({...getReportHead(db, id)!, ...head}, TODAY);
-  const built: SessionEvent = {type: 'built', basis: {period, zones: true}, model, draft};
+  const zones = reportSplitZones(session.head);
+  const built: SessionEvent = {type: 'built', basis: {period, zones}, model, draft};
   for (const event of [built, ...events]) session = follow(session, event, TODAY).session;
   session = {...session, ...changes};
   const shownPeriod = reportPeriod(session, TODAY);

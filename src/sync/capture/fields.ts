@@ -65,6 +65,11 @@ export const TEAM_FIELDS: Record<Entity, readonly string[]> = {
   ],
 };
 
+/** Where rows name files. */
+export const FILE_COLUMNS = (Object.keys(TEAM_FIELDS) as Entity[]).flatMap(entity =>
+  FILE_FIELDS.filter(field => TEAM_FIELDS[entity].includes(field)).map(field => ({entity, field})),
+);
+
 /** What builds before these fields don't send: a record without one leaves its column as it is. */
 export const OPTIONAL_FIELDS: Partial<Record<Entity, readonly string[]>> = {};
 

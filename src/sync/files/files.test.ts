@@ -17,6 +17,7 @@ import {
   deviceDropCommandFile,
   previewRequestFile,
 } from './attachments';
+import {filesNamedBy} from './coming-files';
 import {deviceTeamFiles} from './device-files';
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -109,11 +110,9 @@ async function phoneWithSpace() {
     store,
     api: client.razu,
     encode: (record: WireRecord) => teamFiles.encode(record, store),
-    receive: (...uris: string[]) =>
-      teamFiles.receive(
-        uris.map(uri => naming(uri)),
-        store,
-      ),
+    async receive(...uris: string[]) {
+      for (const id of filesNamedBy(uris.map(uri => naming(uri)))) await teamFiles.fetch(id, store);
+    },
     transfers: () => standIn.requests(/files/).length,
     serve: (bytes: Bytes) => standIn.writeFile(SPACE, {id: FILE, mime: '', bytes}),
     /** The next download is not what its header says. */

@@ -6,6 +6,11 @@ import type {FileField} from '#/sync/capture/fields';
 import {FILE_FIELDS, FILE_REFERENCE} from '#/sync/capture/fields';
 import type {Sha1} from '#/sync/name-ids';
 import {uuidV5} from '#/sync/name-ids';
+import {errorStatus, errorText} from '#/sync/pass/failures';
+import {filesNamedBy} from './coming-files';
+
+/** With these the server says of the file itself that it will never take it. */
+const FILE_REFUSALS: readonly unknown[] = [400, 413, 415, 422];
 
 /** One record can't be sent as it is; the others go on without it. */
 export class TeamRecordError extends Error {
@@ -41,6 +46,8 @@ export interface FileRegistry {
   /** Without a digest, any file that went from this address. */
   fileForUri(uri: string, sha256?: string): string | null | undefined;
   rememberFile(fileId: string, uri: string, sha256: string): void;
+  /** For a file that the phone has no more: it is to come again. */
+  expectFile(fileId: string): void;
 }
 
 /** An upload that is repeated after an interruption addresses the same file on the server. */
@@ -90,12 +97,13 @@ export class VerifiedTeamFiles {
     return {...record, data};
   }
 
+  /** Without a digest the file has to be there, and is taken for what it was. */
   async intact(uri: string, sha256: string | null): Promise<boolean> {
     for (const reading of ['read', 'readToSend'] as const) {
       try {
         const bytes = await this.adapters[reading](uri);
         this.checkSize(bytes);
-        if ((await this.adapters.hash(bytes)) === sha256) return true;
+        if (sha256 === null || (await this.adapters.hash(bytes)) === sha256) return true;
       } catch {
         // A photo too large for the space may still be there as a smaller one.
       }
@@ -103,14 +111,39 @@ export class VerifiedTeamFiles {
     return false;
   }
 
-  /** Fetches what the records name and the phone lacks. Files that came before a failure stay. */
-  async receive(records: readonly Pick<WireRecord, 'data'>[], store: FileRegistry): Promise<void> {
-    const references = records.flatMap(({data}) =>
-      FILE_FIELDS.flatMap(field => (data[field] ? [data[field] as string] : [])),
-    );
-    for (const reference of new Set(references)) {
-      await this.receiveFile(reference.slice(FILE_REFERENCE.length), store);
+  /** Finds out which of the files that the records name the phone has lost. */
+  async check(records: readonly Pick<WireRecord, 'data'>[], store: FileRegistry): Promise<void> {
+    for (const id of filesNamedBy(records)) {
+      const known = store.fileInfo(id);
+      if (known?.local_uri.startsWith('file:') && !(await this.isHere(known))) {
+        store.expectFile(id);
+      }
     }
+  }
+
+  /** Unless the phone has it; gives its address there. */
+  async fetch(id: string, store: FileRegistry): Promise<string> {
+    const known = store.fileInfo(id);
+    if (known && (await this.isHere(known))) return known.local_uri;
+
+    const {bytes, sha256} = await this.adapters.download(store.space(), id);
+    this.checkSize(bytes);
+    if ((await this.adapters.hash(bytes)) !== sha256) {
+      throw new DomainError('Файл сервера не прошёл проверку');
+    }
+    if (known && known.sha256 !== null && known.sha256 !== sha256) {
+      throw new DomainError('Файл сервера отличается от известного телефону');
+    }
+    const uri = await this.adapters.save(id, bytes);
+    if (!sameBytes(await this.adapters.read(uri), bytes)) {
+      throw new DomainError('Копия файла не прошла проверку');
+    }
+    store.rememberFile(id, uri, sha256);
+    return uri;
+  }
+
+  private isHere({local_uri, sha256}: {local_uri: string; sha256: string | null}) {
+    return this.intact(local_uri, sha256);
   }
 
   private async referenceTo(value: unknown, field: FileField, store: FileRegistry) {
@@ -137,7 +170,10 @@ export class VerifiedTeamFiles {
 
     const space = store.space();
     const id = await this.adapters.fileId(space, uri, sha256);
-    const stored = await this.adapters.upload(space, id, bytes, uri);
+    const stored = await this.adapters.upload(space, id, bytes, uri).catch((error: unknown) => {
+      if (!FILE_REFUSALS.includes(errorStatus(error))) throw error;
+      throw new TeamRecordError(`Сервер не принял файл: ${errorText(error)}`, field);
+    });
     if (stored.id !== id || stored.sha256 !== sha256) {
       throw new DomainError('Загруженный файл отличается от снимка');
     }
@@ -150,24 +186,5 @@ export class VerifiedTeamFiles {
       bytes => this.adapters.hash(bytes),
       () => '',
     );
-  }
-
-  private async receiveFile(id: string, store: FileRegistry): Promise<void> {
-    const known = store.fileInfo(id);
-    if (known && (await this.intact(known.local_uri, known.sha256))) return;
-
-    const {bytes, sha256} = await this.adapters.download(store.space(), id);
-    this.checkSize(bytes);
-    if ((await this.adapters.hash(bytes)) !== sha256) {
-      throw new DomainError('Файл сервера не прошёл проверку');
-    }
-    if (known && known.sha256 !== sha256) {
-      throw new DomainError('Файл сервера отличается от известного телефону');
-    }
-    const uri = await this.adapters.save(id, bytes);
-    if (!sameBytes(await this.adapters.read(uri), bytes)) {
-      throw new DomainError('Копия файла не прошла проверку');
-    }
-    store.rememberFile(id, uri, sha256);
   }
 }

@@ -9,20 +9,34 @@ import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
 import {FILE_FIELDS, syncColumn, TEAM_REFERENCES} from '#/sync/capture/fields';
 import {namesFile, validateTeamRecord} from '#/sync/capture/record-check';
+import {CHILDREN} from '#/sync/capture/statements';
 import {TeamRecordError} from '#/sync/files/verified-files';
 import {isPayoutExpense} from '#/sync/pass/pull/payout-expenses';
 import {MOVES_STOCK} from '#/sync/pass/stock/object-stock';
+import {errorText} from './failures';
 import type {RunParts} from './run-parts';
 import type {OutboxRow, SetAside} from './store';
 import {outboxRecord, recordFailure} from './store';
 import {knownOf} from './versions';
 
 const BATCH_BYTES = 524_288;
+/** Whatever is entered meanwhile waits for no more of them. */
+const UPLOADS_AT_ONCE = 5;
+/** So many failed uploads in a row, and there is no network. */
+const MOST_FAILED = 3;
+
+/** It passes by itself, whatever the server has said. */
+class UploadError extends Error {}
 
 /** Cuts the outbox into the batches of one run, reading no more of it than each carries. */
 export class Batches {
   /** The captures that are set aside or held back, by record key. */
-  private readonly blocked: Map<string, number>;
+  private blocked: Map<string, number>;
+  /** Those whose files have yet to go up, by record key: all others go before them. */
+  private readonly withFiles = new Map<string, OutboxRow>();
+  private readonly failed = new Map<string, number>();
+  private failedInRow = 0;
+  private failure: UploadError | null = null;
   /** For each entity, the id up to which its rows have been dealt with. */
   private readonly reached = new Map<string, string>();
   private sequence: number | null = null;
@@ -33,12 +47,37 @@ export class Batches {
 
   /** Null when nothing is left that can be sent. */
   async next(): Promise<PendingBatch | null> {
-    for (let rows = this.nextRows(); rows.length > 0; rows = this.nextRows()) {
-      const batch = await this.batch(rows);
+    for (;;) {
+      const rows = this.nextRows();
+      if (rows.length === 0 && this.withFiles.size === 0) break;
+      const batch = await (rows.length > 0 ? this.batch(rows) : this.uploaded());
       if (batch) return batch;
       await this.parts.pause();
     }
+    if (this.failure) throw this.failure;
     return null;
+  }
+
+  /** The newest first, and no photo before the purchase that it belongs to. */
+  private async uploaded(): Promise<PendingBatch | null> {
+    const place = ({entity}: OutboxRow) => ENTITY_ORDER.indexOf(entity as Entity);
+    const rows = [...this.withFiles.values()]
+      .sort((a, b) => place(a) - place(b) || b.seq - a.seq)
+      .slice(0, UPLOADS_AT_ONCE);
+    for (const row of rows) {
+      this.withFiles.delete(recordKey(row));
+      this.blocked.delete(recordKey(row));
+    }
+    const batch = await this.batch(rows, true);
+    if (batch?.dirty.some(({entity}) => CHILDREN[entity])) this.readAnew();
+    return batch;
+  }
+
+  /** What was held back may go now. */
+  private readAnew(): void {
+    const waiting = [...this.withFiles.values()].map(row => [recordKey(row), row.seq] as const);
+    this.blocked = new Map([...this.parts.store.quarantinedSeqs(), ...this.failed, ...waiting]);
+    this.reached.clear();
   }
 
   /** Read at one moment and from the first entity on, so that no row overtakes one that it names. */
@@ -56,7 +95,7 @@ export class Batches {
     return rows;
   }
 
-  private async batch(rows: readonly OutboxRow[]): Promise<PendingBatch | null> {
+  private async batch(rows: readonly OutboxRow[], uploads = false): Promise<PendingBatch | null> {
     const {store, newId} = this.parts;
     const known = knownOf(store.db, rows);
     const changes: PendingBatch['batch']['changes'] = [];
@@ -64,7 +103,7 @@ export class Batches {
     const unfit: SetAside[] = [];
     let bytes = 0;
     for (const [i, row] of rows.entries()) {
-      const record = await this.sendable(row, unfit);
+      const record = await this.sendable(row, unfit, uploads);
       if (record) {
         const change = {...record, base_revision: known[i]!.version};
         bytes += jsonBytes(change);
@@ -72,28 +111,52 @@ export class Batches {
         changes.push(change);
         dirty.push({entity: record.entity, id: row.id, seq: row.seq});
         this.blocked.delete(recordKey(row));
+        if (uploads) this.failedInRow = 0;
       } else {
         this.blocked.set(recordKey(row), row.seq);
       }
-      this.reached.set(row.entity, row.id);
+      if (!uploads) this.reached.set(row.entity, row.id);
     }
     store.quarantineAll(unfit);
     return changes.length > 0 ? {batch: {batch_id: newId(), changes}, dirty} : null;
   }
 
   /** Null for a row that stays behind; one that stays by its own fault is added to `unfit`. */
-  private async sendable(row: OutboxRow, unfit: SetAside[]): Promise<WireRecord | null> {
+  private async sendable(
+    row: OutboxRow,
+    unfit: SetAside[],
+    uploads: boolean,
+  ): Promise<WireRecord | null> {
     if (this.blocked.get(recordKey(row)) === row.seq) return null;
     try {
       const record = asRecordFault(() => outboxRecord(row));
       if (this.isHeldBack(record) || this.waitsForPayout(record)) return null;
       if (record.entity === 'material_stock' && this.isSumOfHeldBack(record)) return null;
-      return namesFile(record) ? await this.prepare(record) : record;
+      if (!namesFile(record)) return record;
+      if (uploads || this.isThere(record)) return await this.prepare(record);
+      this.withFiles.set(recordKey(row), row);
+      return null;
     } catch (error) {
-      if (!(error instanceof TeamRecordError)) throw error;
-      unfit.push({...row, reason: error.message});
+      if (error instanceof TeamRecordError) unfit.push({...row, reason: error.message});
+      else if (error instanceof UploadError) this.putOff(row, error);
+      else throw error;
       return null;
     }
+  }
+
+  /** Whether the space has the files of the record. */
+  private isThere({data}: WireRecord): boolean {
+    return FILE_FIELDS.every(field => {
+      const address = data[field] as string | null | undefined;
+      return !address?.startsWith('file:') || Boolean(this.parts.store.fileForUri(address));
+    });
+  }
+
+  /** Till the next run. One failed upload stops no other. */
+  private putOff(row: OutboxRow, error: UploadError): void {
+    this.failure = error;
+    this.failed.set(recordKey(row), row.seq);
+    if (++this.failedInRow === MOST_FAILED) throw error;
   }
 
   /** It names a row that the server lacks and won't get now. */
@@ -137,7 +200,11 @@ export class Batches {
     try {
       return await files.encode(record, store);
     } catch (error) {
-      const field = error instanceof TeamRecordError && error.field;
+      if (!(error instanceof TeamRecordError)) {
+        store.requireSameBooks();
+        throw new UploadError(errorText(error), {cause: error});
+      }
+      const {field} = error;
       if (!field || !(field in record.data)) throw error;
       const isOptional = mayBeNull(record.entity, field);
       if (!isOptional && !record.deleted) throw error;

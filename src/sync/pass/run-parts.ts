@@ -16,8 +16,8 @@ export interface ChangesApi {
 export interface FileLayer {
   /** A copy of the record that names uploaded files in place of the phone's. */
   encode(record: WireRecord, store: TeamStore): Promise<WireRecord>;
-  /** Brings the files that the records name to the phone. */
-  receive(records: readonly RemoteRecord[], store: TeamStore): Promise<void>;
+  /** Finds out which of the files that the records name the phone has lost. */
+  check(records: readonly RemoteRecord[], store: TeamStore): Promise<void>;
 }
 
 /** What the steps of one run work with. */

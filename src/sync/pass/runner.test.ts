@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import type {Database} from '#/db/database';
-import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp} from '#/ledger/money/cash';
@@ -99,12 +99,13 @@ describe('pushing', () => {
 
   it('builds a batch anew when one of its rows is withdrawn meanwhile', async () => {
     const books = await openSyncingBooks();
-    const {db, deps, work, priced, photo, wish, sync, onServer} = books;
-    work(priced('Розетка', 100), 1, DAY, {photo_uris: [photo('щит')]});
-    const id = wish();
-    during(books, UPLOAD, () => updateBuyItem(db, id, {name: 'Клеммы', who: 'self'}, deps));
+    const {db, work, priced, photo, sync, onServer} = books;
+    const photo_uris = ['щит', 'ввод'].map(photo);
+    work(priced('Розетка', 100), 1, DAY, {photo_uris});
+    const remove = () => db.run(sql`DELETE FROM output_photos WHERE uri = ${photo_uris[0]}`);
+    during(books, UPLOAD, remove);
     expect(await sync()).toMatchObject(DONE);
-    expect(onServer().map(({entity}) => entity)).toEqual(expect.not.arrayContaining(['buy_items']));
+    expect(onServer('output_photos')).toHaveLength(1);
     expect(onServer()).toHaveLength(6);
   });
 
@@ -176,7 +177,7 @@ describe('pushing', () => {
     const encode = vi.fn((record: WireRecord) =>
       Promise.resolve({...record, data: {...record.data, photo_uri: null, total: 0}}),
     );
-    const files = {encode, receive: () => Promise.resolve()};
+    const files = {encode, check: () => Promise.resolve()};
     const runner = new TeamSyncRunner(new TeamStore(db, deps), client.razu, files, () =>
       deps.newId(),
     );
@@ -243,7 +244,7 @@ describe('pulling', () => {
     db.run(rename('Гофра'));
     await sync();
 
-    during(books, DOWNLOAD, () => second.db.run(rename('Короб')));
+    during(books, PULL, () => second.db.run(rename('Короб')));
     expect(await second.sync()).toEqual({kind: 'conflict', reason: CHANGED_ON_BOTH_SIDES});
     expect(column(second.db, 'SELECT id FROM work_types')).toEqual([]);
   });

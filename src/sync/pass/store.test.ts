@@ -199,10 +199,6 @@ describe('pulled records', () => {
     const refused = (message: string, records: RemoteRecord[], cursor = 5) =>
       expectRefused(db, () => store.applyRemote(records, cursor), message);
     refused(CHANGED_ON_BOTH_SIDES, [fine, item!]);
-    refused('Файл бригады ещё не загружен', [
-      fine,
-      changed(output_photos, {uri: `razu-file:${ID}`}),
-    ]);
     refused('В записи синхронизации неизвестный путь файла', [output_photos!]);
     refused('Повтор записи в снимке сервера', [fine, fine]);
     refused('Неверный курсор синхронизации', [fine], 4);

@@ -1,4 +1,4 @@
-import {and, asc, eq, gt, max, not, sql} from 'drizzle-orm';
+import {and, asc, eq, gt, isNull, max, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -18,6 +18,7 @@ import {
   teamSpace,
   writeTeamState,
 } from '#/sync/capture/state';
+import {expectAgain} from '#/sync/files/coming-files';
 import {Intake} from '#/sync/pass/pull/intake';
 import {applyRows, recountStock} from '#/sync/pass/pull/remote-rows';
 import type {Slice} from '#/sync/pass/pull/slices';
@@ -86,6 +87,9 @@ export function recordFailure(error: unknown): string {
 
 /** The durable side of sync. Every write is one transaction, and goes through `tx`. */
 export class TeamStore {
+  /** Something has come or gone: the network is not to blame for what fails now. */
+  hasProgressed = false;
+
   constructor(
     readonly db: Database,
     readonly deps: ServiceDeps,
@@ -201,10 +205,15 @@ export class TeamStore {
     if (this.state().restored) this.tx(tx => writeTeamState(tx, {restored: 0}));
   }
 
+  /** Without any progress between them. */
+  failuresInRow(): number {
+    return this.hasProgressed ? 0 : this.state().attempts;
+  }
+
   /** Gives the number of failures in a row. */
   markTransient(reason: string, retryAt: string): number {
     return this.tx(tx => {
-      const attempts = readTeamState(tx).attempts + 1;
+      const attempts = this.failuresInRow() + 1;
       writeTeamState(tx, {last_error: cut(reason), attempts, retry_at: retryAt});
       return attempts;
     });
@@ -270,6 +279,7 @@ export class TeamStore {
       leaveOutbox(tx, stored.dirty);
       dropBatch(tx);
     });
+    this.hasProgressed = true;
   }
 
   setVersion(tx: Database, entity: string, id: string, revision: number): void {
@@ -281,7 +291,9 @@ export class TeamStore {
   }
 
   fileForUri(uri: string, sha256?: string): string | undefined {
-    const content = sha256 === undefined ? undefined : eq(teamFiles.sha256, sha256);
+    // Of what a restored copy has in common with the server nobody has compared the content.
+    const isSame = or(eq(teamFiles.sha256, sha256 ?? ''), isNull(teamFiles.sha256));
+    const content = sha256 === undefined ? undefined : isSame;
     const same = and(eq(teamFiles.local_uri, uri), content);
     return this.db.select({id: teamFiles.file_id}).from(teamFiles).where(same).get()?.id;
   }
@@ -294,13 +306,20 @@ export class TeamStore {
     }
     this.tx(tx => {
       const known = this.fileInfo(file_id);
-      if (known && known.sha256 !== sha256) throw new DomainError('Нельзя заменить файл бригады');
-      if (known?.local_uri === uri) return;
+      if (known?.sha256 && known.sha256 !== sha256) {
+        throw new DomainError('Нельзя заменить файл бригады');
+      }
+      if (known?.local_uri === uri && known.sha256) return;
       tx.insert(teamFiles)
         .values({file_id, local_uri: uri, sha256})
-        .onConflictDoUpdate({target: teamFiles.file_id, set: {local_uri: uri}})
+        .onConflictDoUpdate({target: teamFiles.file_id, set: {local_uri: uri, sha256}})
         .run();
     });
+    this.hasProgressed = true;
+  }
+
+  expectFile(fileId: string): void {
+    this.tx(tx => expectAgain(tx, fileId));
   }
 
   /** All of it or nothing. Unless it `settles`, it refuses what was changed on both sides. */

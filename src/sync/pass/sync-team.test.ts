@@ -24,7 +24,7 @@ import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
 import {ensureTeamSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
-import {forgetTeamSync} from './sync-team';
+import {forgetTeamSync} from './step-store';
 
 const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
 const FOREIGN = {

@@ -1,21 +1,10 @@
 import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
-import type {Pause} from '#/domain/waiting/pause';
-import {giveWay} from '#/domain/waiting/pause';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import {sessionChanged} from '#/server/client/sessions';
 import {authStampOf} from '#/server/identity/account-store';
 import {openAllForTeam, unsharedObjectIds} from '#/sync/capture/opening';
-import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
-import {forgetIncoming} from '#/sync/pass/pull/incoming';
-import {deleteCancelledExpenses} from '#/sync/pass/pull/payout-expenses';
 import {ClashError} from '#/sync/pass/pull/remote-rows';
-import {bringBackUsed} from '#/sync/pass/rivals/deleted-objects';
-import {handOnKeptTools} from '#/sync/pass/rivals/kept-tools';
-import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
-import {joinRestored} from '#/sync/pass/rivals/restored-twice';
-import {keepLeftStock} from '#/sync/pass/stock/left-stock';
 import {
   errorStatus,
   errorText,
@@ -28,6 +17,8 @@ import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
 import type {SpacesApi} from './space';
+import type {StepDeps} from './step-store';
+import {StepStore} from './step-store';
 import {
   ANOTHERS_BOOKS,
   claimTeamSpace,
@@ -36,15 +27,13 @@ import {
   releaseSpace,
   resetLostSpace,
 } from './space';
-import {TeamStore} from './store';
 
 export interface TeamSyncApi extends SpacesApi, ChangesApi {
   status(): Promise<{account_id: number | null}>;
 }
 
-export interface TeamSyncDeps extends ServiceDeps {
+export interface TeamSyncDeps extends StepDeps {
   files: FileLayer;
-  pause?: Pause;
 }
 
 export type TeamSyncOutcome =
@@ -58,7 +47,6 @@ export type TeamSyncOutcome =
 const OF_EARLIER_SESSION: readonly (string | null)[] = [ANOTHERS_BOOKS, sessionChanged().message];
 
 const chains = new WeakMap<Database, SerialChain>();
-const runningStores = new WeakMap<Database, StepStore>();
 
 /**
  * One step of the owner's sync; it waits for those asked for before it. It fails only when the
@@ -87,60 +75,6 @@ export function endTeamWait(db: Database): void {
   }
 }
 
-/** For when the books have been replaced: nothing learned of the old ones is kept or written. */
-export function forgetTeamSync(db: Database): void {
-  runningStores.get(db)?.giveUp();
-  forgetIncoming(db);
-}
-
-/** Writes only while the books are those that its step began with. */
-class StepStore extends TeamStore {
-  private expected: TeamState | null = this.state();
-
-  constructor(
-    db: Database,
-    override readonly deps: TeamSyncDeps,
-  ) {
-    super(db, deps);
-  }
-
-  readonly pause: Pause = async () => {
-    await (this.deps.pause ?? giveWay)();
-    this.requireSameBooks();
-  };
-
-  /** After the step itself has changed the space. */
-  follow(): void {
-    if (this.expected !== null) this.expected = this.state();
-  }
-
-  giveUp(): void {
-    this.expected = null;
-  }
-
-  isOvertaken(): boolean {
-    if (!this.expected) return true;
-    const {account, space} = this.state();
-    if (account !== this.expected.account) return true;
-    // Until the server has confirmed one, the crews' screens may claim it or find it, too.
-    return this.expected.space_confirmed && space !== this.expected.space;
-  }
-
-  override requireSameBooks(): void {
-    if (this.isOvertaken()) throw new Error('The books were replaced under the step');
-  }
-
-  override async pulled(isFirst: boolean): Promise<void> {
-    this.requireSameBooks();
-    bringBackUsed(this.db, this.deps);
-    await keepLeftStock(this.db, this.deps, this.pause);
-    await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
-    joinRestored(this.db, this.deps);
-    handOnKeptTools(this.db);
-    deleteCancelledExpenses(this.db, this.deps);
-  }
-}
-
 class SyncStep {
   private readonly store: StepStore;
   private readonly stamp: string;
@@ -154,7 +88,6 @@ class SyncStep {
   ) {
     this.store = new StepStore(db, deps);
     this.stamp = authStampOf(db);
-    runningStores.set(db, this.store);
   }
 
   async take(clearConflict: boolean): Promise<TeamSyncOutcome> {
@@ -274,7 +207,7 @@ class SyncStep {
       store.markConflict(reason, {keepBatch: !this.runner?.batchIsVoid, clash});
       return {kind: 'conflict', reason};
     }
-    const delay = teamBackoffMs(store.state().attempts + 1);
+    const delay = teamBackoffMs(store.failuresInRow() + 1);
     const retryAt = new Date(Date.parse(this.deps.now()) + delay).toISOString();
     store.markTransient(reason, retryAt);
     return {kind: 'retry', retryAt, reason};

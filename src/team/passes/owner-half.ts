@@ -1,7 +1,10 @@
 import type {SinglePass} from '#/domain/waiting/single-pass';
+import {SharedRun} from '#/domain/waiting/shared-run';
 import {TimerSlot} from '#/domain/waiting/timers';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import type {FileSource} from '#/sync/files/file-intake';
+import {FileIntake} from '#/sync/files/file-intake';
 import {errorText} from '#/sync/pass/failures';
 import {RESTORED_TEXT, setTeamNotice} from '#/server/attention/team-notice';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
@@ -27,6 +30,9 @@ export class OwnerHalf {
   private active = true;
   private readonly tail: OwnerTail;
   private readonly timer = new TimerSlot();
+  private readonly files: FileIntake;
+  private readonly fetching = new SharedRun<void>();
+  private readonly fileTimer = new TimerSlot();
   private readonly stops: Stop[];
 
   constructor(
@@ -35,11 +41,20 @@ export class OwnerHalf {
     {gate, tail, underWay}: Lasting,
   ) {
     this.tail = tail;
+    const {db, deps, scopedClient, teamFiles} = phone;
+    const files: FileSource = {
+      fetch: (id, store) => teamFiles(scopedClient(account).razu).fetch(id, store),
+    };
+    this.files = new FileIntake(db, account, {...deps, files});
     this.runner = new OwnerPassRunner(gate, {
       active: () => this.active,
       // A full pass always has to ask: also an empty phone may have books to get.
       needed: outgoingOnly => !outgoingOnly || teamHasOutgoing(phone.db),
-      head: (clearConflict, more) => underWay.track(this.head(clearConflict, more)),
+      // Photos take minutes, and nothing that comes next waits for them.
+      head: (clearConflict, more) =>
+        underWay
+          .track(this.head(clearConflict, more))
+          .finally(() => void underWay.track(this.fetchFiles())),
       tail: () => underWay.track(tail.run(account)),
       followUp: outgoingOnly => {
         if (!outgoingOnly || !this.timer.pending) this.runSoon(outgoingOnly);
@@ -61,7 +76,18 @@ export class OwnerHalf {
   stop(): void {
     this.active = false;
     this.timer.clear();
+    this.fileTimer.clear();
     this.stops.forEach(stop => stop());
+  }
+
+  private fetchFiles(): Promise<void> {
+    return this.fetching.join(async () => {
+      const wait = await this.files.run().catch((error: unknown) => {
+        console.warn('team files', errorText(error));
+        return null;
+      });
+      if (this.active && wait !== null) this.fileTimer.set(() => this.fetchFiles(), wait);
+    });
   }
 
   private runSoon(outgoingOnly: boolean): void {

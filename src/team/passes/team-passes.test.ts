@@ -6,7 +6,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamAutoOpenEnabled} from '#/sync/capture/opening';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {teamStatusView} from '#/sync/sync-status';
 import {seconds, stopTime, taking} from '../../../tests/fake-time';
 import {withCrew} from '../../../tests/server/crew';

@@ -1,5 +1,5 @@
 import {SinglePass} from '#/domain/waiting/single-pass';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import type {TickReason} from './live-schedule';
 import {TEAM_FOCUS_GAP_MS} from './live-schedule';

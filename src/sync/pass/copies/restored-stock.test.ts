@@ -10,7 +10,7 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {teamHasOutgoing} from '#/sync/capture/state';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../../tests/sync/syncing-phone';

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {withoutCapture} from '#/sync/capture/state';
+import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {
@@ -99,6 +100,7 @@ export class Intake {
   apply(tx: Database, slice: Slice): void {
     const {entity, records} = slice;
     const ids = idsOf(records);
+    expectFiles(tx, slice);
     this.places?.note(tx, entity, ids);
     if (entity === 'material_stock') applyStockRows(tx, newerRecords(tx, records));
     else if (entity === 'reports') {

@@ -1,13 +1,9 @@
-import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {isOneOf} from '#/db/one-of';
-import {trash} from '#/db/schema/records';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {PullResult} from '#/server/formats/team-records';
-import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
-import {checkContent, namesFile} from '#/sync/capture/record-check';
+import {FILE_COLUMNS} from '#/sync/capture/fields';
+import {checkContent} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
-import {PARENTS} from '#/sync/capture/statements';
 import type {RunParts} from '#/sync/pass/run-parts';
 import {bringBackNamed, isWiped, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
@@ -19,7 +15,6 @@ import {incomingOf} from './incoming';
 import {Intake} from './intake';
 import {ClashError, MissingRowError} from './remote-rows';
 import type {Slice} from './slices';
-import {slicesOf} from './slices';
 
 export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());
@@ -49,7 +44,7 @@ export async function pull(parts: RunParts): Promise<boolean> {
   }
 }
 
-/** Nothing is applied until the last page and the files are there and no record clashes. */
+/** Nothing is applied until the last page is there and no record clashes. */
 async function pullOnce(parts: RunParts): Promise<boolean> {
   const {store, files, pause, settles} = parts;
   const incoming = incomingFor(store);
@@ -59,13 +54,7 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
     await applyInSlices(parts, incoming);
     store.applyRemote([], cursor);
   } else {
-    if (few.some(namesFile)) {
-      const intake = new Intake(store.deps, settles);
-      const slices = slicesOf(few);
-      for (const slice of slices) intake.survey(store.db, slice);
-      const records = slices.flatMap(slice => intake.toApply(store.db, slice));
-      await files.receive(withFilesToFetch(store.db, records), store);
-    }
+    await files.check(few.filter(isLive), store);
     store.applyRemote(few, cursor, settles);
     incoming.noteRevisions(few);
   }
@@ -89,7 +78,9 @@ async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<n
       incoming.clear();
       throw error;
     }
-    incoming.add(newerRecords(store.db, page.records), page.cursor);
+    const news = newerRecords(store.db, page.records);
+    if (news.length > 0) store.hasProgressed = true;
+    incoming.add(news, page.cursor);
     after = page.cursor;
     if (!page.has_more) return after;
   }
@@ -113,23 +104,7 @@ function checkPage(page: PullResult, after: number, maxVersion: number): void {
   }
 }
 
-const hasFileField = (entity: Entity) =>
-  FILE_FIELDS.some(field => TEAM_FIELDS[entity].includes(field));
-
-/** Of the deleted ones only those that this phone's trash can bring back: a new one would fetch years of photos. */
-function withFilesToFetch(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
-  const wholeOf = ({entity, id, data}: RemoteRecord) => {
-    const parent = PARENTS[entity];
-    return parent ? (data[parent.link] as string) : id;
-  };
-  const deleted = records.filter(record => record.deleted).map(wholeOf);
-  const lines = db
-    .select({id: trash.record_id})
-    .from(trash)
-    .where(isOneOf(trash.record_id, deleted));
-  const inTrash = new Set(lines.all().map(({id}) => id));
-  return records.filter(record => !record.deleted || inTrash.has(wholeOf(record)));
-}
+const isLive = ({deleted}: RemoteRecord) => !deleted;
 
 /** The cursor stays where it is meanwhile, so that a kill costs only a repeat. */
 async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void> {
@@ -149,8 +124,8 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     entity => intake.needsSurveyOf(entity),
   );
   await each(
-    slice => files.receive(withFilesToFetch(db, intake.toApply(db, slice)), store),
-    hasFileField,
+    slice => files.check(slice.records.filter(isLive), store),
+    entity => FILE_COLUMNS.some(column => column.entity === entity),
   );
   await each(
     slice => intake.toApply(db, slice),

@@ -100,7 +100,7 @@ function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[
   const columns = ['id', 'updated_at', 'deleted_at', ...fields];
   const rows = records.map(({id, updated_at, deleted, data}) => [
     ...[id, updated_at, deleted ? updated_at : null],
-    ...fields.map(field => localValue(tx, field, data[field], deleted)),
+    ...fields.map(field => localValue(tx, field, data[field])),
   ]);
   const valueOf = (column: string) => `record.value ->> ${columns.indexOf(column)}`;
   const inserted = new Map(columns.map(column => [column, valueOf(column)]));
@@ -121,13 +121,12 @@ function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[
 
 const isFileField = (field: string) => FILE_FIELDS.some(name => name === field);
 
-/** A deleted record keeps the reference to a file that this phone lacks: it is fetched if the record comes back. */
-function localValue(tx: Database, field: string, value: unknown, deleted: boolean): unknown {
+/** A record keeps the reference to a file that this phone lacks, until it comes. */
+function localValue(tx: Database, field: string, value: unknown): unknown {
   if (!isFileField(field)) return value;
   if (typeof value !== 'string' || !value.startsWith(FILE_REFERENCE)) return value;
   const fileId = value.slice(FILE_REFERENCE.length);
   const file = tx.select().from(teamFiles).where(eq(teamFiles.file_id, fileId)).get();
-  if (!file && !deleted) throw new DomainError('Файл бригады ещё не загружен');
   return file?.local_uri ?? value;
 }
 

@@ -8,7 +8,7 @@ import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {createReport} from '#/reports/records/records';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {startOver} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {SyncingPhone, Waiting} from '../../../../tests/sync/syncing-phone';

@@ -2,7 +2,7 @@ import {expect, test} from 'vitest';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {forgetTeamSync} from '#/sync/pass/step-store';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../../tests/sync/syncing-phone';
 import type {Device} from '../../../../tests/sync/three-devices';
