@@ -10,9 +10,6 @@ export const MATERIAL_CACHES = ['stock_qty', 'customer_qty', 'avg_price'] as con
 export const FILE_FIELDS = ['uri', 'photo_uri'] as const;
 export type FileField = (typeof FILE_FIELDS)[number];
 
-/** On the wire a file field holds this and the file's id in the space. */
-export const FILE_REFERENCE = 'razu-file:';
-
 /** The capture triggers are made of this, so a change needs a new `TRIGGER_PREFIX`. */
 // prettier-ignore
 export const TEAM_FIELDS: Record<Entity, readonly string[]> = {

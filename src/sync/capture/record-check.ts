@@ -1,8 +1,9 @@
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {DomainError} from '#/db/domain-error';
 import {jsonBytes} from '#/domain';
+import {FILE_REFERENCE} from '#/domain/file-reference';
 import {RecordId, WireRecord} from '#/server/formats/team-records';
-import {FILE_FIELDS, FILE_REFERENCE, fieldsOf, syncColumn, TEAM_REFERENCES} from './fields';
+import {FILE_FIELDS, fieldsOf, syncColumn, TEAM_REFERENCES} from './fields';
 
 const DATA_BYTES = 65_536;
 

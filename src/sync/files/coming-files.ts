@@ -1,8 +1,9 @@
 import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamFiles} from '#/db/schema/team';
+import {FILE_REFERENCE} from '#/domain/file-reference';
 import type {WireRecord} from '#/server/formats/team-records';
-import {FILE_COLUMNS, FILE_FIELDS, FILE_REFERENCE} from '#/sync/capture/fields';
+import {FILE_COLUMNS, FILE_FIELDS} from '#/sync/capture/fields';
 import {withoutCapture} from '#/sync/capture/state';
 import type {Slice} from '#/sync/pass/pull/slices';
 

@@ -39,7 +39,7 @@ export class FileIntake {
       tried.add(id);
       try {
         const uri = await deps.files.fetch(id, store);
-        store.tx(tx => showFile(tx, id!, uri));
+        store.tx(tx => showFile(tx, id, uri));
         lost = this.vainRuns = 0;
       } catch (error) {
         if (store.isOvertaken()) return null;

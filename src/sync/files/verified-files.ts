@@ -1,9 +1,10 @@
 import {DomainError} from '#/db/domain-error';
+import {FILE_REFERENCE} from '#/domain/file-reference';
 import type {WireRecord} from '#/server/formats/team-records';
 import type {StoredFile} from '#/server/formats/team/spaces';
 import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
 import type {FileField} from '#/sync/capture/fields';
-import {FILE_FIELDS, FILE_REFERENCE} from '#/sync/capture/fields';
+import {FILE_FIELDS} from '#/sync/capture/fields';
 import type {Sha1} from '#/sync/name-ids';
 import {uuidV5} from '#/sync/name-ids';
 import {errorStatus, errorText} from '#/sync/pass/failures';

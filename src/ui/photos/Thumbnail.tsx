@@ -1,7 +1,8 @@
-import {Image, StyleSheet} from 'react-native';
+import {Image, StyleSheet, Text} from 'react-native';
+import {isStillComing} from '#/domain/file-reference';
 import {useDisplayUri} from '#/platform/display-uri';
 import {Pressable} from '#/ui/kit/Pressable';
-import {radius, usePalette} from '#/ui/theme';
+import {radius, spacing, type, usePalette} from '#/ui/theme';
 
 type ThumbnailProps = {
   uri: string;
@@ -31,8 +32,12 @@ export function Thumbnail({
         pressed && styles.pressed,
       ]}
     >
-      {address && (
-        <Image source={{uri: address}} resizeMethod="resize" style={StyleSheet.absoluteFill} />
+      {isStillComing(uri) ? (
+        <Text style={[type.small, styles.coming, {color: palette.inkMuted}]}>ещё грузится</Text>
+      ) : (
+        address && (
+          <Image source={{uri: address}} resizeMethod="resize" style={StyleSheet.absoluteFill} />
+        )
       )}
     </Pressable>
   );
@@ -40,5 +45,6 @@ export function Thumbnail({
 
 const styles = StyleSheet.create({
   photo: {borderWidth: StyleSheet.hairlineWidth, borderRadius: radius.md, overflow: 'hidden'},
+  coming: {margin: spacing.sm},
   pressed: {opacity: 0.6},
 });

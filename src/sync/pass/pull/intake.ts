@@ -6,6 +6,7 @@ import {withoutCapture} from '#/sync/capture/state';
 import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
+import {Agreement} from '#/sync/pass/rivals/agreement';
 import {
   deletedPlacesOf,
   hasRecords,
@@ -68,6 +69,7 @@ export class Intake {
   private readonly rivals: RivalVersions;
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
+  private readonly agreement = new Agreement();
   private deletedHere: ReadonlyMap<string, string> | null = null;
 
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
@@ -80,12 +82,15 @@ export class Intake {
     this.settlement = settles ? new Settlement(this.rivals) : null;
   }
 
-  needsSurveyOf(entity: Entity): boolean {
-    return this.settlement !== null || this.copy.needsSurveyOf(entity);
+  needsSurveyOf(db: Database, entity: Entity): boolean {
+    return (
+      this.settlement !== null || this.copy.needsSurveyOf(entity) || this.agreement.needsSurvey(db)
+    );
   }
 
   survey(db: Database, slice: Slice): void {
     this.settlement?.survey(db, slice);
+    this.agreement.survey(db, slice);
     if (!this.copy.needsSurveyOf(slice.entity)) return;
     for (const arrival of arrivals(db, slice)) this.copy.survey(arrival);
   }
@@ -115,7 +120,10 @@ export class Intake {
     const found = arrivals(tx, slice);
     for (const arrival of found) {
       const {record, here, waits} = arrival;
-      if (isRestored(arrival)) this.rivals.noteRestored(record, here!);
+      if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
+      else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
+        this.rivals.noteOpen(record, here!, true);
+      }
       // What this phone has made of it may have stayed here, as a payment that belongs to no object.
       else if (here?.deleted && !waits) this.rivals.note(record, here);
     }
@@ -182,9 +190,17 @@ export class Intake {
       if (this.isOpen(record)) return false;
       if (isRestored(arrival)) return !this.copy.keeps(arrival) && !this.isInUse(db, record);
       if (!this.settlement) this.assertNoClash(db, arrival);
-      const needsNobody = waits && (isRefigured(arrival) || isSameEdit(db, record));
+      const needsNobody = waits && this.needsNobody(db, arrival);
       return !(needsNobody && isLater(record.entity, here!, record));
     });
+  }
+
+  private needsNobody(db: Database, arrival: Arrival): boolean {
+    return (
+      isRefigured(arrival) ||
+      isSameEdit(db, arrival.record) ||
+      (!this.settlement && this.agreement.isReached(db, arrival))
+    );
   }
 
   /** What was entered on the object since its deletion would vanish with it. */
@@ -199,7 +215,7 @@ export class Intake {
     if (deleted && !hasRow) return;
     // What an edit replaces goes as well, and nobody has deleted anything.
     const clash = {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity)};
-    if (waits && !isRefigured(arrival) && !isSameEdit(db, record)) throw new ClashError(clash);
+    if (waits && !this.needsNobody(db, arrival)) throw new ClashError(clash);
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
       throw new ClashError(clash);
     }

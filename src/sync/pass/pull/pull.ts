@@ -121,7 +121,7 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
 
   await each(
     slice => intake.survey(db, slice),
-    entity => intake.needsSurveyOf(entity),
+    entity => intake.needsSurveyOf(db, entity),
   );
   await each(
     slice => files.check(slice.records.filter(isLive), store),

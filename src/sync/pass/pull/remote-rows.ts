@@ -5,11 +5,11 @@ import {engineMessage} from '#/db/engine-message';
 import {isOneOf} from '#/db/one-of';
 import {teamFiles} from '#/db/schema/team';
 import {groupBy} from '#/domain';
+import {FILE_REFERENCE} from '#/domain/file-reference';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {
   FILE_FIELDS,
-  FILE_REFERENCE,
   fieldsOf,
   OPTIONAL_FIELDS,
   TEAM_REFERENCES,

@@ -8,7 +8,7 @@ import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsSince} from '#/ledger/trash/versions';
-import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -18,7 +18,7 @@ import type {Change} from './later-change';
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
 
-const KINDS: Partial<Record<Entity, TrashKind>> = {
+export const KINDS: Partial<Record<Entity, TrashKind>> = {
   purchases: 'purchase',
   outputs: 'output',
   writeoffs: 'writeoff',
@@ -50,6 +50,8 @@ interface Rivals {
   record: RemoteRecord;
   /** When this side has edited or deleted the record. */
   here: string;
+  /** Both sides have made the same of it. */
+  areAlike: boolean;
 }
 
 interface Side {
@@ -68,28 +70,30 @@ interface Outcome {
   at: string;
 }
 
+/** What belongs to a purchase or an output changes with it. */
+export const isPart = ({entity, data}: WireRecord) =>
+  entity !== 'material_uses' && Boolean(data.purchase_id ?? data.output_id);
+
 /** Of a record that two devices have edited, or one has deleted, the later act stands alone. */
 export class RivalVersions {
   private readonly found: Rivals[] = [];
-  /** Originals of a restored copy. */
+  /** Those that no revision tells of yet. */
   private readonly open = new Set<string>();
 
   constructor(private readonly deps: ServiceDeps) {}
 
   /** For a record that has changed on both sides. */
-  note(record: RemoteRecord, local: Change): boolean {
-    const {entity, data, deleted, updated_at} = record;
-    // What belongs to a purchase or an output changes with it.
-    const isPart = entity !== 'material_uses' && Boolean(data.purchase_id ?? data.output_id);
-    if (!KINDS[entity] || isPart || !deleted || !local.deleted) return false;
+  note(record: RemoteRecord, local: Change, areAlike = false): boolean {
+    const {entity, deleted, updated_at} = record;
+    if (!KINDS[entity] || isPart(record) || !deleted || !local.deleted) return false;
     if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
-    this.found.push({record, here: local.updated_at});
+    this.found.push({record, here: local.updated_at, areAlike});
     return true;
   }
 
-  /** For a record that a restored copy has, too. */
-  noteRestored(record: RemoteRecord, local: Change): void {
-    if (this.note(record, local)) this.open.add(record.id);
+  /** For a record that a restored copy has, too, or that two devices have corrected alike. */
+  noteOpen(record: RemoteRecord, local: Change, areAlike = false): void {
+    if (this.note(record, local, areAlike)) this.open.add(record.id);
   }
 
   /** Until it is settled it takes no revision, so that the repeat of a pull that is cut short finds it. */
@@ -101,7 +105,7 @@ export class RivalVersions {
   settle(tx: Database, places?: TouchedPlaces): void {
     // What came of a record may be disputed, too, and is settled after it.
     const found = this.found.splice(0).sort((a, b) => firstGone(a) - firstGone(b));
-    for (const {record, here: goneHere} of found) {
+    for (const {record, here: goneHere, areAlike} of found) {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
       const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
@@ -120,7 +124,8 @@ export class RivalVersions {
       const lost = {entity, ids: losing, areOurs: !isLaterHere, at: winner.at};
       retireVersions(tx, lost, this.deps, places);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
-      for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
+      // Nobody misses what still stands.
+      if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
       if (this.isOpen(record)) setVersions(tx, [record]);
       if (lead === 0 || winner.versions.length === 0) continue;
       setGoneAt(tx, record, isLaterHere ? goneHere : updated_at);

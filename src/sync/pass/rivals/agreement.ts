@@ -1,0 +1,105 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {groupBy} from '#/domain';
+import {versionsSince} from '#/ledger/trash/versions';
+import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import {FILE_FIELDS} from '#/sync/capture/fields';
+import {PARENTS} from '#/sync/capture/statements';
+import type {Arrival} from '#/sync/pass/pull/arrivals';
+import type {Slice} from '#/sync/pass/pull/slices';
+import {waitingRecords} from './later-change';
+import {isPart, KINDS} from './rival-versions';
+
+// Two devices may have deleted the same record, or corrected it in the same way. Then nobody has to decide.
+
+/** The lines that say what a purchase or an output is of. */
+const LINES: Partial<Record<Entity, Entity>> = {
+  purchases: 'purchase_items',
+  outputs: 'output_items',
+};
+const MADE_OF_LINES = Object.values(LINES);
+
+/** What differs between two versions that say the same. */
+const APART: readonly string[] = [
+  ...['created_at', 'purchase_id', 'output_id', 'transcript', 'source'],
+  ...FILE_FIELDS,
+];
+
+const contentOf = ({data}: Pick<WireRecord, 'data'>) =>
+  JSON.stringify(Object.entries(data).filter(([field]) => !APART.includes(field)));
+
+/** A record with its lines, in whatever order they stand. */
+const sayingOf = (record: WireRecord, lines: readonly WireRecord[]) =>
+  JSON.stringify([contentOf(record), lines.map(contentOf).sort()]);
+
+export class Agreement {
+  /** What the pull brings, by entity and id, and by entity and time of making. */
+  private readonly records = new Map<string, RemoteRecord>();
+  private readonly made = new Map<string, RemoteRecord[]>();
+  private hasDeletions: boolean | null = null;
+
+  needsSurvey(db: Database): boolean {
+    return (this.hasDeletions ??=
+      db.all(sql`
+        SELECT 1 FROM _team_dirty WHERE json_valid(body) AND body ->> '$.deleted' LIMIT 1`).length >
+      0);
+  }
+
+  survey(db: Database, {entity, records}: Slice): void {
+    if (!this.needsSurvey(db) || (!KINDS[entity] && !MADE_OF_LINES.includes(entity))) return;
+    for (const record of records) {
+      this.records.set(`${entity} ${record.id}`, record);
+      const moment = `${entity} ${record.data.created_at as string}`;
+      this.made.set(moment, [...(this.made.get(moment) ?? []), record]);
+    }
+  }
+
+  /** Of a record that waits, and that the other device has deleted, too. */
+  isReached(db: Database, {record, here}: Arrival): boolean {
+    if (!record.deleted || !here?.deleted) return false;
+    const kind = KINDS[record.entity];
+    // What belongs to another record goes with it.
+    if (!kind || isPart(record)) return true;
+    const versions = versionsSince(db, kind, here.updated_at);
+    const ours = versions.some(({deleted_at}) => deleted_at !== null)
+      ? null
+      : this.ofPhone(
+          db,
+          record.entity,
+          versions.map(({id}) => id),
+        );
+    const theirs = this.ofServer(record);
+    return ours !== null && theirs !== null && ours.sort().join() === theirs.sort().join();
+  }
+
+  /** Null where the phone has sent one already. */
+  private ofPhone(db: Database, entity: Entity, ids: readonly string[]): string[] | null {
+    const waiting = waitingRecords(db, entity, ids).map(({record}) => record);
+    if (waiting.length < ids.length) return null;
+    const lines = LINES[entity];
+    if (!lines) return waiting.map(record => sayingOf(record, []));
+    const {link} = PARENTS[lines]!;
+    return waiting.map(record => {
+      const own = db.values<[string]>(sql`
+        SELECT id FROM ${sql.identifier(lines)}
+        WHERE ${sql.identifier(link)} = ${record.id} AND deleted_at IS NULL`);
+      return sayingOf(
+        record,
+        waitingRecords(db, lines, own.flat()).map(line => line.record),
+      );
+    });
+  }
+
+  /** Null where the other device has gone on with one. */
+  private ofServer({entity, updated_at}: RemoteRecord): string[] | null {
+    const lines = LINES[entity];
+    const made = this.made.get(`${lines ?? entity} ${updated_at}`) ?? [];
+    if (made.some(({deleted}) => deleted)) return null;
+    if (!lines) return made.filter(record => !isPart(record)).map(record => sayingOf(record, []));
+    const {link} = PARENTS[lines]!;
+    return [...groupBy(made, ({data}) => data[link] as string)].map(([id, own]) => {
+      const whole = this.records.get(`${entity} ${id}`);
+      return whole ? sayingOf(whole, own) : id;
+    });
+  }
+}
