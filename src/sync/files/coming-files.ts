@@ -40,6 +40,15 @@ export function expectFiles(tx: Database, {entity, records}: Slice): void {
     WHERE 1 ON CONFLICT DO NOTHING`);
 }
 
+/** Those of a restored copy: nobody has looked yet whether they came with it. */
+export function unseenFiles(db: Database): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT file_id FROM _team_files WHERE sha256 IS NULL AND local_uri GLOB 'file:*'`,
+    )
+    .flat();
+}
+
 /** For a file that the phone has lost. */
 export function expectAgain(tx: Database, id: string): void {
   const isIt = eq(teamFiles.file_id, id);

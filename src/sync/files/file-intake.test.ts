@@ -1,5 +1,6 @@
 import {expect, test, vi} from 'vitest';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {takeCopy} from '../../../tests/backup/copies';
 import {column, DOWNLOAD, openSyncingBooks, PUSH, UPLOAD} from '../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 
@@ -143,4 +144,31 @@ test.each([
   later(30);
   expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0, quarantined}});
   warn.mockRestore();
+});
+
+test('a restored copy sends no photo again, and gets those that it had no room for', async () => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, standIn, priced, work, photo, material, files, sync, onServer} = books;
+  const photo_uris = ['щит', 'ввод'].map(photo);
+  work(priced('Розетка', 100), 1, DAY, {photo_uris});
+  const items = [{material_id: material(), qty: 5, price: 100}];
+  const receipt = {doc_date: DAY, object_id: site, items, photo_uris: [photo('чек')]};
+  createManualPurchase(db, receipt, deps);
+  await sync();
+  const sent = onServer();
+  const uploads = () => standIn.requests(UPLOAD).length;
+  const before = uploads();
+  const restore = takeCopy(db);
+  restore();
+  files.delete(photo_uris[0]!);
+
+  expect(await sync()).toMatchObject(DONE);
+  expect([uploads(), standIn.requests(DOWNLOAD).length]).toEqual([before, 1]);
+  expect(column(db, NAMED).every(uri => files.has(uri))).toBe(true);
+  db.run(`UPDATE output_photos SET updated_at = updated_at`);
+  expect(await sync()).toMatchObject(DONE);
+  expect(uploads()).toBe(before);
+  expect(onServer().map(({data}) => data)).toEqual(
+    expect.arrayContaining(sent.map(({data}) => data)),
+  );
 });

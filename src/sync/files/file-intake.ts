@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {isPermanentTeamError, teamBackoffMs} from '#/sync/pass/failures';
 import type {StepDeps} from '#/sync/pass/step-store';
 import {StepStore} from '#/sync/pass/step-store';
-import {comingFiles, showFile} from './coming-files';
+import {comingFiles, showFile, unseenFiles} from './coming-files';
 import type {VerifiedTeamFiles} from './verified-files';
 
 /** So many lost answers in a row, and there is no network. */
@@ -10,7 +10,7 @@ const MOST_LOST = 3;
 /** Till a file is asked for again that the server has refused. */
 const REFUSAL_MS = 1_800_000;
 
-export type FileSource = Pick<VerifiedTeamFiles, 'fetch'>;
+export type FileSource = Pick<VerifiedTeamFiles, 'fetch' | 'takeOver'>;
 
 interface FileIntakeDeps extends StepDeps {
   files: FileSource;
@@ -33,6 +33,10 @@ export class FileIntake {
     const {db, deps} = this;
     const store = new StepStore(db, deps);
     if (store.state().account !== this.account) return null;
+    for (const id of unseenFiles(db)) {
+      await deps.files.takeOver(id, store);
+      await store.pause();
+    }
     const tried = new Set<string>();
     let lost = 0;
     for (let id = this.next(tried); id !== undefined && lost < MOST_LOST; id = this.next(tried)) {

@@ -122,6 +122,14 @@ export class VerifiedTeamFiles {
     }
   }
 
+  /** For a file that came with a copy, unless the copy had no room for it. */
+  async takeOver(id: string, store: FileRegistry): Promise<void> {
+    const uri = store.fileInfo(id)!.local_uri;
+    const sha256 = await this.hashAsKept(uri);
+    if (sha256) store.rememberFile(id, uri, sha256);
+    else store.expectFile(id);
+  }
+
   /** Unless the phone has it; gives its address there. */
   async fetch(id: string, store: FileRegistry): Promise<string> {
     const known = store.fileInfo(id);

@@ -42,8 +42,10 @@ export class OwnerHalf {
   ) {
     this.tail = tail;
     const {db, deps, scopedClient, teamFiles} = phone;
+    const source = () => teamFiles(scopedClient(account).razu);
     const files: FileSource = {
-      fetch: (id, store) => teamFiles(scopedClient(account).razu).fetch(id, store),
+      fetch: (id, store) => source().fetch(id, store),
+      takeOver: (id, store) => source().takeOver(id, store),
     };
     this.files = new FileIntake(db, account, {...deps, files});
     this.runner = new OwnerPassRunner(gate, {

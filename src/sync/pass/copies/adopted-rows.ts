@@ -1,8 +1,9 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
+import {FILE_FIELDS} from '#/sync/capture/fields';
 import {openDeletedForTeam} from '#/sync/capture/opening';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {hasRecords} from '#/sync/pass/rivals/deleted-objects';
@@ -20,12 +21,19 @@ export function dropSame(tx: Database, entity: Entity, adopted: readonly RemoteR
     const there = onServer.get(record.id)!;
     // Stock bookkeeping of earlier releases moved the time of a card.
     const isOfTime = entity === 'materials' || record.updated_at === there.updated_at;
-    return isOfTime && isAlike(record, there);
+    return isOfTime && isAlike(withFilesOf(there, record), there);
   });
   leaveOutbox(
     tx,
     same.map(({record: {id}, seq}) => ({entity, id, seq})),
   );
+}
+
+/** Both sides name one file of a record, each by its own address: nothing of it has to go up again. */
+function withFilesOf(there: RemoteRecord, {data, deleted}: WireRecord) {
+  const files = FILE_FIELDS.filter(field => data[field] && there.data[field]);
+  const same = Object.fromEntries(files.map(field => [field, there.data[field]]));
+  return {deleted, data: {...data, ...same}};
 }
 
 const named = (records: readonly RemoteRecord[]) =>
