@@ -75,6 +75,19 @@ export function comingFiles(db: Database): string[] {
     .map(([reference]) => reference.slice(FILE_REFERENCE.length));
 }
 
+/** Whether a live row names the file, here already or not. */
+export function isFileNamed(db: Database, id: string): boolean {
+  const known = db.select().from(teamFiles).where(eq(teamFiles.file_id, id)).get();
+  if (!known) return false;
+  return FILE_COLUMNS.some(
+    ({entity, field}) =>
+      db.all(sql`
+        SELECT 1 FROM ${sql.identifier(entity)}
+        WHERE ${sql.identifier(field)} = ${known.local_uri} AND deleted_at IS NULL LIMIT 1`)
+        .length > 0,
+  );
+}
+
 /** Once the file is here, the rows name it as any other of the phone. */
 export function showFile(tx: Database, id: string, uri: string): void {
   renameFile(tx, FILE_REFERENCE + id, uri);

@@ -112,6 +112,14 @@ export class VerifiedTeamFiles {
     return false;
   }
 
+  /** A repeated upload would give the file the same id. */
+  async sentAs(uri: string, store: FileRegistry): Promise<{id: string; sha256: string} | null> {
+    const bytes = await this.adapters.readToSend(uri).catch(() => null);
+    if (!bytes) return null;
+    const sha256 = await this.adapters.hash(bytes);
+    return {id: await this.adapters.fileId(store.space(), uri, sha256), sha256};
+  }
+
   /** Finds out which of the files that the records name the phone has lost. */
   async check(records: readonly Pick<WireRecord, 'data'>[], store: FileRegistry): Promise<void> {
     for (const id of filesNamedBy(records)) {

@@ -18,6 +18,8 @@ export interface FileLayer {
   encode(record: WireRecord, store: TeamStore): Promise<WireRecord>;
   /** Finds out which of the files that the records name the phone has lost. */
   check(records: readonly RemoteRecord[], store: TeamStore): Promise<void>;
+  /** As what a file of the phone goes to the space; null when it can't. */
+  sentAs(uri: string, store: TeamStore): Promise<{id: string; sha256: string} | null>;
 }
 
 /** What the steps of one run work with. */

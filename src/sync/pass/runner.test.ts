@@ -177,7 +177,7 @@ describe('pushing', () => {
     const encode = vi.fn((record: WireRecord) =>
       Promise.resolve({...record, data: {...record.data, photo_uri: null, total: 0}}),
     );
-    const files = {encode, check: () => Promise.resolve()};
+    const files = {encode, check: () => Promise.resolve(), sentAs: () => Promise.resolve(null)};
     const runner = new TeamSyncRunner(new TeamStore(db, deps), client.razu, files, () =>
       deps.newId(),
     );

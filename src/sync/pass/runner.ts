@@ -6,6 +6,7 @@ import {isMalformed} from '#/server/errors';
 import type {PendingBatch, PushBatch} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {teamDirtyCount} from '#/sync/capture/state';
+import {finishBooked} from '#/sync/pass/copies/booked-since';
 import {incomingFor, pull} from '#/sync/pass/pull/pull';
 import {Batches} from './batches';
 import {errorStatus, failureReason} from './failures';
@@ -71,6 +72,7 @@ export class TeamSyncRunner {
     const isFirstPull = store.cursor() === 0;
     let isNews = await pull(this.parts);
     await store.pulled(isFirstPull);
+    if (store.state().restored) await finishBooked(this.parts);
     store.noteUpToDate();
     const batches = new Batches(this.parts);
     for (let count = 0; count < BATCHES_OF_RUN; count++) {
