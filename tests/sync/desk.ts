@@ -18,6 +18,28 @@ import {column} from './syncing-books';
 
 const DAY = '2026-03-10';
 
+const NAMESAKES = ['Клей', 'Саморез', 'Затирка'];
+
+/** He buys what he may have bought with another device, too, and which has a card of its own there. */
+export function buyNamesake(dice: Dice, db: Database, deps: ServiceDeps): string {
+  const name = dice.pick(NAMESAKES);
+  const [site = null] = column(
+    db,
+    'SELECT id FROM objects WHERE deleted_at IS NULL AND shared_at IS NOT NULL ORDER BY id',
+  );
+  const [known] = column(
+    db,
+    `SELECT id FROM materials WHERE name = '${name}' AND deleted_at IS NULL ORDER BY id`,
+  );
+  const card = known
+    ? {material_id: known}
+    : {new_material: {name, unit: 'шт', is_consumable: false}};
+  const object_id = dice.chance(0.5) ? site : null;
+  const items = [{...card, qty: 1 + dice.upTo(9), price: 100}];
+  createManualPurchase(db, {doc_date: DAY, object_id, items}, deps);
+  return `buys ${name} for ${object_id ?? 'the warehouse'}`;
+}
+
 /** What an owner does in the browser on his desk, to the records that his phone has, too. */
 export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string {
   const any = (query: string): string => {
@@ -79,4 +101,14 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
   ]);
   run();
   return name;
+}
+
+/** Rows that nobody could tell apart in a list. */
+export function doubledNames(db: Database): string[] {
+  const names = NAMESAKES.map(name => `'${name}'`).join();
+  return column(
+    db,
+    `SELECT name FROM materials WHERE name IN (${names}) AND deleted_at IS NULL
+    GROUP BY 1 HAVING count(*) > 1`,
+  );
 }

@@ -15,7 +15,7 @@ import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
 import {memoryDb} from '../support';
-import {workAtDesk} from './desk';
+import {buyNamesake, workAtDesk} from './desk';
 import {EnteredRecords, recordsIn} from './entered-records';
 import {referencesOf} from './expected-records';
 import {pickTrade, presetCards} from './picked-trade';
@@ -96,6 +96,7 @@ export class Simulation {
       // Nor before a restored copy has met its rows there.
       this.mayLoseSpace = this.hasSpace() && hasPulled(this.books.db);
       for (let entry = this.dice.upTo(2); entry > 0; entry--) this.useDesk();
+      if (this.dice.chance(0.2)) this.useDesk(this.dice.pick(ROLES), buyNamesake);
       if (this.dice.chance(0.05)) this.turnClock(this.dice.pick(['owner', 'second']));
       await this.meddle(4);
       if (this.mayLoseSpace && this.dice.chance(0.04)) await this.startWithTrade();
@@ -179,13 +180,13 @@ export class Simulation {
   }
 
   /** The second phone is used too, as soon as it holds what is the owner's. */
-  private useDesk(role: Role = 'second'): void {
+  private useDesk(role: Role = 'second', work = workAtDesk): void {
     const {file, phone} = this.processes[role];
     if (!this.hasSpace() || !hasPulled(phone.db)) return;
     // A version is known by its time, and nobody enters two things at the very same.
     phone.deps.at(new Date(Date.parse(phone.deps.now()) + 1).toISOString());
     const run = () =>
-      void this.events.push(`${role} at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
+      void this.events.push(`${role} at the desk: ${work(this.dice, file, phone.deps)}`);
     this.enter(role, file, {name: 'desk', run});
   }
 

@@ -1,6 +1,7 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
+import {doubledNames} from '../../../tests/sync/desk';
 import {
   liveInScope,
   liveOnServer,
@@ -43,6 +44,7 @@ test.each(seedsToRun('1-6'))(
       const {db, files} = simulation.phone(role);
       expect(teamHasOutgoing(db), role).toBe(false);
       expect(doubledPresets(db), role).toEqual([]);
+      expect(doubledNames(db), role).toEqual([]);
       const onPhone = liveInScope(db, uri => digestOf(files.get(uri)!), onServer);
       expect(onServer, role).toEqual(onPhone);
       expect(stockOnObjects(db), `${role}'s stock`).toEqual(sumOfRecords(db));

@@ -14,14 +14,15 @@ import {hasVersion} from '#/sync/capture/statements';
 import {knownOf, leaveOutbox} from '#/sync/pass/versions';
 
 // A trade brings the same works and materials on every phone, but each phone makes cards of its own.
-// One that picked its trades before it signed in must not double the account's price list.
+// One that picked its trades before it signed in must not double the account's price list. Nor does a
+// device know of what another one has in its warehouse, and makes a card of the same name.
 
 type Cards = 'work_types' | 'materials';
 
 interface Pair {
   /** The phone's card. */
   own: string;
-  /** The account's card of the same preset, live if there is a live one. */
+  /** The account's card of the same preset or name, live if there is a live one. */
   theirs: string;
   /** The server has both, since two phones have sent their cards at once. */
   isSent: number;
@@ -40,8 +41,12 @@ export async function joinPresetTwins(
 ): Promise<void> {
   const untouched = isNew ? untouchedNorms(db) : [];
   const join = {work_types: joinWork, materials: joinMaterial};
-  for (const entity of ['work_types', 'materials'] as const) {
-    for (const pair of pairsOf(db, entity)) {
+  for (const [entity, pairs] of [
+    ['work_types', () => pairsOf(db, 'work_types')],
+    ['materials', () => pairsOf(db, 'materials')],
+    ['materials', () => namesakesOf(db)],
+  ] as const) {
+    for (const pair of pairs()) {
       try {
         inBulk(db, tx => {
           join[entity](tx, pair, deps, isNew);
@@ -79,8 +84,29 @@ function pairsOf(db: Database, entity: Cards): Pair[] {
       theirs.deleted_at IS NULL AND theirs.id < own.id
       AND NOT known.made_here AND (mine.made_here OR own.name = theirs.name)))
     ORDER BY theirs.deleted_at IS NULL, theirs.created_at DESC`);
-  // Of several the last one counts.
-  return [...new Map(rows.map(pair => [pair.own, pair])).values()];
+  return lastOfEach(rows);
+}
+
+/** Materials of which this phone and another have each made a card that looks the same. */
+function namesakesOf(db: Database): Pair[] {
+  return lastOfEach(
+    db.all<Pair>(sql`
+      SELECT own.id AS own, theirs.id AS theirs, mine.made_here IS NOT NULL AS isSent,
+        mine.made_here AS madeHere
+      FROM materials own
+      LEFT JOIN _team_versions mine ON mine.entity = 'materials' AND mine.record_id = own.id
+      JOIN materials theirs ON theirs.name = own.name AND theirs.unit = own.unit
+        AND theirs.is_reusable = own.is_reusable AND theirs.deleted_at IS NULL
+      JOIN _team_versions known ON known.entity = 'materials' AND known.record_id = theirs.id
+      WHERE own.name IN (SELECT name FROM materials WHERE deleted_at IS NULL GROUP BY 1 HAVING count(*) > 1)
+        AND own.deleted_at IS NULL AND NOT known.made_here
+        AND (mine.made_here IS NULL OR (mine.made_here AND theirs.id < own.id))
+      ORDER BY theirs.id DESC`),
+  );
+}
+
+function lastOfEach(pairs: readonly Pair[]): Pair[] {
+  return [...new Map(pairs.map(pair => [pair.own, pair])).values()];
 }
 
 /** Two that couldn't be joined stay so: later on the user may want them both. */

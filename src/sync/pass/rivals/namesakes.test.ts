@@ -1,0 +1,65 @@
+import {expect, test} from 'vitest';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {listMaterials} from '#/ledger/stock/materials';
+import {placeQty} from '#/ledger/stock/places';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import {openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
+import type {Device} from '../../../../tests/sync/three-devices';
+
+const DAY = '2026-03-10';
+
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const desk = await books.secondPhone();
+  for (const device of [books, desk, books]) await device.sync();
+  const buys = ({db, deps}: Device, object_id: string | null, qty: number, unit = 'шт') =>
+    createManualPurchase(
+      db,
+      {
+        ...{doc_date: DAY, object_id},
+        items: [{new_material: {name: 'Клей', unit, is_consumable: true}, qty, price: 100}],
+      },
+      deps,
+    );
+  const cards = ({db}: Device) => listMaterials(db).filter(({name}) => name === 'Клей');
+  const lies = (device: Device, place: string | null) =>
+    cards(device).map(({id}) => placeQty(device.db, id, place).own);
+  return {...books, desk, buys, cards, lies};
+}
+
+test('what the phone has in its warehouse gets no second card when the desk buys the same', async () => {
+  const books = await openDevices();
+  const {desk, site, buys, cards, lies} = books;
+  buys(books, null, 5);
+  books.later(60);
+  desk.deps.at(books.deps.now());
+  buys(desk, site, 3);
+  for (const device of [books, desk, books, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  }
+  expect(cards(books).map(({id}) => id)).toEqual(cards(desk).map(({id}) => id));
+  expect([lies(books, null), lies(books, site), lies(desk, site)]).toEqual([[5], [3], [3]]);
+  expect(cards(books)[0]).toMatchObject({stock_qty: 8, avg_price: 100});
+});
+
+test('cards that both have sent at once become one', async () => {
+  const books = await openDevices();
+  const {desk, site, buys, lies, standIn} = books;
+  buys(books, site, 5);
+  buys(desk, site, 3);
+  standIn.faults.add(PUSH, async (request, pass) => {
+    await desk.sync();
+    return pass(request);
+  });
+  for (const device of [books, desk, books, desk, books]) await device.sync();
+  expect([lies(books, site), lies(desk, site)]).toEqual([[8], [8]]);
+  for (const {db} of [books, desk]) expect(teamHasOutgoing(db)).toBe(false);
+});
+
+test('a card in another unit is another material', async () => {
+  const books = await openDevices();
+  books.buys(books, null, 5, 'кг');
+  books.buys(books.desk, books.site, 3);
+  for (const device of [books.desk, books]) await device.sync();
+  expect(books.cards(books)).toHaveLength(2);
+});
