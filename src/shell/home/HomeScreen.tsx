@@ -26,6 +26,7 @@ import type {HomeFigures} from './home-figures';
 import {InsightCards} from './InsightCards';
 import {MarginCard} from './MarginCard';
 import {MemberHint} from './MemberHint';
+import {FirstPullCard, StoppedSyncCard, useFirstPull} from './SyncCards';
 import {useHomeFigures} from './useHomeFigures';
 import {ZeroCostCard} from './ZeroCostCard';
 
@@ -36,22 +37,27 @@ export function HomeScreen() {
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
   const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);
+  const firstPull = useFirstPull();
+  // Nothing is true of books that aren't here yet.
+  const isEmptyYet = space === null && firstPull !== null && figures.objects.length === 0;
   return (
     <LongScreen
       bottom="tabs"
       onRefresh={refresh}
-      rows={objectRows(figures.objects, teamAvailable, marks)}
+      rows={isEmptyYet ? [] : objectRows(figures.objects, teamAvailable, marks)}
     >
       <UpdateBanner />
       <TeamNotice />
       <OthersBooksCard />
       <MemberHint />
-      {step && <GuideCard step={step} />}
+      {space === null && firstPull && <FirstPullCard {...firstPull} />}
+      {space === null && <StoppedSyncCard />}
+      {step && !firstPull && <GuideCard step={step} />}
       <InsightCards debts={figures.balances} />
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}
-      <MarginCard figures={figures} />
+      {!isEmptyYet && <MarginCard figures={figures} />}
       <HeroActions isNext={!step} />
     </LongScreen>
   );

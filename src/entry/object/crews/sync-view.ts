@@ -8,9 +8,11 @@ interface SyncView {
   retry: string | null;
 }
 
+/** It is also what other devices wait for. */
+const STOPPED = 'Обмен с вашими устройствами стоит - нажмите «Повторить»';
 const SETTLING = '«Повторить» оставит последнюю правку, а остатки материала сложит.';
 const TAKING_DELETIONS =
-  'Удалено на другом вашем устройстве. «Повторить» удалит и здесь всё, что удалено там, кроме новых записей. Нужны прежние - сначала сохраните копию: «Ещё → Данные и копии».';
+  'Удалено на другом вашем устройстве. «Повторить» уберёт это и здесь, новые записи останутся. Если там начали с нуля, а прежние записи нужны, сначала сохраните копию: «Ещё → Данные и копии».';
 
 /** A reason is a sentence of its own, and stands within another. */
 const withoutStop = (reason: string) => reason.replace(/\.$/, '');
@@ -31,7 +33,7 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
     const reason = lastError ? `: ${withoutStop(lastError)}` : '';
     return {
       lines: [
-        {kind: 'alarm', text: 'Кабинет на ПК: нужна сверка'},
+        {kind: 'alarm', text: STOPPED},
         {
           kind: 'note',
           text: `Сервер не принял изменения${reason}. Данные на телефоне сохранены.`,

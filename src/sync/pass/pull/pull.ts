@@ -1,6 +1,7 @@
 import {DomainError} from '#/db/domain-error';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {PullResult} from '#/server/formats/team-records';
+import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {FILE_COLUMNS} from '#/sync/capture/fields';
 import {checkContent} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
@@ -10,11 +11,15 @@ import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
 import {newerRecords} from '#/sync/pass/versions';
+import {noteFirstPull} from './first-pull';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import {Intake} from './intake';
 import {ClashError, MissingRowError} from './remote-rows';
 import type {Slice} from './slices';
+
+/** The part of a first pull that is done when its last page has come. */
+const FETCHED = 0.6;
 
 export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());
@@ -59,6 +64,7 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
     incoming.noteRevisions(few);
   }
   incoming.clear();
+  noteFirstPull(store.db, null);
   await sumUnsummed(store.db, store.deps, pause);
   const isNews = few?.length !== 0;
   await priceReceived(store.db, store.deps, {isNews, pause});
@@ -81,6 +87,9 @@ async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<n
     const news = newerRecords(store.db, page.records);
     if (news.length > 0) store.hasProgressed = true;
     incoming.add(news, page.cursor);
+    if (store.cursor() === 0 && page.server_revision > 0) {
+      noteFirstPull(store.db, (FETCHED * page.cursor) / page.server_revision);
+    }
     after = page.cursor;
     if (!page.has_more) return after;
   }
@@ -137,7 +146,12 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     // What is still to be settled stays, for the next pull if this one fails.
     incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});
   };
+  const isFirst = store.cursor() === 0;
   await each(async slice => {
+    if (isFirst) {
+      const place = ENTITY_ORDER.indexOf(slice.entity) / ENTITY_ORDER.length;
+      noteFirstPull(db, FETCHED + (1 - FETCHED) * place);
+    }
     store.receiving(tx => {
       noteUnsummed(tx, store.deps);
       intake.apply(tx, slice);

@@ -8,12 +8,7 @@ import {groupBy} from '#/domain';
 import {FILE_REFERENCE} from '#/domain/file-reference';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
-import {
-  FILE_FIELDS,
-  fieldsOf,
-  OPTIONAL_FIELDS,
-  TEAM_REFERENCES,
-} from '#/sync/capture/fields';
+import {FILE_FIELDS, fieldsOf, OPTIONAL_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
 import type {Clash} from '#/sync/capture/state';
 import {firstTwinId} from '#/sync/pass/rivals/twins';
 

@@ -100,7 +100,7 @@ function namesakesOf(db: Database): Pair[] {
       JOIN _team_versions known ON known.entity = 'materials' AND known.record_id = theirs.id
       WHERE own.name IN (SELECT name FROM materials WHERE deleted_at IS NULL GROUP BY 1 HAVING count(*) > 1)
         AND own.deleted_at IS NULL AND NOT known.made_here
-        AND (mine.made_here IS NULL OR (mine.made_here AND theirs.id < own.id))
+        AND (mine.made_here IS NULL OR theirs.id < own.id)
       ORDER BY theirs.id DESC`),
   );
 }
