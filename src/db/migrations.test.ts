@@ -208,3 +208,16 @@ it('what earlier releases have merged, or priced later, is known by its last cha
   ]);
   expect(db.values(sql`SELECT merged_at FROM materials WHERE id = 'kept'`)).toEqual([[merged]]);
 });
+
+it.each<[string, entity: string, made_here: number, restored: number, expected: number]>([
+  ['a price line of another device', 'object_works', 0, 0, 1],
+  ['only its own', 'object_works', 1, 0, 0],
+  ['a record of which nobody noted whose it is', 'purchases', 0, 0, 0],
+  ['those of its own copy', 'object_works', 0, 1, 0],
+])('a phone that knows %s', (_, entity, made_here, restored, expected) => {
+  const db = memoryDb(47);
+  db.run(sql`UPDATE _team_state SET restored = ${restored}`);
+  insert(db, '_team_versions', {entity, record_id: 'line', revision: 1, made_here});
+  migrate(db);
+  expect(db.values(sql`SELECT other_device FROM _team_state`)).toEqual([[expected]]);
+});

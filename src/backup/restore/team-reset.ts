@@ -21,6 +21,8 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   if (!tables.includes('_team_state')) return replace();
   runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
   if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers');
+  // The user keeps his other device, whatever copy this one goes on with.
+  const [state] = runner.all<{other_device: number}>('SELECT other_device FROM main._team_state');
   const result = replace();
   if (hasColumn(runner, 'objects', 'shared_at')) {
     runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
@@ -30,7 +32,9 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   }
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
-  runner.exec('INSERT INTO main._team_state (id, restored) VALUES (1, 1)');
+  runner.run('INSERT INTO main._team_state (id, restored, other_device) VALUES (1, 1, ?)', [
+    state?.other_device ?? 0,
+  ]);
   return result;
 }
 

@@ -41,6 +41,8 @@ export const teamState = sqliteTable('_team_state', {
   settling: integer().notNull().default(0),
   clash: text(),
   restored: integer().notNull().default(0),
+  /** 1 when the books hold what another device of theirs has entered. */
+  other_device: integer().notNull().default(0),
 });
 
 /** The outbox: one row a changed record. */

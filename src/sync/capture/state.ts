@@ -46,6 +46,14 @@ export function writeTeamState(db: Database, values: Partial<typeof teamState.$i
   db.update(teamState).set(values).where(eq(teamState.id, 1)).run();
 }
 
+/** Once known it stays so: the other device may have bought what these books never hear of. */
+export function noteOtherDevice(tx: Database): void {
+  tx.update(teamState)
+    .set({other_device: 1})
+    .where(and(eq(teamState.id, 1), eq(teamState.other_device, 0)))
+    .run();
+}
+
 /** For what the server has sent: it is no change of this phone's, to be sent on. */
 export function withoutCapture<T>(db: Database, write: () => T): T {
   const found = db.select({suppressed: teamState.suppressed}).from(teamState).get();

@@ -2,8 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
-import {withoutCapture} from '#/sync/capture/state';
 import {expectFiles} from '#/sync/files/coming-files';
+import {noteOtherDevice, readTeamState, withoutCapture} from '#/sync/capture/state';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {Agreement} from '#/sync/pass/rivals/agreement';
@@ -146,6 +146,9 @@ export class Intake {
       followParent(tx, entity, idsOf(records));
     });
     noteReceived(tx, entity, idsOf(records), this.deps);
+    // What restored books lack was mostly entered on this very device.
+    const isOthers = winners.some(({here, record}) => here === null && !record.deleted);
+    if (isOthers && !readTeamState(tx).restored) noteOtherDevice(tx);
     leaveOutbox(tx, givenUp);
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
     setVersions(tx, recordsIn(winners.filter(isNew)));
