@@ -12,6 +12,7 @@ function audit(data: Partial<AuditData>) {
     manualWriteoffs: [],
     objects: [],
     zeroCost: [],
+    elsewhere: null,
     ...data,
   });
 }

@@ -42,6 +42,8 @@ export interface AuditData {
   objects: {id: string; name: string; status: ObjectStatus; billed: Money; received: Money}[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
+  /** Where else what was written off may have come from, and what to do; null where it was never bought. */
+  elsewhere: string | null;
 }
 
 interface AuditMaterial {
@@ -123,7 +125,7 @@ export function runAudit(data: AuditData): AuditFinding[] {
   const findings = [
     ...materialTwins(data.materials),
     ...workTwins(data.workTypes),
-    ...negativeStock(data.materials),
+    ...negativeStock(data),
     ...purchaseErrors(data.purchases, data.materials),
     ...outputsWithoutWriteoff(data.outputs),
     ...writeoffsWithoutOutput(data.manualWriteoffs),
@@ -170,7 +172,7 @@ function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
   }));
 }
 
-function negativeStock(materials: AuditData['materials']): AuditFinding[] {
+function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
   return materials
     .filter(({stock_qty, ...is}) => stock_qty < 0 && !is.is_reusable && !is.is_handed_over)
     .map(({id, name, stock_qty, unit}) => ({
@@ -178,8 +180,9 @@ function negativeStock(materials: AuditData['materials']): AuditFinding[] {
       kind: 'negative_stock',
       severity: 'error',
       title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
-      detail:
-        'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
+      detail: elsewhere
+        ? `Списали больше, чем пришло на это устройство. ${elsewhere}.`
+        : 'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
       target: {screen: 'material', id},
     }));
 }

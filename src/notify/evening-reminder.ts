@@ -1,6 +1,7 @@
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import {hadOutputWithoutReceipts} from './insights';
 import type {ReminderNotifications} from './reminder-sync';
 import {syncReminder} from './reminder-sync';
@@ -27,7 +28,10 @@ export function syncEveningReminder(
   const due = () => {
     const at = eveningTrigger(db);
     const title = 'Сегодня что-то докупал?';
-    return at && {at, title, body: 'Сфотографируй чек - разберу потом, в отчёт попадёт.'};
+    const body = elsewhere(db, null)
+      ? 'Не внёс и на другом устройстве? Сфотографируй чек - разберу потом.'
+      : 'Сфотографируй чек - разберу потом, в отчёт попадёт.';
+    return at && {at, title, body};
   };
   return syncReminder({identifier: EVENING_ID, name: 'о чеках', due}, notifications);
 }

@@ -7,6 +7,7 @@ import {contentPacks, llmJobs} from '#/db/schema/records';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {noteOtherDevice} from '#/sync/capture/state';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {openBilledBooks} from '../../tests/books/billed-books';
 import {billingMember} from '../../tests/team/billing-member';
@@ -173,9 +174,11 @@ describe('work without receipts', () => {
   const title = 'Сегодня была работа, а чеков нет';
 
   it('is mentioned in the evening', () => {
-    const {object, work, titles} = openHome();
+    const {db, object, work, titles} = openHome();
     work(object(), '2026-03-10', 100);
     expect([evening(59), evening(60)].map(titles)).toEqual([[], [title]]);
+    noteOtherDevice(db);
+    expect(titles(evening(60))).toEqual(['Сегодня была работа, а чеков здесь нет']);
   });
 
   it('is not, once a receipt came in today, also one already dealt with', () => {

@@ -30,10 +30,11 @@ import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
-  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
+  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later' | 'warehouse'}
   | {label: string; route: 'object'; objectId: string};
 
 /** A task for today that the books themselves point to. */
@@ -131,16 +132,22 @@ function missingIncome(
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
+  const found = elsewhere(db, null);
+  const came = found ? 'пришло на это устройство' : 'пришло';
   return [
     {
       kind: 'writeoff_no_income',
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем пришло`
-          : `Списано больше, чем пришло: ${names.join(', ')}${rest}`,
-      hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
-      action: {label: 'Внести чек', route: 'receipt'},
+          ? `«${first.name}»: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${came}`
+          : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
+      ...(found
+        ? {hint: `${found}.`, action: {label: 'Открыть склад', route: 'warehouse'}}
+        : {
+            hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
+            action: {label: 'Внести чек', route: 'receipt'},
+          }),
     },
   ];
 }
@@ -239,12 +246,15 @@ function toCollect(
 
 function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConfig): InsightCard[] {
   if (now.getHours() < evening_hour || !hadOutputWithoutReceipts(db, now)) return [];
+  const isElsewhere = elsewhere(db, null) !== null;
   return [
     {
       kind: 'today_no_receipts',
       key: 'today_no_receipts',
-      title: 'Сегодня была работа, а чеков нет',
-      hint: 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
+      title: `Сегодня была работа, а чеков ${isElsewhere ? 'здесь ' : ''}нет`,
+      hint: isElsewhere
+        ? 'Что-то докупал и не внёс на другом устройстве? Сфотографируйте чек - разберу потом.'
+        : 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
       action: {label: 'Чек на потом', route: 'receipt_later'},
     },
   ];

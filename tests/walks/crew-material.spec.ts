@@ -101,15 +101,22 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await comesToShow(worker, 'Кабель - 40 м');
     await expectShown(worker, 'Кабель 50,5 м - отменено заказчиком');
     await expectMetres(60, 140, 40, 0);
-    await button(worker, 'Получил всё').click();
-    await expectMetres(60, 140, 40, 40);
   });
 
-  await test.step('a write-off costs the owner his average price', async () => {
+  await test.step('who uses it before he has tapped «Получил» is led there', async () => {
     await worker.evaluate(() => app.router.push('/writeoff/new'));
     await worker.getByRole('radio', {name: /^Дом/}).click();
     await worker.getByRole('radio', {name: 'Кабель'}).click();
     await worker.getByRole('textbox', {name: /^Количество/}).fill('12');
+    await expectShown(worker, 'Заказчик передал 40 м: отметьте «Получил», закупку не вносите');
+    await button(worker, 'Отметить «Получил»').click();
+    await button(worker, 'Получил всё').click();
+    await expectMetres(60, 140, 40, 40);
+    await worker.goBack();
+  });
+
+  await test.step('a write-off costs the owner his average price', async () => {
+    await expect(shown(worker, /Заказчик передал/)).toHaveCount(0);
     await button(worker, 'Списать').click();
     await expectShown(worker, 'получено 40 м · лежит 28 м');
     await comesToShow(owner, 'списано принято 0, ждёт 12');

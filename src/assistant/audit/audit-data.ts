@@ -48,6 +48,7 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {brigadeObjectIds, hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
@@ -75,6 +76,7 @@ const READERS: Readers = {
       count: ids.length,
       total,
     })),
+  elsewhere: db => elsewhere(db, null),
 };
 
 /** What is wrong with the books as they are now, the findings that the user has hidden among it. */

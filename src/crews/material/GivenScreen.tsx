@@ -4,12 +4,12 @@ import type {Database} from '#/db/database';
 import {formatQty, parseQty, qtyWithUnit} from '#/domain';
 import {brigadeLink, isActiveLink, worksFor} from '#/ledger/crews/links';
 import type {MemberHandover} from '#/ledger/crews/member-handovers';
-import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
+import {memberHandovers, memberReturns, pendingHandovers} from '#/ledger/crews/member-handovers';
 import {memberBackgroundClient} from '#/server/clients';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import type {GivenMaterial} from '#/team/member/handovers/given';
-import {memberGiven, pendingHandovers} from '#/team/member/handovers/given';
+import {memberGiven} from '#/team/member/handovers/given';
 import {linesText} from '#/team/member/handovers/given-materials';
 import {
   createReturnQueued,

@@ -1,10 +1,13 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {ChoiceLine, Picks} from './material-choices';
 import {candidatesOf, offeredChoices} from './material-choices';
@@ -62,7 +65,9 @@ type LineChoiceProps = Pick<MaterialChoicesProps, 'materials' | 'busy'> & {
 
 function LineChoice({line, verb, chosen, isOnItsWay, busy, ...rest}: LineChoiceProps) {
   const {materials, onChoose, onTakeBack} = rest;
+  const db = useWorkspaceDb();
   const [isSearching, setSearching] = useState(false);
+  const [found] = useDbQuery(() => elsewhere(db, null), [db]);
   const likely = candidatesOf(line, materials).materials;
   const ofUnit = materials.filter(({unit}) => unit === line.unit);
   const secondary = {kind: 'secondary', disabled: busy} as const;
@@ -70,9 +75,8 @@ function LineChoice({line, verb, chosen, isOnItsWay, busy, ...rest}: LineChoiceP
   function outcome(): string {
     if (chosen) return `${verb} «${materials.find(({id}) => id === chosen)?.name ?? ''}»`;
     if (likely.length + ofUnit.length > 0) return 'выберите свой материал';
-    return isOnItsWay
-      ? 'придёт с закупкой бригады'
-      : 'у вас такого нет - оформите приход на объект';
+    if (isOnItsWay) return 'придёт с закупкой бригады';
+    return found ? `здесь такого нет. ${found}` : 'у вас такого нет - оформите приход на объект';
   }
   return (
     <>

@@ -31,6 +31,7 @@ import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {StockTiles} from '#/widgets/materials/StockTiles';
+import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
@@ -53,7 +54,6 @@ import {useOutputWorks} from './useOutputWorks';
 import {useOutputWriteoffs} from './useOutputWriteoffs';
 import {WorksSection} from './WorksSection';
 import type {ChangeWorks} from './WorkVolume';
-import {StockWarnings} from './StockWarnings';
 import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
 type OutputFormProps = {
@@ -210,7 +210,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       {objectId && (
         <>
           {!isLocked && <StockTiles objectId={objectId} onNewMaterial={() => makeMaterial(null)} />}
-          {!isLocked && <StockWarnings warnings={writeoffs.warnings} />}
+          {!isLocked && <StockWarnings warnings={writeoffs.warnings} place={objectId} />}
           <Card>
             <Title>Фото</Title>
             <PhotoStrip

@@ -4,7 +4,6 @@ import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
-import {StockWarnings} from '#/entry/output/StockWarnings';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
@@ -23,6 +22,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
+import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {ProposedWriteoffs} from './open-writeoff';
@@ -129,7 +129,7 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
         kind="secondary"
         onPress={() => changeLines(withOwnLine)}
       />
-      <StockWarnings warnings={stock.warnings} />
+      <StockWarnings warnings={stock.warnings} place={place} />
       <SaveButton
         place={place}
         title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}

@@ -1,13 +1,14 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
 import {parseQty} from '#/domain';
-import {StockWarnings} from '#/entry/output/StockWarnings';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {UseResult} from '#/ledger/stock/reusable';
+import {elsewhere} from '#/ledger/stock/elsewhere';
+import type {UseInput, UseResult} from '#/ledger/stock/reusable';
 import {createUse, reusableState, updateUse, wearOut} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -31,6 +32,7 @@ import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {qtyLabel} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedWriteoff} from './open-writeoff';
@@ -45,8 +47,9 @@ const REUSABLE_MODES: {value: ReusableMode; label: string}[] = [
 
 const goBack = () => leave('/');
 
-function tellMarked(marked: UseResult): void {
-  appAlert('Отмечено', markedText(marked), [{text: 'Готово', onPress: goBack}]);
+function tellMarked(db: Database, {material_id, object_id}: UseInput, marked: UseResult): void {
+  const text = markedText(marked, reusableState(db, material_id), elsewhere(db, object_id));
+  appAlert('Отмечено', text, [{text: 'Готово', onPress: goBack}]);
 }
 
 export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>>}) {
@@ -80,7 +83,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
     if (writeoff && !edited) (choosesMode ? wearOut : createManualWriteoff)(db, writeoff, seedDeps);
     return null;
   };
-  const save = useSave(write, marked => (marked ? tellMarked(marked) : goBack()));
+  const save = useSave(write, marked => (marked && use ? tellMarked(db, use, marked) : goBack()));
   const stock = useStockAt(place, materials, writeoff ? [writeoff] : [], opened.taken);
   const available = material && stock.lineOf(material);
   const title = isUse ? 'Отметить использование' : 'Списать';
@@ -142,7 +145,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
           />
         </Card>
       </Locked>
-      <StockWarnings warnings={stock.warnings} />
+      <StockWarnings warnings={stock.warnings} place={place} />
       <SaveButton
         title={edited ? 'Сохранить изменения' : title}
         place={place}

@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {MatchedLine} from '#/assistant/proposals/proposal';
+import type {UseResult} from '#/ledger/stock/reusable';
 import {
   doubtAbout,
   markedText,
@@ -39,9 +40,12 @@ test('the texts of a reusable material', () => {
     'Многоразовое: использовано на 4 из 4 объектов - ресурс выбран.',
   );
   const marked = {id: 'use', created: true, cost: 25000};
-  expect(markedText(marked)).toBe('В себестоимость объекта - 250\u00a0₽.');
-  expect(markedText({...marked, cost: 0})).toMatch(/^Ресурс выбран/);
-  expect(markedText({...marked, created: false})).toMatch(/^На этом объекте уже отмечено/);
+  const fresh = {worn: false};
+  const text = (result: UseResult, state = fresh) => markedText(result, state, null);
+  expect(text(marked)).toBe('В себестоимость объекта - 250\u00a0₽.');
+  expect(text({...marked, cost: 0}, {worn: true})).toMatch(/^Ресурс выбран/);
+  expect(text({...marked, cost: 0})).toMatch(/^Цена здесь неизвестна/);
+  expect(text({...marked, created: false})).toMatch(/^На этом объекте уже отмечено/);
 });
 
 describe('a line of the assistant', () => {

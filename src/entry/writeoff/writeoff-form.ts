@@ -39,13 +39,18 @@ export function reusableText({used, capacity, worn}: ReusableState): string {
   return `Многоразовое: использовано на ${used} из ${capacity} объектов${state}.`;
 }
 
-export function markedText({created, cost}: UseResult): string {
+/** `found` tells where else a tool without a price may have been bought. */
+export function markedText(
+  {created, cost}: UseResult,
+  {worn}: Pick<ReusableState, 'worn'>,
+  found: string | null,
+): string {
   if (!created) {
     return 'На этом объекте уже отмечено - ресурс считается по объектам, второй раз не списывается.';
   }
-  return cost > 0
-    ? `В себестоимость объекта - ${formatRub(cost)}.`
-    : 'Ресурс выбран - себестоимость 0. Пора списать по износу или купить новую.';
+  if (cost > 0) return `В себестоимость объекта - ${formatRub(cost)}.`;
+  if (worn) return 'Ресурс выбран - себестоимость 0. Пора списать по износу или купить новую.';
+  return `Цена здесь неизвестна - себестоимость пока 0.${found ? ` ${found}.` : ''}`;
 }
 
 /** A line that the assistant proposed, or that the user added to its lines. */

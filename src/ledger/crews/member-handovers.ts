@@ -56,6 +56,11 @@ export function memberHandovers(db: Database, objectId?: string | null): MemberH
   return handoversWhere(db, objectId ? eq(brigadeHandovers.object_id, objectId) : undefined);
 }
 
+/** Those that wait for the member's answer. */
+export function pendingHandovers(db: Database, objectId?: string | null): MemberHandover[] {
+  return memberHandovers(db, objectId).filter(({status}) => status === 'sent');
+}
+
 /** What went back to the owner, on one object or on all; newest first. */
 export function memberReturns(db: Database, objectId?: string | null): MemberReturn[] {
   return returnsWhere(db, objectId ? eq(brigadeReturns.object_id, objectId) : undefined);

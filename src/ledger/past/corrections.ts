@@ -123,10 +123,11 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
 
 function refuse(
   tx: Database,
-  {id, name, unit}: Material,
+  card: Material,
   {place, qty}: NonNullable<Replayed['owing']>,
   came: readonly StockRecord[],
 ): void {
+  const {id, name, unit} = card;
   if (!brigadeObjectIds(tx).has(place!)) {
     throw new DomainError(
       `${RESERVED_MATERIAL}. «${name}»: на объекте не хватит ${qtyWithUnit(qty, unit)} - ` +
@@ -134,7 +135,9 @@ function refuse(
     );
   }
   if (isOwnerApplying()) return;
-  if (came.some(({kind}) => kind === 'used')) throw new BrigadeShortError(name, unit, qty);
+  if (came.some(({kind}) => kind === 'used')) {
+    throw new BrigadeShortError(tx, card, place, qty);
+  }
   const used = tx
     .select({qty: writeoffs.qty})
     .from(writeoffs)

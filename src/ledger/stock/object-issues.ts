@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {elsewhere} from './elsewhere';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, customerQtyFor} from './places';
@@ -25,5 +26,5 @@ export function issuesOnObject(
       warehouse: !objectId,
     };
   });
-  return writeoffIssues(stock, lines);
+  return writeoffIssues(stock, lines, material => elsewhere(db, objectId, material));
 }

@@ -18,6 +18,7 @@ import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {elsewhere} from './elsewhere';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
 import type {PlaceId, PlaceQty} from './places';
@@ -59,17 +60,19 @@ export interface WriteoffPlanLine {
   objectOwn: Quantity;
 }
 
-export function brigadeShortText(materialName: string, unit: string, short: Quantity): string {
-  return `Не хватает на объекте бригады: ${qtyWithUnit(short, unit)} «${materialName}». Внесите закупку на этот объект - со своего склада сюда не списывается`;
-}
-
+/** A crew object stands by itself: no write-off there takes from the warehouse. */
 export class BrigadeShortError extends DomainError {
   constructor(
-    readonly materialName: string,
-    readonly unit: string,
+    db: Database,
+    material: Material,
+    objectId: PlaceId,
     readonly short: Quantity,
   ) {
-    super(brigadeShortText(materialName, unit, short));
+    const advice =
+      elsewhere(db, objectId, material) ??
+      'Внесите закупку на этот объект - со своего склада сюда не списывается';
+    const lack = `${qtyWithUnit(short, material.unit)} «${material.name}»`;
+    super(`Не хватает на объекте бригады: ${lack}. ${advice}`);
   }
 }
 
@@ -170,13 +173,18 @@ function takePlanned(
 }
 
 /** Settles what a crew object lacks: from the allowance, else on the owner's word, else not at all. */
-function coverShort(material: Material, allocation: ObjectAllocation): ObjectAllocation {
+function coverShort(
+  db: Database,
+  material: Material,
+  objectId: PlaceId,
+  allocation: ObjectAllocation,
+): ObjectAllocation {
   if (allocation.short === 0) return allocation;
   const allowed = warehouseAllowance?.get(material.id) ?? 0;
   const taken = Math.min(allocation.short, allowed);
   const short = roundQty(allocation.short - taken);
   if (short > 0 && !isOwnerApplying()) {
-    throw new BrigadeShortError(material.name, material.unit, short);
+    throw new BrigadeShortError(db, material, objectId, short);
   }
   warehouseAllowance?.set(material.id, roundQty(allowed - taken));
   return {
@@ -199,7 +207,7 @@ export function bookWriteoff(
   const qty = qtyToStore(roundQty(writtenOff));
   const {customer, objectOwn, warehouse} = activePlan
     ? takePlanned(activePlan, material, qty)
-    : coverShort(material, previewWriteoff(db, material.id, objectId, qty));
+    : coverShort(db, material, objectId, previewWriteoff(db, material.id, objectId, qty));
   const stock = stockBalance(material);
   // Before the split, which could not even work out a cost far beyond the limit.
   amountToStore(nearestKopeck(roundQty(qty - customer) * stock.avgPrice));

@@ -28,10 +28,14 @@ export interface WriteoffIssue {
   text: string;
 }
 
-/** What deserves a second look before saving, at most one remark a material. Nothing is refused. */
+/**
+ * What deserves a second look before saving, at most one remark a material. Nothing is refused.
+ * `elsewhereOf` is asked only about what is missing.
+ */
 export function writeoffIssues(
   materials: readonly WriteoffMaterial[],
   lines: readonly WriteoffLine[],
+  elsewhereOf: (material: WriteoffMaterial) => string | null = () => null,
 ): WriteoffIssue[] {
   const totals = new Map<string, Quantity>();
   for (const {material_id, qty} of lines) {
@@ -40,22 +44,43 @@ export function writeoffIssues(
   const byId = new Map(materials.map(material => [material.id, material]));
   return Array.from(totals).flatMap(([material_id, qty]) => {
     const material = byId.get(material_id);
-    const text = material && !material.is_reusable ? issueText(material, qty) : null;
-    return text ? [{material_id, text}] : [];
+    if (!material || material.is_reusable) return [];
+    const {stock_qty, avg_price, customer_on_object = 0} = material;
+    const own = roundQty(qty - Math.min(qty, customer_on_object));
+    const isUnpriced = own > 0 && avg_price <= 0;
+    if (!isUnpriced && qty <= stock_qty) return [];
+    const found = elsewhereOf(material);
+    const text = found
+      ? foundText(material, qty, found)
+      : isUnpriced
+        ? unpricedText(material)
+        : shortText(material, qty);
+    return [{material_id, text}];
   });
 }
 
-function issueText(material: WriteoffMaterial, qty: Quantity): string | null {
-  const {name, unit, stock_qty, customer_on_object = 0} = material;
-  const own = roundQty(qty - Math.min(qty, customer_on_object));
-  if (own > 0 && material.avg_price <= 0) {
-    return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽: сначала оприходуйте (чек или приход), потом проводите.`;
-  }
-  if (qty <= stock_qty) return null;
-  const available = `${qtyWithUnit(Math.max(0, stock_qty), unit)}, списываете ${formatQty(qty)}`;
+function unpricedText({name}: WriteoffMaterial): string {
+  return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽: сначала оприходуйте (чек или приход), потом проводите.`;
+}
+
+function shortText(material: WriteoffMaterial, qty: Quantity): string {
+  const lack = lackText(material, qty);
   return material.brigade
-    ? `«${name}»: на объекте бригады ${available}. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.`
-    : `«${name}»: ${material.warehouse ? 'на складе' : 'на объекте и складе'} ${available} - склад уйдёт в минус. Материал на другом объекте сначала переместите.`;
+    ? `${lack}. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.`
+    : `${lack} - склад уйдёт в минус. Материал на другом объекте сначала переместите.`;
+}
+
+function lackText({name, unit, stock_qty, ...at}: WriteoffMaterial, qty: Quantity): string {
+  const own = at.warehouse ? 'на складе' : 'на объекте и складе';
+  const available = `${qtyWithUnit(Math.max(0, stock_qty), unit)}, списываете ${formatQty(qty)}`;
+  return `«${name}»: ${at.brigade ? 'на объекте бригады' : own} ${available}`;
+}
+
+/** The material isn't missing, only its price or its place in these books. */
+function foundText(material: WriteoffMaterial, qty: Quantity, advice: string): string {
+  const isShort = qty > material.stock_qty;
+  const lack = isShort ? lackText(material, qty) : `«${material.name}»: цена здесь неизвестна`;
+  return `${lack}. ${advice}.`;
 }
 
 /** Says where a write-off comes from; empty when it takes nothing. */

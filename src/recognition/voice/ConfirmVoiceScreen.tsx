@@ -22,11 +22,11 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
-import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
-import {WarnCard} from '#/ui/kit/WarnCard';
+import {IconText, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {StockTiles} from '#/widgets/materials/StockTiles';
+import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
@@ -248,13 +248,7 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
     ]);
   return (
     <>
-      {warnings.length > 0 && (
-        <WarnCard>
-          {warnings.map(text => (
-            <Body key={text}>{text}</Body>
-          ))}
-        </WarnCard>
-      )}
+      <StockWarnings warnings={warnings} place={dictation.object.id} />
       <Button {...coming.hold(mainButton(draft, workDate !== null))} onPress={askToPost} />
       <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
       <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />

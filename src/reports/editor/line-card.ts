@@ -64,7 +64,7 @@ function ownPrice(line: ReportLine, percent: number): LineControls['ownPrice'] {
   if (!line.price_overridden || line.kind === 'extra' || line.reusable) return null;
   if (markupBase(line) === 0) {
     return {
-      note: 'Своя цена. Наценку считать не от чего: материал списан по 0 ₽ (до прихода) - цена только вручную.',
+      note: 'Своя цена. Наценку считать не от чего: материал списан по 0 ₽ - цена только вручную.',
     };
   }
   const markup = percent === 0 ? 'по факту' : `наценку +${qtyWithUnit(percent, '%')}`;

@@ -75,7 +75,8 @@ export function addStockMaterial(
   const qty = roundQty(input.qty);
   if (!(qty > 0)) throw new DomainError('Количество должно быть больше нуля');
   return db.transaction(tx => {
-    const {name, unit, avg_price, is_reusable} = getMaterialOrThrow(tx, materialId);
+    const material = getMaterialOrThrow(tx, materialId);
+    const {name, unit, avg_price, is_reusable} = material;
     if (customerQtyFor(tx, materialId, objectId) > 0) {
       throw new DomainError(
         `«${name}» на объекте есть от заказчика - его не выставляют. Спишите выработкой или вручную.`,
@@ -98,7 +99,7 @@ export function addStockMaterial(
     const available = availableForObject(tx, materialId, objectId);
     if (qty > available) {
       if (isBrigadeObject(tx, objectId)) {
-        throw new BrigadeShortError(name, unit, roundQty(qty - available));
+        throw new BrigadeShortError(tx, material, objectId, roundQty(qty - available));
       }
       throw new DomainError(
         `На объекте и складе ${qtyWithUnit(available, unit)} - больше не списать. Материал на другом объекте сначала переместите.`,

@@ -4,6 +4,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 /** What may be missing from the customer's report on the object. */
@@ -11,10 +12,14 @@ export function reportChecks(db: Database, objectId: string): string[] {
   const receipts = waitingReceipts(db, objectId);
   const overdrawn = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
   const names = overdrawn.map(material => material.name).join(', ');
+  const found = elsewhere(db, null);
   return [
     receipts > 0 &&
       `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
-    names !== '' && `Списано больше, чем пришло: ${names} - возможно, не внесён чек.`,
+    names !== '' &&
+      (found
+        ? `Списано больше, чем пришло на это устройство: ${names}. ${found}.`
+        : `Списано больше, чем пришло: ${names} - возможно, не внесён чек.`),
   ].filter(line => line !== false);
 }
 

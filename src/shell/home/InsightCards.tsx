@@ -24,6 +24,8 @@ function routeOf({action}: InsightCard): Href {
       return '/receipt';
     case 'receipt_later':
       return {pathname: '/receipt', params: {later: '1'}};
+    case 'warehouse':
+      return '/warehouse';
     case 'object':
       return {pathname: '/object/[id]', params: {id: action.objectId}};
   }

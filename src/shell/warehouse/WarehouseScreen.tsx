@@ -3,6 +3,7 @@ import {useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {formatRub, qtyWithUnit} from '#/domain';
 import {openBuyCount} from '#/ledger/buying/buy-list';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MaterialPlace} from '#/ledger/stock/warehouse';
@@ -61,6 +62,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     [db],
   );
   const [toBuy] = useDbQuery(() => openBuyCount(db), [db]);
+  const [isOneOfSeveral] = useDbQuery(() => hasOtherDevice(db), [db]);
   const marks = useMemberMarks();
   const [byPlaces] = useDbQuery(
     () => (view === 'places' ? listWarehouseByObject(db) : null),
@@ -75,6 +77,11 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     <>
       <LongScreen rows={rows} bottom="fab" onRefresh={refresh}>
         <ActionTiles tiles={TILES} />
+        {isOneOfSeveral && (
+          <Muted>
+            Склад у каждого вашего устройства свой: что куплено на склад с другого, здесь не видно.
+          </Muted>
+        )}
         <FolderTabs<StockView>
           options={[
             {value: 'all', label: 'Всего'},

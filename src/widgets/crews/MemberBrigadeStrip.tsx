@@ -1,6 +1,7 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {brigadeColor} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
+import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {materialTerms} from '#/ledger/crews/terms';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -28,13 +29,18 @@ export function MemberBrigadeStrip({objectId}: {objectId: string}) {
   const title = brigade ? `Бригада «${brigade}»` : 'Объект бригады';
   const terms = TERMS_MEMBER[materialTerms(link.material_terms)];
   const status = closed ? 'доступ закрыт · объект в архиве' : `цены заказчика · ${terms}`;
-  const explain = () =>
+  const explain = () => {
+    const isOnItsWay = pendingHandovers(db, objectId).length > 0;
+    const advice = isOnItsWay
+      ? 'заказчик передал материал, отметьте «Получил»'
+      : 'купите материал на объект';
     appAlert(
       'Объект бригады',
       closed
         ? CLOSED_TEXT
-        : `${OPEN_TEXT}\n\nМатериал: ${terms}. Со своего склада на этот объект не списывается - купите материал на объект.`,
+        : `${OPEN_TEXT}\n\nМатериал: ${terms}. Со своего склада на этот объект не списывается - ${advice}.`,
     );
+  };
   return (
     <View style={styles.strip}>
       <View

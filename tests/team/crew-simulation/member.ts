@@ -18,7 +18,7 @@ import {reportForPeriod} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import {uuid5} from '#/sync/name-ids';
 import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
-import {pendingHandovers} from '#/team/member/handovers/given';
+import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {brigadeMaterialId} from '#/team/member/handovers/given-materials';
 import {returnable} from '#/team/member/handovers/returns';
 import {

@@ -5,7 +5,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import {teamDrafts} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
-import type {HandoverLine, MemberHandover} from '#/ledger/crews/member-handovers';
+import type {HandoverLine} from '#/ledger/crews/member-handovers';
 import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
 import {returnable} from './returns';
 
@@ -59,9 +59,4 @@ function rejectedWriteoffs(db: Database, objectId: string): Map<string, Quantity
     .groupBy(material_id)
     .all();
   return new Map(rows.map(row => [row.material_id, row.qty]));
-}
-
-/** Those that wait for the member's answer. */
-export function pendingHandovers(db: Database, objectId?: string): MemberHandover[] {
-  return memberHandovers(db, objectId).filter(({status}) => status === 'sent');
 }

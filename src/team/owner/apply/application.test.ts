@@ -7,6 +7,7 @@ import {dropWriteoffGiven, givenRowsOf} from '#/ledger/crews/reserve';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {addObjectWork, listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
@@ -124,8 +125,17 @@ describe('material', () => {
     });
     await expectUntouched(books, books.work({materials: [cableOf(40), cableOf(40)]}), {
       message:
-        'Не хватает «Кабель» на объекте: свободно 22\u00a0м (без выданного бригаде), бригада списала 40. Со склада не списывается - оформите приход на объект',
+        'Не хватает «Кабель» на объекте: свободно 22\u00a0м (без выданного бригаде), бригада списала 40. Бригаде выдано 8\u00a0м: пусть спишет выданное, закупку не вносите',
     });
+  });
+
+  test('a purchase is asked for only if the material lies nowhere', async () => {
+    const books = openOwnerBooks();
+    const {db, deps, cable, work, apply} = books;
+    const use = () => apply(work({materials: [cableOf(101)]}));
+    await expect(use()).rejects.toThrow(/На складе лежит 500\sм: переместите на объект, закупку/);
+    createManualWriteoff(db, {material_id: cable, qty: 500}, deps);
+    await expect(use()).rejects.toThrow('Со склада не списывается - оформите приход на объект');
   });
 
   test('a name that fits no card, or several, waits for the choice of the owner', async () => {

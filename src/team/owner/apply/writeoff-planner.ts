@@ -4,6 +4,7 @@ import type {ObjectAllocation, Quantity} from '#/domain';
 import {allocateGiven, allocateObjectOnly, formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {elsewhereForCrew} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
@@ -31,10 +32,8 @@ function subtract({customer, objectOwn}: ObjectAllocation, ...stocks: CrewReserv
 const onObject = ({lying}: Stock) => ({objectCustomer: lying.customer, objectOwn: lying.own});
 
 /** Decides where each write-off of a request comes from, before any is booked. Never from the warehouse. */
-export function writeoffPlanner(
-  db: Database,
-  {object_id, member_id}: {object_id: string; member_id: string},
-) {
+export function writeoffPlanner(db: Database, crew: {object_id: string; member_id: string}) {
+  const {object_id, member_id} = crew;
   const plan: WriteoffPlanLine[] = [];
   const given: UsedGiven[] = [];
   const stocks = new Map<string, Stock>();
@@ -79,7 +78,10 @@ export function writeoffPlanner(
       const free = qtyWithUnit(Math.max(0, wanted - taken.short), material.unit);
       const lack = `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}`;
       const purchase = waitingPurchase(db, object_id, material);
-      const advice = purchase?.advice ?? 'Со склада не списывается - оформите приход на объект';
+      const advice =
+        purchase?.advice ??
+        elsewhereForCrew(db, crew, material) ??
+        'Со склада не списывается - оформите приход на объект';
       throw new MaterialLacking(`${lack}. ${advice}`, purchase?.id);
     }
     const {customer, objectOwn} = taken;

@@ -1,0 +1,82 @@
+import {and, eq, gt} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
+import {materialStock} from '#/db/schema/ledger';
+import {brigadeMaterials, teamState} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
+import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {pendingHandovers} from '#/ledger/crews/member-handovers';
+import {reserveOf} from '#/ledger/crews/reserve';
+import type {Material} from './materials';
+import {isBrigadeMaterial} from './materials';
+import type {PlaceId} from './places';
+import {freeOwn} from './places';
+
+type Named = Pick<Material, 'id' | 'name' | 'unit'>;
+
+/**
+ * Where material may be that is used at the place and isn't in its books, and what to do instead of
+ * entering a purchase. Null for what was never bought, as far as the books know: only then may a text
+ * speak of a missing purchase. Without a material it is said of any.
+ */
+export function elsewhere(db: Database, place: PlaceId, material?: Named): string | null {
+  const ofOwner = place && material && isBrigadeObject(db, place) && givenBy(db, place, material);
+  if (ofOwner) return ofOwner;
+  return hasOtherDevice(db)
+    ? 'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите'
+    : null;
+}
+
+/** The same on the owner's side, for what a crew has used: none of that is taken from the warehouse. */
+export function elsewhereForCrew(
+  db: Database,
+  {object_id, member_id}: {object_id: string; member_id: string},
+  material: Named,
+): string | null {
+  const qtyOf = (qty: Quantity) => qtyWithUnit(qty, material.unit);
+  const {own, customer} = reserveOf(db, object_id, material.id, member_id);
+  if (own + customer > 0) {
+    return `Бригаде выдано ${qtyOf(own + customer)}: пусть спишет выданное, закупку не вносите`;
+  }
+  const lying = freeOwn(db, material.id, null);
+  return lying > 0
+    ? `На складе лежит ${qtyOf(lying)}: переместите на объект, закупку не вносите`
+    : elsewhere(db, object_id, material);
+}
+
+/** Each device has a warehouse of its own, and hears nothing of what was bought for the others'. */
+export function hasOtherDevice(db: Database): boolean {
+  return hasAny(db, teamState, and(eq(teamState.id, 1), eq(teamState.other_device, 1)));
+}
+
+/** What the owner of the object has handed over there, be it under a card of its own. */
+function givenBy(db: Database, objectId: string, material: Named): string | null {
+  const key = namesakeKey(material);
+  const qtyOf = (lines: readonly (Named & {qty: Quantity})[]): string | null => {
+    const meant = lines.filter(line => line.id === material.id || namesakeKey(line) === key);
+    const qty = meant.reduce((sum, line) => roundQty(sum + line.qty), 0);
+    return qty > 0 ? qtyWithUnit(qty, material.unit) : null;
+  };
+  const onItsWay = qtyOf(
+    pendingHandovers(db, objectId)
+      .flatMap(({parsed}) => parsed)
+      .map(({material_id: id, ...line}) => ({...line, id})),
+  );
+  if (onItsWay) return `Заказчик передал ${onItsWay}: отметьте «Получил», закупку не вносите`;
+  if (isBrigadeMaterial(db, material.id)) {
+    return 'Его выдаёт заказчик: попросите передать ещё или уменьшите списание';
+  }
+  const lying = qtyOf(lyingOfOwner(db, objectId));
+  return lying && `На объекте лежит ${lying} от заказчика: спишите его, закупку не вносите`;
+}
+
+function lyingOfOwner(db: Database, objectId: string): (Named & {qty: Quantity})[] {
+  const {material_id: id, name, unit} = brigadeMaterials;
+  return db
+    .select({id, name, unit, qty: materialStock.customer_qty})
+    .from(brigadeMaterials)
+    .innerJoin(materialStock, eq(materialStock.material_id, id))
+    .where(and(eq(materialStock.object_id, objectId), gt(materialStock.customer_qty, 0)))
+    .all();
+}
