@@ -1,11 +1,13 @@
-import {and, eq, exists, gt, inArray, isNull, sql} from 'drizzle-orm';
+import {and, eq, exists, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
-import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import type {Money} from '#/domain';
+import {roundMoney} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {priceByRecords} from '#/ledger/past/figures';
@@ -24,14 +26,23 @@ type Unpriced = Record<string, string | null>;
 
 const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? {}) as Unpriced;
 
-/** The cards of which a purchase was entered, corrected or deleted elsewhere, or something used for nothing. */
+/** Bought for another device's warehouse, of which this one hears nothing. */
+const IS_NOT_BOUGHT = `NOT EXISTS (
+  SELECT 1 FROM purchase_items line JOIN purchases p ON p.id = line.purchase_id
+  WHERE line.material_id = writeoffs.material_id AND line.deleted_at IS NULL
+    AND NOT p.is_customer_supplied)`;
+
+/**
+ * The cards of which a purchase was entered, corrected or deleted elsewhere, or something used: for nothing,
+ * or at a price that only this tells.
+ */
 const NEWS: Partial<Record<Entity, string>> = {
   purchases: `SELECT i.material_id, p.created_at, p.id
     FROM purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id`,
   purchase_items: `SELECT i.material_id, p.created_at, i.id
     FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id`,
   writeoffs: `SELECT material_id, NULL AS created_at, id FROM writeoffs
-    WHERE cost = 0 AND qty > customer_qty AND deleted_at IS NULL`,
+    WHERE qty > customer_qty AND deleted_at IS NULL AND (cost = 0 OR ${IS_NOT_BOUGHT})`,
   material_uses: `SELECT material_id, NULL AS created_at, id FROM material_uses
     WHERE cost = 0 AND deleted_at IS NULL`,
 };
@@ -82,7 +93,10 @@ export async function priceReceived(
         const {is_reusable, avg_price} = materialForRevert(tx, id);
         // What a new phone has to know of the price, the last write-off tells.
         const newSince = avg_price === 0 || since === null ? NOW : since;
-        if (since !== null || is_reusable) priceByRecords(tx, id, newSince, deps);
+        const told = is_reusable ? null : priceOfUse(tx, id);
+        if (told !== null) {
+          tx.update(materials).set({avg_price: told}).where(eq(materials.id, id)).run();
+        } else if (since !== null || is_reusable) priceByRecords(tx, id, newSince, deps);
       }
       const ids = some.map(([id]) => id);
       recostZeroWriteoffs(tx, withoutGifts(tx, ids), deps);
@@ -91,17 +105,48 @@ export async function priceReceived(
   if (Object.keys(received).length > 0) setSetting(db, UNPRICED, '', deps);
 }
 
-/** Cards that an earlier release has received. */
+/**
+ * What the last write-off on another device tells of the price, where no purchase does. Those of this one
+ * have theirs from there: after a correction they would tell the old one.
+ */
+function priceOfUse(tx: Database, materialId: string): Money | null {
+  const [last] = tx.all<{cost: Money; own: number}>(sql`
+    SELECT cost, qty - customer_qty AS own FROM writeoffs
+    WHERE material_id = ${materialId} AND cost > 0 AND qty > customer_qty AND deleted_at IS NULL
+      AND ${sql.raw(IS_NOT_BOUGHT)} AND (priced_at IS NOT NULL OR EXISTS (
+        SELECT 1 FROM _team_versions
+        WHERE entity = 'writeoffs' AND record_id = writeoffs.id AND NOT made_here))
+    ORDER BY coalesce(priced_at, created_at) DESC LIMIT 1`);
+  return last ? roundMoney(last.cost / last.own) : null;
+}
+
+/** Cards without a price that a purchase or a write-off tells: bought for another device's warehouse, too. */
 function unpriced(db: Database): Unpriced {
-  const {material_id, price, deleted_at} = purchaseItems;
-  const lines = db
-    .select({material_id})
+  const bought = db
+    .select({found: sql`1`})
     .from(purchaseItems)
-    .where(and(eq(material_id, materials.id), gt(price, 0), isNull(deleted_at)));
+    .where(
+      and(
+        eq(purchaseItems.material_id, materials.id),
+        gt(purchaseItems.price, 0),
+        isNull(purchaseItems.deleted_at),
+      ),
+    );
+  const used = db
+    .select({found: sql`1`})
+    .from(writeoffs)
+    .where(
+      and(
+        eq(writeoffs.material_id, materials.id),
+        gt(writeoffs.cost, 0),
+        isNull(writeoffs.deleted_at),
+      ),
+    );
+  const isTold = or(exists(bought), exists(used));
   const cards = db
     .select({id: materials.id})
     .from(materials)
-    .where(and(eq(materials.avg_price, 0), isNull(materials.deleted_at), exists(lines)))
+    .where(and(eq(materials.avg_price, 0), isNull(materials.deleted_at), isTold))
     .all();
   return Object.fromEntries(cards.map(({id}) => [id, NOW]));
 }

@@ -1,0 +1,137 @@
+import {expect, test} from 'vitest';
+import type {Database} from '#/db/database';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {createMove} from '#/ledger/stock/moves';
+import {issuesOnObject} from '#/ledger/stock/object-issues';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {startLines} from '#/reports/lines/draft-lines';
+import {stockValue} from '#/shell/warehouse/material-groups';
+import {takeCopy} from '../../../../tests/backup/copies';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import type {Device} from '../../../../tests/sync/three-devices';
+
+const DAY = '2026-04-06';
+
+/** Glue was bought for the desk's warehouse, of which the phone hears nothing. */
+async function openDevices() {
+  const phone = await openSyncingBooks();
+  const {site} = phone;
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk, phone, desk]) await device.sync();
+  let minute = 0;
+  const later = ({deps}: Device) => {
+    deps.at(`${DAY}T10:${String(minute++).padStart(2, '0')}:00.000Z`);
+    return deps;
+  };
+  later(desk);
+  const card = {name: 'Клей', unit: 'кг', is_consumable: false};
+  const glue = createMaterial(desk.db, card, desk.deps);
+  const items = (price: number) => [{material_id: glue, qty: 20, price}];
+  const bought = createManualPurchase(desk.db, {doc_date: DAY, items: items(30_00)}, desk.deps);
+  return {
+    ...{phone, desk, site, glue},
+    use: (device: Device, qty: number): void => {
+      const used = {material_id: glue, object_id: site, qty};
+      createManualWriteoff(device.db, used, later(device));
+    },
+    bring: (qty: number): void => {
+      const move = {material_id: glue, to_object_id: site, qty, move_date: DAY};
+      createMove(desk.db, move, later(desk));
+    },
+    correct: (price: number): void => {
+      const {purchase} = getPurchaseForEdit(desk.db, bought)!;
+      updatePurchase(desk.db, bought, {...purchase, items: items(price)}, later(desk));
+    },
+    meet: async (): Promise<void> => {
+      for (const device of [phone, desk, phone, desk]) {
+        later(device);
+        expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
+    },
+    costs: () =>
+      [phone, desk].map(({db}) =>
+        column<number>(db, 'SELECT cost FROM writeoffs WHERE deleted_at IS NULL ORDER BY qty'),
+      ),
+    issues: (db: Database, qty: number) => {
+      const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+      return issuesOnObject(db, site, cards, [{material_id: glue, qty}]).map(({text}) =>
+        text.replaceAll('\u00a0', ' '),
+      );
+    },
+  };
+}
+
+const MAYBE_THERE =
+  'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите.';
+
+test('what is used of the other device’s warehouse costs at once what the records tell', async () => {
+  const {phone, desk, site, glue, use, meet, costs, issues} = await openDevices();
+  use(desk, 2);
+  await meet();
+  expect(issues(phone.db, 3)).toEqual([
+    `«Клей»: на объекте и складе 0 кг, списываете 3. ${MAYBE_THERE}`,
+  ]);
+  use(phone, 3);
+  expect(costs()).toEqual([[60_00, 90_00], [60_00]]);
+  await meet();
+  expect(costs()).toEqual([
+    [60_00, 90_00],
+    [60_00, 90_00],
+  ]);
+  const period = {from: DAY, to: DAY};
+  for (const {db} of [phone, desk]) {
+    expect(getObjectFinance(db, site).material).toBe(150_00);
+    expect(startLines(db, site, period)).toMatchObject([{source_id: glue, price_fact: 30_00}]);
+  }
+  // What is owed is worth nothing.
+  expect(stockValue(listMaterials(phone.db))).toBe(0);
+});
+
+test('a price that no record tells comes with the other device, and then holds here, too', async () => {
+  const {phone, use, bring, meet, costs, issues} = await openDevices();
+  bring(10);
+  await meet();
+  expect(issues(phone.db, 1)).toEqual([`«Клей»: цена здесь неизвестна. ${MAYBE_THERE}`]);
+  use(phone, 1);
+  expect(costs()).toEqual([[0], []]);
+  await meet();
+  expect(costs()).toEqual([[30_00], [30_00]]);
+  expect(issues(phone.db, 2)).toEqual([]);
+  use(phone, 2);
+  expect(costs()[0]).toEqual([30_00, 60_00]);
+});
+
+test('a price that was mistyped there is corrected here', async () => {
+  const {phone, desk, use, correct, meet, costs} = await openDevices();
+  use(desk, 1);
+  await meet();
+  use(phone, 2);
+  await meet();
+  correct(3_00);
+  await meet();
+  use(phone, 4);
+  await meet();
+  const right = [3_00, 6_00, 12_00];
+  expect(costs()).toEqual([right, right]);
+});
+
+test('a phone alone has no other device, though it hears of its own records again after a restore', async () => {
+  const phone = await openSyncingBooks();
+  const {db, site, material, buy, sync} = phone;
+  const restore = takeCopy(db);
+  buy(material(), 10, 100, site);
+  await sync();
+  restore();
+  for (let twice = 0; twice < 2; twice++) expect(await sync()).toMatchObject({kind: 'done'});
+  expect([column(db, 'SELECT qty FROM purchase_items'), hasOtherDevice(db)]).toEqual([[10], false]);
+
+  const desk = await phone.secondPhone();
+  for (const device of [desk, phone]) await device.sync();
+  expect([phone, desk].map(device => hasOtherDevice(device.db))).toEqual([true, true]);
+  takeCopy(db)();
+  expect(hasOtherDevice(db)).toBe(true);
+});
