@@ -4,6 +4,7 @@ import {formatDate, localDay} from '#/domain';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import type {Handover} from '#/team/owner/handovers/handover-rows';
 import {handoverText} from '#/team/owner/handovers/handover-rows';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -13,7 +14,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
-import {balanceLine, cancelTitle, serverLine} from './crew-material';
+import {balanceLine, cancelTitle, otherWarehouse, serverLine} from './crew-material';
 import {GiveCard} from './GiveCard';
 import type {CrewMaterial} from './useCrewMaterial';
 import {useCrewMaterial} from './useCrewMaterial';
@@ -125,10 +126,12 @@ function HandoverCard({model, handover, children}: HandoverCardProps) {
   const {team, pressed} = model;
   const {id, object_id, created_at} = handover;
   const cancel = cancelTitle(handover);
+  const [elsewhere] = useDbQuery(() => otherWarehouse(team.w.db, handover), [team.w.db, handover]);
   return (
     <Card>
       <Body>{handoverText(handover)}</Body>
       <Muted>{`${team.objectName(object_id)} · ${formatDate(localDay(created_at))}`}</Muted>
+      {elsewhere && <Muted>{elsewhere}</Muted>}
       {cancel && (
         <Button
           title={pressed === `cancel:${id}` ? 'Отменяем...' : cancel}

@@ -5,7 +5,8 @@ import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {GivenRow} from '#/server/formats/team/handovers';
 import type {CrewRow} from '#/team/crews/crew-rows';
-import type {HandoverRow} from '#/team/owner/handovers/handover-rows';
+import {isReturnedHere, wasGivenHere} from '#/team/owner/handovers/booking';
+import type {Handover, HandoverRow} from '#/team/owner/handovers/handover-rows';
 import {handoversEnabled, listHandovers} from '#/team/owner/handovers/handover-rows';
 
 export type MaterialCrew = Pick<CrewRow, 'id' | 'label' | 'kind' | 'objects'>;
@@ -56,6 +57,18 @@ export function nothingToTake(rows: readonly GivenRow[] | null, object: string):
   return isWrittenOff
     ? 'Забирать нечего: остаток бригада списала. Сначала примите или отклоните её записи.'
     : 'Забирать нечего: у бригады нет полученного остатка';
+}
+
+/** Where the material is that went back to another device's warehouse than this one's; else null. */
+export function otherWarehouse(db: Database, handover: Handover): string | null {
+  const {kind, status, source_object_id, parsed} = handover;
+  const isElsewhere =
+    kind === 'give'
+      ? status === 'cancelled' && !source_object_id && !wasGivenHere(db, handover)
+      : status === 'accepted' &&
+        parsed.some(({material_id}) => !isReturnedHere(db, handover, material_id));
+  if (!isElsewhere) return null;
+  return 'Вернулось на склад устройства, с которого передавали. Пока оно не на связи, материал лежит на объекте.';
 }
 
 /** Null where there is nothing to cancel. */

@@ -1,13 +1,16 @@
-import {eq} from 'drizzle-orm';
+import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, stockMoves} from '#/db/schema/ledger';
+import {teamVersions} from '#/db/schema/team';
 import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {insertMove} from '#/ledger/stock/moves';
+import {freeOwn} from '#/ledger/stock/places';
 import {uuid5} from '#/sync/name-ids';
 import type {GiveLine, Handover} from './handover-rows';
 import {listHandovers} from './handover-rows';
@@ -45,15 +48,53 @@ export function wasCarriedBack(db: Database, {id, space}: Bookable): boolean {
 const isBooked = (db: Database, id: string, source: GivenSource) =>
   givenRowsOf(db, id, source).length > 0;
 
-/** Changes the crew's reserve, and carries the material from or to the warehouse if a move is named. */
-function book(db: Database, handover: Bookable, entry: Entry, date: string, deps: ServiceDeps) {
+/**
+ * Each device has a warehouse of its own, and material goes back to the one that it came from: only the
+ * device that gave it carries it, and the others hear of the move. Till then it lies on the object.
+ */
+export function wasGivenHere(db: Database, {id, space}: Pick<Bookable, 'id' | 'space'>): boolean {
+  if (!hasOtherDevice(db)) return true;
+  const move = handoverMoveId(space, id, 0);
+  const {entity, record_id, made_here} = teamVersions;
+  const isKnown = and(eq(entity, 'stock_moves'), eq(record_id, move), eq(made_here, 0));
+  return hasAny(db, stockMoves, eq(stockMoves.id, move)) && !hasAny(db, teamVersions, isKnown);
+}
+
+/** Of several gives the last one tells. */
+export function isReturnedHere(
+  db: Database,
+  {member_id, object_id}: Pick<Bookable, 'member_id' | 'object_id'>,
+  materialId: string,
+): boolean {
+  if (!hasOtherDevice(db)) return true;
+  const last = listHandovers(db, {memberId: member_id, objectId: object_id}).find(
+    ({id, kind, source_object_id}) =>
+      kind === 'give' &&
+      !source_object_id &&
+      givenRowsOf(db, id, 'handover').some(row => row.material_id === materialId),
+  );
+  return last !== undefined && wasGivenHere(db, last);
+}
+
+/** Changes the crew's reserve, and carries the material from or to this device's warehouse if asked to. */
+function book(
+  db: Database,
+  handover: Bookable,
+  entry: Entry,
+  isCarried: boolean,
+  date: string,
+  deps: ServiceDeps,
+) {
   const {id: ref_id, member_id, object_id} = handover;
   const {material_id, qty, move_id} = entry;
   // First, or a move back would find the material reserved.
   addGiven(db, {...entry, member_id, object_id, ref_id}, deps.now());
-  if (!move_id || hasAny(db, stockMoves, eq(stockMoves.id, move_id))) return;
+  if (!move_id || !isCarried || hasAny(db, stockMoves, eq(stockMoves.id, move_id))) return;
   const way = qty > 0 ? {to_object_id: object_id} : {from_object_id: object_id};
-  const move = {material_id, ...way, qty: Math.abs(qty), move_date: date};
+  // Another device may have used what lay free there meanwhile.
+  const lying = qty > 0 ? qty : Math.min(-qty, freeOwn(db, material_id, object_id));
+  if (lying <= 0) return;
+  const move = {material_id, ...way, qty: lying, move_date: date};
   // The card may have been marked reusable while the crew held the material, or the object deleted.
   insertMove(db, move, {now: () => deps.now(), newId: () => move_id}, {agreed: true});
 }
@@ -74,6 +115,7 @@ function bookLines(
   db: Database,
   give: Bookable,
   {row, move, source}: Booking,
+  isCarried: boolean,
   date: string,
   deps: ServiceDeps,
 ): void {
@@ -85,23 +127,31 @@ function bookLines(
       id: uuid5(space, `${row}:${id}:${line}`),
       move_id: source_object_id ? null : uuid5(space, `${move}:${id}:${line}`),
     };
-    book(db, give, {...ids, material_id, part, qty: sign * qty, source}, date, deps);
+    book(db, give, {...ids, material_id, part, qty: sign * qty, source}, isCarried, date, deps);
   });
 }
 
-export function bookGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
-  if (!isBooked(db, give.id, 'handover')) bookLines(db, give, GIVE, date, deps);
+/** `isOurs` for one that this device makes. */
+export function bookGive(
+  db: Database,
+  give: Bookable,
+  date: string,
+  deps: ServiceDeps,
+  isOurs = !hasOtherDevice(db),
+): void {
+  if (!isBooked(db, give.id, 'handover')) bookLines(db, give, GIVE, isOurs, date, deps);
 }
 
 /** At most once, and only a give that was booked. */
 export function reverseGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
   if (!isBooked(db, give.id, 'handover') || isBooked(db, give.id, 'cancel')) return;
-  bookLines(db, give, REVERSAL, date, deps);
+  bookLines(db, give, REVERSAL, wasGivenHere(db, give), date, deps);
 }
 
 /** For a give that the crew has received although the phone had reversed it. Its ids make it happen once. */
 export function restoreGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
-  if (isBooked(db, give.id, 'cancel')) bookLines(db, give, GIVE_AGAIN, date, deps);
+  if (!isBooked(db, give.id, 'cancel')) return;
+  bookLines(db, give, GIVE_AGAIN, wasGivenHere(db, give), date, deps);
 }
 
 /** Own material goes to the warehouse; the customer's stays on his object and is only released. */
@@ -116,7 +166,8 @@ export function applyReturn(db: Database, back: Bookable, date: string, deps: Se
         id: uuid5(space, `given-return:${id}:${row}`),
         move_id: part === 'own' ? uuid5(space, `handover-return-move:${id}:${row}`) : null,
       };
-      book(db, back, {...ids, material_id, part, qty: -qty, source: 'return'}, date, deps);
+      const entry = {...ids, material_id, part, qty: -qty, source: 'return' as const};
+      book(db, back, entry, isReturnedHere(db, back, material_id), date, deps);
       row++;
     }
   }

@@ -86,7 +86,7 @@ export function createHandover(db: Database, input: GiveInput, deps: ServiceDeps
     const parsed = checkInput(tx, input);
     const {space, member_id, brigade, object_id, source_object_id} = input;
     const give = {...stamp(deps), space, member_id, brigade, object_id, source_object_id};
-    bookGive(tx, {...give, parsed}, input.date, deps);
+    bookGive(tx, {...give, parsed}, input.date, deps, true);
     const note = cut(input.note?.trim() ?? '') || null;
     tx.insert(teamHandovers)
       .values({...give, kind: 'give', status: 'queued', lines: JSON.stringify(parsed), note})

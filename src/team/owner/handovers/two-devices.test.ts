@@ -1,0 +1,92 @@
+import {expect, test} from 'vitest';
+import {otherWarehouse} from '#/crews/material/crew-material';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {createObject} from '#/ledger/objects/objects';
+import {createMove} from '#/ledger/stock/moves';
+import {placeQty} from '#/ledger/stock/places';
+import {syncingPhone} from '../../../../tests/sync/syncing-phone';
+import {handingOver} from '../../../../tests/team/handing-over';
+import {cancelHandover} from './gives';
+import {listHandovers} from './handover-rows';
+import {takeBackRemainder} from './returns';
+import {syncHandovers} from './sync-handovers';
+
+/** The phone has 100 m of cable in its warehouse, and gives 40 of them to the crew; the desk has none. */
+async function openDevices(isReceived: boolean) {
+  const world = await handingOver();
+  const {owner: phone, standIn, space, cable, house, member} = world;
+  const desk = await syncingPhone(standIn);
+  createObject(desk.db, {name: 'Баня'}, desk.deps);
+  const devices = [phone, desk];
+  const handOver = ({db, client, deps}: typeof desk) => syncHandovers(db, client.team, space, deps);
+  async function pass(...order: (typeof desk)[]): Promise<void> {
+    for (const device of order) {
+      expect(await device.sync()).toMatchObject({kind: 'done'});
+      await handOver(device);
+    }
+  }
+  for (let twice = 0; twice < 2; twice++) await pass(phone, desk);
+  const give = await (isReceived ? world.received(40) : world.sent(40));
+  await pass(phone, desk, phone);
+  return {
+    ...{phone, desk, pass, handOver, house, cable},
+    cancel: () => cancelHandover(desk.db, give, desk.deps),
+    takeBack: () =>
+      takeBackRemainder(desk.db, desk.client.team, space, member.id, house, desk.deps),
+    /** In the warehouse, on the object, and held by the crew. */
+    metres: () =>
+      devices.map(({db}) => [
+        placeQty(db, cable, null).own,
+        placeQty(db, cable, house).own,
+        reserveOf(db, house, cable).own,
+      ]),
+    notes: () => devices.map(({db}) => otherWarehouse(db, listHandovers(db)[0]!)),
+  };
+}
+
+const ON_OTHER =
+  'Вернулось на склад устройства, с которого передавали. Пока оно не на связи, материал лежит на объекте.';
+
+test.each(['desk', 'phone'])(
+  'a give that the desk cancels returns to the phone’s warehouse, once: the %s is first to sync',
+  async first => {
+    const {phone, desk, pass, handOver, cancel, metres, notes} = await openDevices(false);
+    cancel();
+    await handOver(desk);
+    if (first === 'phone') await handOver(phone);
+    else {
+      await desk.sync();
+      expect(metres()[1]).toEqual([0, 40, 0]);
+    }
+    await pass(desk, phone, desk, phone, desk);
+    expect(metres()).toEqual([
+      [100, 0, 0],
+      [0, 0, 0],
+    ]);
+    expect(notes()).toEqual([null, ON_OTHER]);
+  },
+);
+
+test('what the desk takes back returns to the phone’s warehouse', async () => {
+  const {phone, desk, pass, takeBack, metres, notes} = await openDevices(true);
+  await takeBack();
+  await pass(desk, phone, phone, desk);
+  expect(metres()).toEqual([
+    [100, 0, 0],
+    [0, 0, 0],
+  ]);
+  expect(notes()).toEqual([null, ON_OTHER]);
+});
+
+test('of a cancelled give the phone fetches what the desk has left on the object', async () => {
+  const {phone, desk, pass, cancel, metres, house, cable} = await openDevices(false);
+  cancel();
+  await pass(desk);
+  const taken = {material_id: cable, from_object_id: house, qty: 15, move_date: '2026-03-11'};
+  createMove(desk.db, taken, desk.deps);
+  await pass(desk, phone, phone, desk);
+  expect(metres()).toEqual([
+    [85, 0, 0],
+    [15, 0, 0],
+  ]);
+});
