@@ -1,6 +1,8 @@
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
-import {Muted} from '#/ui/kit/Text';
+import {IconText, Muted} from '#/ui/kit/Text';
+import {givenBefore} from './given-before';
 import {inboxFlags, termsLine} from './inbox-card';
 import type {OwnerSession} from './owner-session';
 import type {Decisions} from './useDecisions';
@@ -8,10 +10,17 @@ import type {Decisions} from './useDecisions';
 type MaterialTermsProps = Decisions & {session: OwnerSession; req: OwnerRequest};
 
 /** Who bears the cost of the crew's material, which an acceptance settles. */
-export function MaterialTerms({session: {client, space}, req, busy, run}: MaterialTermsProps) {
+export function MaterialTerms({session, req, busy, run}: MaterialTermsProps) {
+  const {db, client, space} = session;
+  const [given] = useDbQuery(() => givenBefore(db, req), [db, req]);
   const terms = termsLine(req);
   return (
     <>
+      {given && (
+        <IconText icon="triangle-alert" tone="warn">
+          {given}
+        </IconText>
+      )}
       {terms && <Muted>{terms}</Muted>}
       {inboxFlags(req).consentOffered && (
         <Button

@@ -1,0 +1,35 @@
+import type {Database} from '#/db/database';
+import {namesakeKey, qtyWithUnit, similarMaterialPairs} from '#/domain';
+import {givenSummary} from '#/ledger/crews/reserve';
+import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
+import {entersBooks, itemLines} from '#/team/owner/apply/request-terms';
+import {inboxFlags} from './inbox-card';
+
+type Given = ReturnType<typeof givenSummary>[number];
+
+/**
+ * Warns of a purchase that looks like what the crew holds of the owner's material, be it still on its way:
+ * who accepts that buys his own. Null where nothing speaks for it.
+ */
+export function givenBefore(db: Database, req: OwnerRequest): string | null {
+  const {pending, unsupported} = inboxFlags(req);
+  const {member_id: memberId, object_id: objectId} = req;
+  if (!pending || unsupported || req.kind !== 'purchase' || !objectId) return null;
+  if (req.customer || !entersBooks(req)) return null;
+  const held = givenSummary(db, {memberId, objectId}).filter(
+    given => given.balance > 0 && itemLines(req).some(line => isLike(line, given)),
+  );
+  if (held.length === 0) return null;
+  const names = held.map(({name, balance, unit}) => `${name} ${qtyWithUnit(balance, unit)}`);
+  return `Вы уже передали бригаде: ${names.join(', ')}. Проверьте, не это ли она внесла как закупку: тогда вы заплатите за свой материал.`;
+}
+
+function isLike({ref, ...line}: RequestItemLine, {material_id, name, unit}: Given): boolean {
+  const bought = {id: 'bought', name: line.name ?? '', unit: line.unit ?? ''};
+  const given = {id: material_id, name, unit};
+  return (
+    ref === material_id ||
+    namesakeKey(bought) === namesakeKey(given) ||
+    similarMaterialPairs([bought, given], new Set()).length > 0
+  );
+}
