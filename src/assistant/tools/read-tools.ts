@@ -10,6 +10,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {listMaterials} from '#/ledger/stock/materials';
 import {materialPlaces, objectStock} from '#/ledger/stock/warehouse';
 import {listObjectReports} from '#/reports/list/object-reports';
@@ -175,7 +176,7 @@ function stock(db: Database, {object_id}: ToolArgs<'get_stock'>) {
   const places = materialPlaces(db);
   const rank = ({id}: {id: string}) => (places.has(id) ? 0 : 1);
   return {
-    scope: 'всё',
+    scope: hasOtherDevice(db) ? 'без складов других устройств владельца' : 'всё',
     materials: listMaterials(db)
       .sort((a, b) => rank(a) - rank(b))
       .map(material => ({

@@ -59,7 +59,7 @@ export function nothingToTake(rows: readonly GivenRow[] | null, object: string):
     : 'Забирать нечего: у бригады нет полученного остатка';
 }
 
-/** Where the material is that went back to another device's warehouse than this one's; else null. */
+/** Where the material is that went back, unless it lies in this device's warehouse. */
 export function otherWarehouse(db: Database, handover: Handover): string | null {
   const {kind, status, source_object_id, parsed} = handover;
   const isElsewhere =
@@ -68,7 +68,7 @@ export function otherWarehouse(db: Database, handover: Handover): string | null 
       : status === 'accepted' &&
         parsed.some(({material_id}) => !isReturnedHere(db, handover, material_id));
   if (!isElsewhere) return null;
-  return 'Вернулось на склад устройства, с которого передавали. Пока оно не на связи, материал лежит на объекте.';
+  return 'Материал - на складе устройства, с которого его передали, или ещё на объекте.';
 }
 
 /** Null where there is nothing to cancel. */

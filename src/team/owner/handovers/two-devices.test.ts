@@ -44,8 +44,7 @@ async function openDevices(isReceived: boolean) {
   };
 }
 
-const ON_OTHER =
-  'Вернулось на склад устройства, с которого передавали. Пока оно не на связи, материал лежит на объекте.';
+const ON_OTHER = 'Материал - на складе устройства, с которого его передали, или ещё на объекте.';
 
 test.each(['desk', 'phone'])(
   'a give that the desk cancels returns to the phone’s warehouse, once: the %s is first to sync',
