@@ -138,10 +138,10 @@ function expectSameRecords({books, requests, restores, wasRestored}: Account): v
     } else if (record.status === 'draft') {
       expect(wasAccepted(request), `${id} was edited too late`).toBe(true);
     } else {
-      // Rewritten from its request, an output keeps its own write-offs, and a write-off its own day.
-      const own = {work: {cable: record.cable}, writeoff: {day: record.day}, purchase: {}}[kind];
-      const mayBeRewritten = owner_rev > 0 || wasRestored;
-      expect(record, id).toMatchObject({status, ...contentOf(request), ...(mayBeRewritten && own)});
+      // Rewritten from its request, a write-off keeps its own day.
+      const keepsDay = kind === 'writeoff' && (owner_rev > 0 || wasRestored);
+      const said = {status, ...contentOf(request), ...(keepsDay && {day: record.day})};
+      expect(record, id).toMatchObject(said);
     }
   }
   // What he deleted after his copy comes back as withdrawn.

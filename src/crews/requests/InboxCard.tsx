@@ -45,7 +45,7 @@ export function InboxCard({session, req}: InboxCardProps) {
 
   const save = () =>
     attempt(() => {
-      const body = editBody(req, edit.form);
+      const body = editBody(db, req, edit.form);
       run(() => team.ownerEdit(space, req.id, body).then(edit.saved));
     });
   const accept = () => run(() => acceptNow(session, req, choices));

@@ -5,13 +5,15 @@ import {TEXT_MAX} from '#/server/formats/team/requests';
 import {usedText} from '#/team/owner/inbox/inbox-row';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedForm';
 import type {EditForm, LineTexts, TypedEdit} from './edit-form';
-import {followRequest, hasPrices, isChanged, startEdit} from './edit-form';
+import {followRequest, hasPrices, isChanged, materialNow, startEdit} from './edit-form';
 import {inboxFlags} from './inbox-card';
 import {lineName, lineQty, requestDate, workAmounts} from './request-lines';
 
@@ -52,6 +54,8 @@ type LinesCardProps = {
 /** What the crew has recorded; while it waits, the owner corrects it right here. */
 export function LinesCard({req, edit, busy, onSave}: LinesCardProps) {
   const {form, editable} = edit;
+  const db = useWorkspaceDb();
+  const [used] = useDbQuery(() => materialNow(db, req, form.lines), [db, req, form.lines]);
   return (
     <Card>
       {editable ? <DateField label="Дата" state={edit.date} /> : <Muted>{requestDate(req)}</Muted>}
@@ -87,8 +91,11 @@ export function LinesCard({req, edit, busy, onSave}: LinesCardProps) {
           </Fragment>
         );
       })}
-      {req.materials?.map((material, index) => (
+      {used.materials.map((material, index) => (
         <Muted key={index}>{usedText(material)}</Muted>
+      ))}
+      {used.stale.map(text => (
+        <Body key={text}>{text}</Body>
       ))}
       {editable ? (
         <Field

@@ -2,6 +2,7 @@ import {describe, expect, it} from 'vitest';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {DAY, uuid} from '../../../tests/server/team-replies';
 import {ITEM_LINE, requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
+import {memoryDb} from '../../../tests/support';
 import type {EditForm} from './edit-form';
 import {editBody, followRequest, isChanged, startEdit, startTexts} from './edit-form';
 
@@ -9,6 +10,7 @@ const purchase = requestWith({
   kind: 'purchase',
   lines: [{...ITEM_LINE, qty: 1234.5, price: 12345}],
 });
+const db = memoryDb();
 const typed = (qty: string, price = '123.45', rest: Partial<EditForm> = {}): EditForm => ({
   date: DAY,
   note: '',
@@ -21,7 +23,7 @@ describe("the owner's edit", () => {
     const form = typed('1234,5');
     expect(startTexts(purchase)).toEqual(form.lines);
     expect(isChanged(purchase, form)).toBe(false);
-    expect(editBody(purchase, form).items).toEqual([
+    expect(editBody(db, purchase, form).items).toEqual([
       {name: 'Гофра', unit: 'м', qty: 1234.5, price: 12345},
     ]);
   });
@@ -53,7 +55,7 @@ describe("the owner's edit", () => {
       {name: 'Материал', unit: 'шт', qty: 20},
     ],
   ])('sends of %j what its kind takes', (fields, item) => {
-    expect(editBody(requestWith(fields), typed('12+8', '9,9')).items).toEqual([item]);
+    expect(editBody(db, requestWith(fields), typed('12+8', '9,9')).items).toEqual([item]);
   });
 
   it("keeps a work's materials, and names the revision that it starts from", () => {
@@ -63,7 +65,7 @@ describe("the owner's edit", () => {
       {...cable, ref},
     ];
     const work = requestWith({lines: [WORK_LINE], materials, owner_rev: 2});
-    expect(editBody(work, typed('8', '', {note: ' по замеру '}))).toStrictEqual({
+    expect(editBody(db, work, typed('8', '', {note: ' по замеру '}))).toStrictEqual({
       owner_rev: 2,
       date: DAY,
       note: 'по замеру',
@@ -92,5 +94,5 @@ describe("the owner's edit", () => {
       qty => [typed(qty), 'Укажите количество: Гофра'] as const,
     ),
     ...['', '-5', '1,234'].map(price => [typed('1', price), 'Укажите цену: Гофра'] as const),
-  ])('refuses %j', (form, message) => expect(() => editBody(purchase, form)).toThrow(message));
+  ])('refuses %j', (form, message) => expect(() => editBody(db, purchase, form)).toThrow(message));
 });

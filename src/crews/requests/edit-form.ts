@@ -1,3 +1,4 @@
+import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {formatDate, roundQty, toIsoDate} from '#/domain';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
@@ -5,6 +6,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {FormError} from '#/ui/errors/form-error';
 import {followed, keyedAs} from '#/ui/forms/follow';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
+import {editedMaterial} from './edit-material';
 import type {RequestLine} from './request-lines';
 import {isWorkLine} from './request-lines';
 
@@ -74,22 +76,32 @@ export function isChanged(req: OwnerRequest, {date, note, lines}: EditForm): boo
   return date !== req.date || note !== (req.note ?? '') || startTexts(req).some(differs);
 }
 
-export function editBody(req: OwnerRequest, {date, note, lines}: EditForm): OwnerEdit {
+export function editBody(
+  db: Database,
+  req: OwnerRequest,
+  {date, note, lines}: EditForm,
+): OwnerEdit {
   if (date === null) throw new FormError('Укажите дату');
+  const items = req.lines.map((line, index) => editedItem(req, line, lines[index]!));
+  const {materials} = materialNow(db, req, lines);
   return {
     owner_rev: req.owner_rev ?? 0,
     date,
     note: note.trim(),
-    items: req.lines.map((line, index) => editedItem(req, line, lines[index]!)),
-    materials: (req.materials ?? []).map(({ref, ...material}) =>
-      ref ? {...material, ref} : material,
-    ),
+    items,
+    materials: materials.map(({ref, ...material}) => (ref ? {...material, ref} : material)),
   };
 }
 
+/** The material of a work, for the volumes as they are typed. */
+export const materialNow = (db: Database, req: OwnerRequest, lines: readonly LineTexts[]) =>
+  editedMaterial(db, req, lines.map(typedQty));
+
+const typedQty = ({qty}: LineTexts) => roundQty(readQty(qty).value ?? 0);
+
 function editedItem(req: OwnerRequest, line: RequestLine, texts: LineTexts) {
   const name = line.name || 'позиция';
-  const qty = roundQty(readQty(texts.qty).value ?? 0);
+  const qty = typedQty(texts);
   if (qty <= 0) throw new FormError(`Укажите количество: ${name}`);
   const item = {...subjectOf(line), qty};
   if (!hasPrices(req)) return item;

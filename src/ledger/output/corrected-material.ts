@@ -135,6 +135,37 @@ export function leftOutMaterial(
   );
 }
 
+/** By the material that was used, the one whose norm gives its quantity. What was typed has none. */
+function normsBehind(
+  db: Database,
+  used: ReadonlyMap<string, Quantity>,
+  volumes: readonly WorkVolume[],
+): Map<string, string> {
+  const norms = normMaterials(db, volumes);
+  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  const instead = takenInstead(used, draftWriteoffs(db, volumes), cards);
+  return new Map([
+    ...[...used].flatMap(([id, qty]) => (isByNorm(norms, id, qty) ? [[id, id] as const] : [])),
+    ...[...instead].map(([normOf, taken]) => [taken, normOf] as const),
+  ]);
+}
+
+/** What was used for the work `before`, for other volumes of the same works. */
+export function usedForVolumes(
+  db: Database,
+  used: ReadonlyMap<string, Quantity>,
+  before: readonly WorkVolume[],
+  volumes: readonly WorkVolume[],
+): Map<string, Quantity> {
+  const behind = normsBehind(db, used, before);
+  const norms = normMaterials(db, volumes);
+  const qtyFor = (id: string) => {
+    const norm = norms.get(behind.get(id) ?? '');
+    return norm?.material.is_reusable ? undefined : norm?.qty;
+  };
+  return new Map([...used].map(([id, qty]) => [id, qtyFor(id) ?? qty]));
+}
+
 /** What a saved output takes once its works are others, where nobody looks at its material. */
 export function correctedMaterial(
   db: Database,
@@ -142,14 +173,12 @@ export function correctedMaterial(
   volumes: readonly WorkVolume[],
 ): OutputMaterial[] {
   const used = summedQty(takenMaterial(saved).map(line => [line.material_id, line.qty]));
-  const before = normMaterials(db, saved.items);
-  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
-  const instead = takenInstead(used, draftWriteoffs(db, saved.items), cards);
-  const replacing = new Set(instead.values());
-  const own = [...used].filter(([id, qty]) => !isByNorm(before, id, qty) && !replacing.has(id));
+  const behind = normsBehind(db, used, saved.items);
+  const own = [...used].filter(([id]) => !behind.has(id));
   const ownIds = new Set(own.map(([id]) => id));
+  const takenFor = new Map([...behind].map(([id, normOf]) => [normOf, id]));
 
-  const taken = new Set([...used.keys(), ...instead.keys()]);
+  const taken = new Set([...used.keys(), ...takenFor.keys()]);
   const left = leftOutMaterial(db, saved, taken, volumes);
   const byNorm = draftWriteoffs(db, volumes).filter(
     line => !ownIds.has(line.material_id) && left[line.material_id] !== line.qty,
@@ -157,7 +186,7 @@ export function correctedMaterial(
   return [
     ...own.map(([material_id, qty]) => ({material_id, qty})),
     ...byNorm.map(({material_id, qty}) => ({
-      material_id: instead.get(material_id) ?? material_id,
+      material_id: takenFor.get(material_id) ?? material_id,
       qty,
     })),
   ];

@@ -12,6 +12,9 @@ export const OWN_DAY = '2026-02-27';
 /** What crews buy. Once the owner has used it up, he can't undo the purchase. */
 export const CONDUIT = {name: 'Гофра', unit: 'м', is_consumable: false};
 
+/** Of cable for a metre of chasing. */
+export const NORM = 0.25;
+
 export interface Crew {
   id: string;
   name: string;

@@ -34,7 +34,7 @@ import {isActive} from '#/team/member/reports/report-rows';
 import type {TestPhone} from '../../server/phone';
 import {JPEG} from '../../server/pictures';
 import type {Act, App, Crew, Firm} from './actors';
-import {CONDUIT, DAYS, march, withAny} from './actors';
+import {CONDUIT, DAYS, march, NORM, withAny} from './actors';
 
 const REMOVE = {outputs: deleteOutput, purchases: deletePurchase, writeoffs: deleteWriteoff};
 
@@ -127,7 +127,10 @@ export class MemberApp implements App {
     const qty = 2 + dice.upTo(20);
     const used = {
       material_id: this.cable,
-      qty: Math.min(2 + dice.upTo(4), returnable(db, object_id, this.cable)),
+      qty: Math.min(
+        dice.chance(0.5) ? qty * NORM : 2 + dice.upTo(4),
+        returnable(db, object_id, this.cable),
+      ),
     };
     const told = (id: string) => `${entity} ${id} ${qty}, cable ${used.qty}`;
     if (entity === 'purchases') {

@@ -235,7 +235,7 @@ export class OwnerApp implements App {
 
   private correct(request: OwnerRequest): Promise<unknown> {
     const lines = startTexts(request).map(line => ({...line, qty: '1'}));
-    const edit = editBody(request, {date: request.date, note: request.note ?? '', lines});
+    const edit = editBody(this.db, request, {date: request.date, note: request.note ?? '', lines});
     return this.team.ownerEdit(this.firm.space, request.id, edit);
   }
 

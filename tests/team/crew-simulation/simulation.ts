@@ -1,5 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {createMaterial} from '#/ledger/stock/materials';
 import {KeloError} from '#/server/errors';
 import {ensureTeamTriggers} from '#/sync/capture/triggers';
@@ -20,7 +21,7 @@ import type {Waiting} from '../../sync/syncing-phone';
 import {syncingPhone} from '../../sync/syncing-phone';
 import {Life, Troubles} from '../../sync/troubles';
 import type {Act, App, Crew, Firm} from './actors';
-import {CONDUIT, OWN_DAY} from './actors';
+import {CONDUIT, NORM, OWN_DAY} from './actors';
 import {addBadPartner} from './bad-partner';
 import {MemberApp} from './member';
 import {OPENS_CREWS, OwnerApp} from './owner';
@@ -111,6 +112,9 @@ export class CrewSimulation {
     forgetOutcomes();
     const owner = await crewOwner(standIn);
     const conduit = createMaterial(owner.db, CONDUIT, owner.deps);
+    const {works, materials} = owner;
+    const norm = {work_type_id: works.chasing, material_id: materials.cable, qty_per_unit: NORM};
+    upsertNorm(owner.db, norm, owner.deps);
     await stockUp(owner);
     const {house, garage} = owner;
     this.firm = {...owner, conduit, crews: [], dice, refusals: []};

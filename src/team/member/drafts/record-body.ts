@@ -7,7 +7,7 @@ import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {RequestKind} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
-import type {DraftBody, DraftFile} from './draft-format';
+import type {DraftBody, DraftFile, DraftMaterial} from './draft-format';
 import {
   mimeOfFile,
   REQUEST_FILES_LIMIT,
@@ -91,10 +91,15 @@ function filesOf(uris: readonly string[], requestId: string): DraftFile[] {
   }));
 }
 
+/** What an output has used, as the owner of `space` is told. */
+export function materialsOfOutput(db: Database, id: string, space: string): DraftMaterial[] {
+  return materialLines(outputMaterials(db).all({id, space}).flatMap(splitGiven));
+}
+
 function workContent(db: Database, id: string, {space}: BrigadeLink): Content {
   const output = outputHead(db).get({id})!;
   const {items, proposals} = workLines(db, id);
-  const used = materialLines(outputMaterials(db).all({id, space}).flatMap(splitGiven));
+  const used = materialsOfOutput(db, id, space);
   assertAtMost(REQUEST_LINES_LIMIT, [...items, ...proposals], TOO_MANY.works);
   assertAtMost(REQUEST_PROPOSALS_LIMIT, proposals, TOO_MANY.proposals);
   assertAtMost(REQUEST_LINES_LIMIT, used, TOO_MANY.materials);

@@ -50,6 +50,21 @@ export function materialLines(lines: readonly DraftMaterial[]): DraftMaterial[] 
   );
 }
 
+type Used = Pick<DraftMaterial, 'name' | 'unit' | 'qty'>;
+
+/** Whether two lists name the same material, however much of it is the owner's. */
+export function usesTheSame(a: readonly Used[], b: readonly Used[]): boolean {
+  const text = (lines: readonly Used[]) =>
+    summed(
+      lines.map(({name, unit, qty}) => ({...namedMaterial({name, unit}), qty: roundQty(qty)})),
+      ({name, unit}) => `${name}|${unit}`,
+    )
+      .map(({name, unit, qty}) => JSON.stringify([name, unit, qty]))
+      .sort()
+      .join();
+  return text(a) === text(b);
+}
+
 /** One line for each key, where it first appeared. */
 export function summed<Line extends {qty: Quantity}>(
   lines: readonly Line[],

@@ -14,6 +14,7 @@ import {
   applyOwnerVersion,
   isRecordLive,
   laterRevisions,
+  ownersMaterialPending,
   ownerVersionPending,
 } from '#/team/member/versions/owner-versions';
 import {retireDecided} from '#/team/member/versions/rewrites';
@@ -47,10 +48,13 @@ export function bringsOwnerVersion(
   request: MemberRequest,
 ): boolean {
   const draft = isRecordBound(row) && request.owner_rev ? readDraft(row) : null;
-  if (!draft || !ownerVersionPending(draft.body.srv?.owner_rev ?? null, request)) return false;
-  return (
-    row.status === 'cancelling' || laterRevisions(db, row).every(({status}) => status === 'draft')
-  );
+  if (!draft) return false;
+  const later = laterRevisions(db, row);
+  if (!ownerVersionPending(draft.body.srv?.owner_rev ?? null, request)) {
+    const isLast = row.status !== 'cancelling' && later.length === 0;
+    return isLast && ownersMaterialPending(draft.body, request);
+  }
+  return row.status === 'cancelling' || later.every(({status}) => status === 'draft');
 }
 
 /** Writes the request as the server holds it into the member's record. */

@@ -62,11 +62,9 @@ function enterOutput(
   );
   for (const work of proposed) addProposedLine(tx, object_id, work, now);
   const items = [...worked, ...proposed.map(({id, qty}) => ({object_work_id: id, qty}))];
-  const cardOf = cardsOf(tx, link, deps);
-  const used = materials.map(line => ({material_id: cardOf(line), qty: line.qty}));
   const output = {
     ...{object_id, work_date: date ?? '', items, note},
-    writeoffs: summed<OutputMaterial>(used, ({material_id}) => material_id),
+    writeoffs: usedMaterial(tx, link.space, materials, deps),
     allow_removed_work_ids: items.map(item => item.object_work_id),
   };
   return createOutput(tx, output, deps);
@@ -97,9 +95,21 @@ function enterWriteoff(
 ): string {
   const qty = roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
   const named = lines.find(({ref}) => ref) ?? lines[0] ?? {};
-  const material_id = cardsOf(tx, link, deps)(named);
+  const material_id = cardsOf(tx, link.space, deps)(named);
   const writeoff = {object_id: link.object_id, material_id, qty, for_date: date};
   return createManualWriteoff(tx, writeoff, deps);
+}
+
+/** What the lines of a request have used, on the member's own cards. */
+export function usedMaterial(
+  tx: Database,
+  space: string,
+  lines: NonNullable<MemberRequest['materials']>,
+  deps: ServiceDeps,
+): OutputMaterial[] {
+  const cardOf = cardsOf(tx, space, deps);
+  const used = lines.map(line => ({material_id: cardOf(line), qty: line.qty}));
+  return summed<OutputMaterial>(used, ({material_id}) => material_id);
 }
 
 type Named = Partial<Pick<MemberRequest['lines'][number], 'ref' | 'name' | 'unit'>>;
@@ -107,7 +117,7 @@ type Named = Partial<Pick<MemberRequest['lines'][number], 'ref' | 'name' | 'unit
 const nameOf = ({name, unit}: Named) => namedMaterial({name: name ?? '', unit: unit ?? ''});
 
 /** The card that a used line means: one that the owner has handed over, or the member's own of that name. */
-function cardsOf(tx: Database, {space}: BrigadeLink, deps: ServiceDeps): (line: Named) => string {
+function cardsOf(tx: Database, space: string, deps: ServiceDeps): (line: Named) => string {
   const given = tx.select().from(brigadeMaterials).where(eq(brigadeMaterials.space, space)).all();
   const own = cardsByName(tx, namedMaterial);
   return line => {

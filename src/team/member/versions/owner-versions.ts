@@ -11,6 +11,7 @@ import {isAccepted} from '#/ledger/crews/revisions';
 import type {DraftBody} from '#/team/member/drafts/draft-format';
 import {readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, removeDraft} from '#/team/member/drafts/draft-rows';
+import {usesTheSame} from '#/team/member/drafts/request-lines';
 import type {OwnerVersion} from './rewrites';
 import {rewriteOutput, rewritePurchase, rewriteWriteoff} from './rewrites';
 
@@ -19,8 +20,22 @@ export function ownerVersionPending(
   seenRev: number | null,
   request: Pick<OwnerVersion, 'status' | 'owner_rev'>,
 ): boolean {
-  const counts = request.status === 'pending' || isAccepted(request);
-  return counts && (request.owner_rev ?? 0) > (seenRev ?? 0);
+  return counts(request) && (request.owner_rev ?? 0) > (seenRev ?? 0);
+}
+
+const counts = (request: Pick<OwnerVersion, 'status'>) =>
+  request.status === 'pending' || isAccepted(request);
+
+/** Versions of the app before this one took the owner's lines and left the material as it was. */
+export function ownersMaterialPending(
+  {materials: followed = [], srv}: DraftBody,
+  request: Pick<OwnerVersion, 'status' | 'owner_rev' | 'materials'>,
+): boolean {
+  const {owner_rev, materials} = request;
+  const wasTaken = Boolean(owner_rev) && owner_rev === srv?.owner_rev;
+  return (
+    wasTaken && counts(request) && materials !== undefined && !usesTheSame(followed, materials)
+  );
 }
 
 /**
@@ -79,6 +94,9 @@ function following(body: DraftBody, version: OwnerVersion, replacedAt: string | 
     ...body,
     date: version.date ?? body.date,
     note: version.note ?? body.note,
+    ...(version.materials && {
+      materials: version.materials.map(({ref, ...line}) => (ref ? {...line, ref} : line)),
+    }),
     srv: {
       ...body.srv,
       owner_rev: version.owner_rev ?? 0,

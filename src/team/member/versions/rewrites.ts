@@ -6,19 +6,23 @@ import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems} from '#/db/schema/ledger';
 import {kopecks, roundQty} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {brigadeLink} from '#/ledger/crews/links';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
+import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
-import type {OutputLine} from '#/ledger/output/outputs';
+import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {MemberRequest} from '#/server/formats/team/requests';
-import {namedMaterial} from '#/team/member/drafts/request-lines';
+import {materialsOfOutput} from '#/team/member/drafts/record-body';
+import {namedMaterial, usesTheSame} from '#/team/member/drafts/request-lines';
 import {ownersLines} from '#/team/member/mirror/owners-lines';
+import {usedMaterial} from './entered-anew';
 
 /** A request as the owner has corrected it. */
 export type OwnerVersion = Pick<
   MemberRequest,
-  'status' | 'owner_rev' | 'owner_edited_at' | 'date' | 'note' | 'lines' | 'proposals'
+  'status' | 'owner_rev' | 'owner_edited_at' | 'date' | 'note' | 'lines' | 'materials' | 'proposals'
 >;
 
 type Line = OwnerVersion['lines'][number];
@@ -28,7 +32,7 @@ const UNKNOWN_WORK = 'В версии заказчика работа, кото�
 export function rewriteOutput(
   tx: Database,
   id: string,
-  {date, note, lines, proposals = []}: OwnerVersion,
+  {date, note, lines, materials, proposals = []}: OwnerVersion,
   deps: ServiceDeps,
 ): string {
   const current = getOutputForEdit(tx, id);
@@ -47,13 +51,31 @@ export function rewriteOutput(
     work_date: date ?? output.work_date,
     note: note ?? output.note,
     items,
-    writeoffs: takenMaterial(current),
+    writeoffs: ownersMaterial(tx, current, materials, deps),
     photo_uris: photos,
     allow_removed_work_ids: items.map(item => item.object_work_id),
   };
   const newId = updateOutput(tx, id, rewritten, deps);
   retireDecided(tx, output.object_id, proposals, deps.now());
   return newId;
+}
+
+/**
+ * What the owner's version says was used. Nothing is worked out here: he may go by other norms, and
+ * both books have to tell the same.
+ */
+function ownersMaterial(
+  tx: Database,
+  current: OutputForEdit,
+  materials: OwnerVersion['materials'],
+  deps: ServiceDeps,
+): OutputMaterial[] {
+  const {output, tools} = current;
+  const space = brigadeLink(tx, output.object_id)?.space;
+  if (!space || !materials || usesTheSame(materialsOfOutput(tx, output.id, space), materials)) {
+    return takenMaterial(current);
+  }
+  return [...usedMaterial(tx, space, materials, deps), ...takenMaterial({writeoffs: [], tools})];
 }
 
 function ownersWorks(tx: Database, objectId: string, lines: readonly Line[]): OutputLine[] {
