@@ -6,6 +6,7 @@ import {tellApart} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
+import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
 import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
@@ -38,6 +39,8 @@ const TABS = [
   ['accepted', 'Приняты'],
   ['returned', 'Возвращены'],
 ] as const;
+
+const AS_SENT: ReadonlyMap<string, string> = new Map();
 
 /** Whom the open form pays, and for which report if it is for one. */
 interface Paying {
@@ -97,6 +100,11 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, object, loaded, version]);
 
+  const [corrected] = useDbQuery(() => {
+    const waiting = (loaded?.reports ?? []).filter(({status}) => status === 'submitted');
+    return new Map(waiting.map(({id, lines}) => [id, correctedSince(db, lines)]));
+  }, [db, loaded]);
+
   // Saved, one form would let the screen go with what is typed in the other.
   const isFormOpen = paying !== null || edited !== null;
   const mayPay = payoutsOn && !isFormOpen;
@@ -133,10 +141,11 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
       reportCard({
         r,
         left: left.get(r.id) ?? r.total,
+        corrected: corrected.get(r.id) ?? AS_SENT,
         busy,
         open: open[r.id] ?? false,
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
-        onAccept: () => desk.accept(r),
+        onAccept: () => desk.accept(r, corrected.get(r.id) ?? AS_SENT),
         reason: reason(r.id),
         onReturn: text => desk.sendBack(r, text, reason(r.id).close),
         onPay:

@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import type {ReactElement} from 'react';
 import {ToRates} from '#/crews/rates/ToRates';
 import type {Money} from '#/domain';
@@ -8,9 +9,15 @@ import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {cardSlices} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
-import {Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
-import {recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
+import {
+  correctedText,
+  recordLabel,
+  recordLineText,
+  reportStanding,
+  reportTitle,
+} from './desk-texts';
 
 const REASON_MAX = 300;
 
@@ -18,6 +25,8 @@ type ReportCardProps = {
   r: OwnerReport;
   /** What is left to pay on it, once it is accepted. */
   left: Money;
+  /** What the owner's books say of its records by now, where that is something else. */
+  corrected: ReadonlyMap<string, string>;
   busy: boolean;
   /** Whether its records are shown. */
   open: boolean;
@@ -31,17 +40,21 @@ type ReportCardProps = {
 
 /** One report of a crew, as rows of a `LongScreen`: it may have hundreds of records. */
 export function reportCard(props: ReportCardProps): ReactElement[] {
-  const {r, open} = props;
+  const {r, open, corrected} = props;
   return cardSlices([
     <Summary key={r.id} {...props} />,
     ...(open ? r.lines : []).map(record => (
-      <ReportRecord key={`${r.id} ${record.request_id}`} record={record} />
+      <ReportRecord
+        key={`${r.id} ${record.request_id}`}
+        record={record}
+        corrected={corrected.get(record.request_id)}
+      />
     )),
     ...(r.status === 'submitted' ? [<Decision key={`${r.id} decision`} {...props} />] : []),
   ]);
 }
 
-function Summary({r, left, busy, open, onToggle, onPay}: ReportCardProps) {
+function Summary({r, left, corrected, busy, open, onToggle, onPay}: ReportCardProps) {
   const isWaiting = r.status === 'submitted';
   const isAccepted = r.status === 'accepted';
   return (
@@ -67,6 +80,7 @@ function Summary({r, left, busy, open, onToggle, onPay}: ReportCardProps) {
           note={`Без расценки работ: ${r.unpriced}. Задайте расценку бригады, потом примите.`}
         />
       )}
+      {corrected.size > 0 && <Body danger>{correctedText(r, corrected)}</Body>}
       {r.return_reason ? <Muted>{`Причина возврата: ${r.return_reason}`}</Muted> : null}
       {onPay && left > 0 && (
         <Button title="Выплатить по отчёту" kind="secondary" disabled={busy} onPress={onPay} />
@@ -80,13 +94,27 @@ function Summary({r, left, busy, open, onToggle, onPay}: ReportCardProps) {
   );
 }
 
-function ReportRecord({record}: {record: MemberReportLine}) {
+type ReportRecordProps = {record: MemberReportLine; corrected: string | undefined};
+
+function ReportRecord({record, corrected}: ReportRecordProps) {
   return (
     <>
       <Row secondary label={recordLabel(record)} value={formatRub(record.total)} />
       {record.lines.map((line, index) => (
         <Muted key={index}>{recordLineText(line)}</Muted>
       ))}
+      {corrected && (
+        <>
+          <Body danger>{corrected}</Body>
+          <Button
+            title="Открыть запись"
+            kind="secondary"
+            onPress={() =>
+              router.push({pathname: '/team/inbox/[id]', params: {id: record.request_id}})
+            }
+          />
+        </>
+      )}
     </>
   );
 }

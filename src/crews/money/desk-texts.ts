@@ -1,4 +1,4 @@
-import {formatDate, formatRub, localDay, qtyWithUnit} from '#/domain';
+import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
@@ -36,8 +36,16 @@ export function reportStanding(r: OwnerReport): string {
   return `${period(r)} · ${REPORT_STATUS[r.status]}${day}`;
 }
 
-export function acceptQuestion(r: OwnerReport): string {
-  return `${reportTitle(r)}\n${period(r)}: ${formatRub(r.total)}.\n\nСумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся по текущей ставке и проведутся у вас как обычно.`;
+/** For a report with records that the owner has corrected or deleted in his books since he accepted them. */
+export function correctedText(r: OwnerReport, corrected: ReadonlyMap<string, string>): string {
+  const records = r.lines.filter(line => corrected.has(line.request_id));
+  const total = formatRub(sumKopecks(records.map(line => line.total)));
+  return `В вашем учёте другое: записей ${records.length}, бригаде за них ${total}. Откройте их в списке записей и отмените приёмку, иначе сумма станет долгом.`;
+}
+
+export function acceptQuestion(r: OwnerReport, corrected: ReadonlyMap<string, string>): string {
+  const warning = corrected.size > 0 ? `${correctedText(r, corrected)}\n\n` : '';
+  return `${reportTitle(r)}\n${period(r)}: ${formatRub(r.total)}.\n\n${warning}Сумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся по текущей ставке и проведутся у вас как обычно.`;
 }
 
 export function returnQuestion(reason: string): string {

@@ -78,8 +78,8 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
 
   return {
     ...{loaded, error, busy, load, refresh},
-    accept: (report: OwnerReport) =>
-      appAlert('Принять отчёт?', acceptQuestion(report), [
+    accept: (report: OwnerReport, corrected: ReadonlyMap<string, string>) =>
+      appAlert('Принять отчёт?', acceptQuestion(report, corrected), [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Принять', onPress: () => run(() => acceptNow(report.id))},
       ]),

@@ -14,6 +14,7 @@ import {Muted} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
 import {ApplyErrorCard} from './ApplyErrorCard';
+import {CorrectionCard} from './CorrectionCard';
 import {editBody} from './edit-form';
 import {inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
 import {InboxHead} from './InboxHead';
@@ -39,7 +40,7 @@ export function InboxCard({session, req}: InboxCardProps) {
   const remark = useRemarks();
   const reason = remark('reject');
   const [choices, setChoices] = useState<Picks>({});
-  const {pending, unsupported, postable} = inboxFlags(req);
+  const {pending, unsupported, postable, undoable} = inboxFlags(req);
   const undo = undoTexts(req);
   const failure = isUnposted(req) && applyError(req.id);
 
@@ -78,6 +79,7 @@ export function InboxCard({session, req}: InboxCardProps) {
         onReject={askToRejectProposal}
       />
       {undo && <UndoCard {...{session, req, busy, run}} texts={undo} answer={remark('keep')} />}
+      {undoable && <CorrectionCard {...{session, req, busy, run}} />}
       <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
       {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
       {pending && !edit.changed && (

@@ -1,9 +1,4 @@
-import {seedDeps} from '#/db/app-db';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {teamExclusive} from '#/team/hosts/team-sync';
-import {finishUnaccept} from '#/team/owner/inbox/unaccept';
-import {appAlert} from '#/ui/dialogs/app-alert';
-import {FormError} from '#/ui/errors/form-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -12,6 +7,7 @@ import type {Remark} from '#/widgets/forms/useRemarks';
 import type {UndoTexts} from './inbox-card';
 import {inboxFlags} from './inbox-card';
 import type {OwnerSession} from './owner-session';
+import {askToUndo, reverse} from './undo';
 import type {Decisions} from './useDecisions';
 
 type UndoCardProps = Decisions & {
@@ -23,29 +19,10 @@ type UndoCardProps = Decisions & {
 
 /** An acceptance that the crew or the web cabinet wants undone. */
 export function UndoCard({session, req, texts, answer, busy, run}: UndoCardProps) {
-  const {db, client, space} = session;
+  const {client, space} = session;
   const {text, write, close} = answer;
   const {fixing, asked} = inboxFlags(req);
   const secondary = {kind: 'secondary', disabled: busy} as const;
-
-  const reverse = async (request: OwnerRequest, failure: string) => {
-    const result = await teamExclusive(() =>
-      finishUnaccept(db, client.team, space, request, seedDeps),
-    );
-    if (result === 'failed') throw new FormError(`${failure} - причина на записи`);
-  };
-  const undo = async () =>
-    reverse(await client.team.unaccept(space, req.id), 'Отменить приёмку не вышло');
-  const askToUndo = () =>
-    appAlert(
-      'Отменить приёмку?',
-      'Запись уйдёт из вашего учёта и снова будет ждать приёмки. Бригада сможет её изменить.',
-      [
-        {text: 'Нет', style: 'cancel'},
-        {text: 'Отменить приёмку', style: 'destructive', onPress: () => run(undo)},
-      ],
-    );
-
   return (
     <Card>
       <Body bold>{texts.heading}</Body>
@@ -56,12 +33,16 @@ export function UndoCard({session, req, texts, answer, busy, run}: UndoCardProps
         <Button
           {...secondary}
           title="Применить сейчас"
-          onPress={() => run(() => reverse(req, 'Исправить не вышло'))}
+          onPress={() => run(() => reverse(session, req, 'Исправить не вышло'))}
         />
       )}
       {!fixing && text === null && (
         <>
-          <Button title="Отменить приёмку" disabled={busy} onPress={askToUndo} />
+          <Button
+            title="Отменить приёмку"
+            disabled={busy}
+            onPress={() => askToUndo(session, req, run)}
+          />
           {asked && <Button {...secondary} title="Оставить" onPress={() => write('')} />}
         </>
       )}

@@ -33,11 +33,11 @@ describe('the card of a request', () => {
     ['done proposing', {proposals: [{...PROPOSAL, status: 'rejected'}]}, 'pending editable'],
     ['bought on top', {...BOUGHT, material_terms: 'given_only'}, 'pending editable consentOffered'],
     ['rejected', {status: 'rejected'}, ''],
-    ['approved', {status: 'approved'}, 'accepted postable'],
+    ['approved', {status: 'approved'}, 'accepted undoable postable'],
     ['approved, of a new kind', {status: 'approved', kind: 'unknown'}, 'unsupported accepted'],
     ['being undone', {status: 'approved', unaccept_phase: 'requested'}, 'accepted undoOpen'],
     ['asked back', ASKED, 'accepted asked undoOpen'],
-    ['kept', {...ASKED, unaccept_answer: 'kept'}, 'accepted'],
+    ['kept', {...ASKED, unaccept_answer: 'kept'}, 'accepted undoable'],
     ['undone', {...ASKED, status: 'pending', unaccept_answer: 'undone'}, 'pending editable'],
     [
       'being fixed',

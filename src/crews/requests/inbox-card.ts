@@ -34,6 +34,8 @@ export function inboxFlags(req: OwnerRequest) {
     /** The crew waits for an answer to its request to undo the acceptance. */
     asked: accepted && asked,
     undoOpen: accepted && (asked || Boolean(req.unaccept_phase)),
+    /** The owner may undo the acceptance by himself, unless the crew's report has been accepted. */
+    undoable: accepted && !unsupported && !asked && !req.unaccept_phase,
     fixing: accepted && req.fix_pending === true && req.unaccept_phase === 'requested',
     postable: isUnposted(req) && !req.unaccept_phase && !unsupported,
   };
@@ -80,6 +82,21 @@ export interface UndoTexts {
   reason: string | null;
   failure: string | null;
   progress: string | null;
+}
+
+const TO_CORRECT =
+  'Ошибка в записи? Отмените приёмку, поправьте запись и примите снова: изменится и то, что получит бригада.';
+
+const IN_SENT_REPORT =
+  'Запись в отчёте бригады, который ждёт приёмки. Чтобы её поправить, отмените приёмку и верните отчёт.';
+
+const IN_ACCEPTED_REPORT =
+  'Запись в принятом отчёте бригады: её сумма - ваш долг, приёмку уже не отменить. Изменить можно только исправлением в кабинете.';
+
+/** What the owner may do about a mistake in an accepted record. */
+export function correctionNote(req: OwnerRequest, isBilled: boolean): string {
+  if (isBilled) return IN_ACCEPTED_REPORT;
+  return req.report_id ? IN_SENT_REPORT : TO_CORRECT;
 }
 
 /** Null while nobody wants the acceptance undone. */

@@ -3,6 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
 import {formatDate} from '#/domain';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {crewPay, crewPayText} from '#/team/owner/inbox/crew-pay';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
@@ -11,6 +12,7 @@ import {deleteWithUndo} from '#/ui/undo/pending-delete';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import type {RecordKind} from './deletion';
 import {deleteRecord, recordLabel} from './deletion';
+import {openCrewsRecord, TO_CREWS_RECORD} from './FromCrew';
 
 type DeleteRecordButtonProps = {
   kind: RecordKind;
@@ -45,8 +47,13 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
     // Refused after the five seconds, the record would come back to somebody who has gone on.
     if (!attempt(() => rehearse(db, tx => deleteRecord(tx, kind, id, seedDeps)))) return;
     const warning = date ? sentReportWarning(db, objectId, date) : null;
-    appAlert(`Удалить: ${label}?`, warning ?? 'Пять секунд можно будет вернуть.', [
+    const pay = crewPay(db, id);
+    const texts = [pay?.amount ? crewPayText(pay) : null, warning].flatMap(text => text ?? []);
+    appAlert(`Удалить: ${label}?`, texts.join('\n\n') || 'Пять секунд можно будет вернуть.', [
       {text: 'Отмена', style: 'cancel'},
+      ...(pay?.amount
+        ? [{text: TO_CREWS_RECORD, onPress: () => openCrewsRecord(pay.requestId)}]
+        : []),
       {text: 'Удалить', style: 'destructive', onPress: request},
     ]);
   };

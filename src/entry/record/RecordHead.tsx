@@ -5,6 +5,7 @@ import type {CrewRecord} from '#/ledger/crews/guards';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {CrewRefusal} from './CrewRefusal';
+import {FromCrew} from './FromCrew';
 
 type RecordHeadProps = {
   objectId: string | null;
@@ -22,6 +23,7 @@ export function RecordHead({objectId, date, record, refusal}: RecordHeadProps) {
   return (
     <>
       {record && <BrigadeRecordStatus {...record} />}
+      {record && <FromCrew id={record.id} />}
       <CrewRefusal refusal={refusal} />
       {warning && <Muted>{warning}</Muted>}
     </>

@@ -4,10 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
-import {compensablePurchase} from '#/ledger/crews/potential';
-import type {OwnerRequest} from '#/server/formats/team/requests';
-import {requestLabor} from '#/team/owner/apply/labor';
-import {termsOf} from '#/team/owner/apply/request-terms';
+import {crewsShare} from '#/team/owner/apply/labor';
 import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 
 const {status, view, member_id, object_id} = teamInbox;
@@ -24,13 +21,4 @@ export function unbilledWork(
 ): Money {
   const ofCrews = and(isOneOf(member_id, crews), isOneOf(object_id, objects));
   return sumKopecks(viewsWhere(db, and(ofCrews, IS_UNBILLED)).map(crewsShare));
-}
-
-/** The part of a request that its crew bills. */
-function crewsShare(request: OwnerRequest): Money {
-  if (request.kind !== 'purchase') return requestLabor(request);
-  const {paid_by, customer: is_customer_supplied, total} = request;
-  const {terms, consent} = termsOf(request);
-  const isRepaid = compensablePurchase({paid_by, is_customer_supplied}, terms, consent);
-  return isRepaid ? (total ?? 0) : 0;
 }

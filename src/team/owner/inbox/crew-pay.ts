@@ -1,0 +1,32 @@
+import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
+import {formatRub} from '#/domain';
+import {recordOrigins} from '#/ledger/crews/origins';
+import {crewsShare} from '#/team/owner/apply/labor';
+import {isAcceptedRequest} from '#/team/owner/apply/request-terms';
+import {inboxViews} from './stored-requests';
+
+/** What a crew has coming for a record of the owner's books that was made from its request. */
+export interface CrewPay {
+  requestId: string;
+  crew: string;
+  amount: Money;
+}
+
+/** Null for the owner's own records. */
+export function crewPay(db: Database, recordId: string): CrewPay | null {
+  const origin = recordOrigins(db, [recordId]).get(recordId);
+  const [request] = origin?.member_id ? inboxViews(db, {requestId: origin.request_id}) : [];
+  if (!request || !isAcceptedRequest(request)) return null;
+  const crew = request.brigade ? `бригада «${request.brigade}»` : 'бригада';
+  return {requestId: request.id, crew, amount: crewsShare(request)};
+}
+
+const NOT_CHANGED_HERE =
+  'Правка и удаление здесь этого не меняют. Чтобы изменить и оплату, отмените приёмку в записи бригады.';
+
+/** To be read before the record is changed. */
+export function crewPayText({crew, amount}: CrewPay): string {
+  if (amount === 0) return `Запись прислала ${crew}.`;
+  return `Запись прислала ${crew} и получит за неё ${formatRub(amount)}. ${NOT_CHANGED_HERE}`;
+}
