@@ -80,6 +80,7 @@ const TRAITS = {
   photo_errand: ['phone', 'lasting'],
   team_unpriced: ['phone'],
   stock_explained: [],
+  crews_continued: [],
   team_unsummed: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],

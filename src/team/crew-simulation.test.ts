@@ -2,13 +2,16 @@ import {isDeepStrictEqual} from 'node:util';
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {isAccepted} from '#/ledger/crews/revisions';
+import {recordOrigins} from '#/ledger/crews/origins';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import type {Holdings} from '../../tests/sync/expected-records';
 import {liveInScope, liveOnServer} from '../../tests/sync/expected-records';
 import {column} from '../../tests/sync/syncing-books';
 import {seedsToRun} from '../../tests/sync/troubles';
 import type {Content, Request} from '../../tests/team/crew-simulation/outcome';
 import {
+  asBilled,
   contentOf,
   counts,
   heldByOwnersBooks,
@@ -98,7 +101,25 @@ function expectBookedOnce({standIn, firm}: CrewSimulation, db: Database): void {
 
   for (const {id} of [firm.house, firm.garage]) {
     const accepted = requests.filter(request => request.object_id === id && isAccepted(request));
-    expect(told(standingRecords(db, id)), 'records').toEqual(told(accepted.map(contentOf)));
+    // What the owner has corrected or deleted since; he has mended all that his debt doesn't hold.
+    const corrected = correctedSince(db, accepted.map(asBilled));
+    const unbilled = accepted.filter(request => !request.in_accepted_report);
+    expect(
+      unbilled.filter(request => corrected.has(request.id)),
+      'corrected alone',
+    ).toEqual([]);
+    const records = standingRecords(db, id);
+    const origins = recordOrigins(
+      db,
+      records.map(record => record.id),
+    );
+    const asSent = records.filter(
+      record => !corrected.has(origins.get(record.id)?.request_id ?? ''),
+    );
+    const kept = accepted.filter(request => !corrected.has(request.id));
+    expect(told(asSent), 'records').toEqual(told(kept.map(contentOf)));
+    const metres = sum(records.map(({entity, qty}) => (entity === 'outputs' ? qty : 0)));
+    expect(getObjectFinance(db, id).earned, 'revenue').toBe(metres * 90_00);
     const labor = sum(accepted.filter(({kind}) => kind === 'work').map(({total}) => total!));
     expect(getObjectFinance(db, id).labor, 'labour').toBe(labor);
     const {inStock, byRecords} = ownersCable(db, firm, id);

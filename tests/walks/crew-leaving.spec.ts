@@ -92,9 +92,8 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
     await joinByLink(worker, await inviteCrew(owner, 'Снова'));
     await openCrew(owner, 'Снова');
     await button(owner, 'Расценки бригады').click();
-    await expectShown(owner, 'Ниже её прежние расценки', 'бригаде 54 ₽');
-    await button(owner, 'Сохранить (изменено: 1)').click();
-    await expect(shown(owner, 'Сохранено: 1')).toBeVisible();
+    // As agreed before.
+    await expectShown(owner, 'бригаде 54 ₽');
     await startAt(worker, `/report/${house}`);
     await button(worker, 'Новый отчёт').click();
     await field(worker, 'С').fill('01.03.2025');

@@ -22,14 +22,6 @@ export function peopleToPay(accounts: readonly Account[], members: readonly Memb
   return [...people.values()].map(person => person.sort((a, b) => endOf(b) - endOf(a)));
 }
 
-/** The last crew that he was before he joined again. */
-export function earlierCrew(members: readonly Member[], id: string): Member | undefined {
-  const account = members.find(member => member.id === id)?.account_id;
-  return members
-    .filter(member => member.id !== id && member.account_id === account && member.revoked_at)
-    .sort((a, b) => Date.parse(b.revoked_at!) - Date.parse(a.revoked_at!))[0];
-}
-
 export const memberIds = (crews: readonly Crew[]) => crews.map(({member_id}) => member_id);
 
 export function isOneOfCrews(crews: readonly Crew[]): (row: Pick<Crew, 'member_id'>) => boolean {

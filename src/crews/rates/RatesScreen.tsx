@@ -2,10 +2,10 @@ import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {OwnerTeamView} from '#/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
-import {earlierCrew} from '#/crews/money/people';
 import {fetchInbox, ownerSession} from '#/crews/requests/owner-session';
-import type {TeamApi} from '#/server/client/team/team-api';
+import {seedDeps} from '#/db/app-db';
 import type {Rate} from '#/server/formats/team/crews';
+import {loadCrews} from '#/team/crews/crew-list';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -26,9 +26,9 @@ import {
   allShare,
   changedCount,
   changedRates,
-  firstDrafts,
   isObjectMode,
   parsePercent,
+  toDraft,
 } from './rate-drafts';
 import {RateCard} from './RateCard';
 import {crewLabel, useCrewSetting} from './useCrewSetting';
@@ -41,35 +41,16 @@ export function RatesScreen({id, object}: RatesScreenProps) {
   return <CrewRates key={[account, id, object].join()} id={id} object={object} />;
 }
 
-interface KnownRates {
-  rates: Rate[];
-  /** Those under which he worked before he joined again. */
-  earlier: Rate[];
-}
-
-async function readRates(
-  api: TeamApi,
-  space: string,
-  {id, object}: RatesScreenProps,
-): Promise<KnownRates> {
-  const rates = await api.rates(space, id, object || null);
-  if (object) return {rates, earlier: []};
-  const before = earlierCrew(await api.members(space), id);
-  return {rates, earlier: before ? await api.rates(space, before.id) : []};
-}
-
 function CrewRates({id, object}: RatesScreenProps) {
   const team = useOwnerTeam();
   const {value, setValue, isLoading} = useCrewSetting(team, (api, space) =>
-    readRates(api, space, {id, object}),
+    loadCrews(team.w.db, api, space, seedDeps).then(() => api.rates(space, id, object || null)),
   );
   const typed = useEarlierInput<RateDraft[]>();
   // Without a network the form doesn't open.
   useUnfinishedForm(value ? null : typed, null);
   if (value) {
-    const onSaved = (rates: Rate[]) => setValue({...value, rates});
-    const form = {...value, team, id, object, typed, onSaved};
-    return <RatesForm {...form} />;
+    return <RatesForm {...{rates: value, team, id, object, typed}} onSaved={setValue} />;
   }
   return (
     <Screen>
@@ -80,20 +61,19 @@ function CrewRates({id, object}: RatesScreenProps) {
   );
 }
 
-type RatesFormProps = RatesScreenProps &
-  KnownRates & {
-    team: OwnerTeamView;
-    /** Before the phone ended the app. */
-    typed: RateDraft[] | null;
-    onSaved: (rates: Rate[]) => void;
-  };
+type RatesFormProps = RatesScreenProps & {
+  rates: Rate[];
+  team: OwnerTeamView;
+  /** Before the phone ended the app. */
+  typed: RateDraft[] | null;
+  onSaved: (rates: Rate[]) => void;
+};
 
-function RatesForm({team, id, object, rates, earlier, typed, onSaved}: RatesFormProps) {
+function RatesForm({team, id, object, rates, typed, onSaved}: RatesFormProps) {
   const objectMode = isObjectMode(rates, object);
   const [edited, setEdited] = useState(() => (hasSameWorks(typed, rates) ? typed : null));
   const [message, setMessage] = useState<string | null>(null);
-  const first = firstDrafts(rates, earlier, objectMode);
-  const drafts = edited ?? first;
+  const drafts = edited ?? rates.map(rate => toDraft(rate, objectMode));
   const changed = changedCount(rates, drafts, objectMode);
   const crew = crewLabel(team, id);
   const unsaved = edited && changed !== 0 ? edited : null;
@@ -160,11 +140,6 @@ function RatesForm({team, id, object, rates, earlier, typed, onSaved}: RatesForm
             Бригада видит только свою цену. Изменения - с этого момента, прошлые записи не
             пересчитываются.
           </Muted>
-          {changedCount(rates, first, objectMode) !== 0 && (
-            <Body>
-              Бригада уже работала у вас. Ниже её прежние расценки - проверьте и сохраните.
-            </Body>
-          )}
           <ForAllRates
             busy={team.busy}
             onShare={percent => attempt(() => edit(allShare(drafts, percent)))}

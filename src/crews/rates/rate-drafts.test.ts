@@ -8,7 +8,6 @@ import {
   brigadePrice,
   changedCount,
   changedRates,
-  firstDrafts,
   isObjectMode,
   parsePercent,
   parseRubles,
@@ -120,15 +119,6 @@ test.each<[DraftMode, string]>([
   const drafts = [draft('share', '60'), draft(mode, 'много')];
   expect(() => changedRates([rate()], drafts)).toThrow(refusal);
   expect(changedCount([rate()], drafts, false)).toBeNull();
-});
-
-test.each<[string, Partial<Rate>, string]>([
-  ['never had a rate', {}, '40'],
-  ['has been left without one', {updated_at: '2026-03-10T09:00:00.000Z'}, ''],
-])('a crew that joins again and %s begins with "%s"', (_, own, text) => {
-  const unset = rate({mode: 'none', value: 0, ...own});
-  const earlier = [rate({work_type_id: 'socket'}), rate({value: 4000})];
-  expect(firstDrafts([unset], earlier, false)).toMatchObject([{text}]);
 });
 
 it('sets all rows at once, or none', () => {

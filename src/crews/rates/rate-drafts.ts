@@ -93,18 +93,6 @@ export function toDraft(rate: Rate, objectMode = false): RateDraft {
   return {work_type_id: rate.work_type_id, mode, text};
 }
 
-/** Who joins again is another crew to the server: what it has no rate for begins with the one that he had. */
-export function firstDrafts(
-  rates: readonly Rate[],
-  earlier: readonly Rate[],
-  objectMode: boolean,
-): RateDraft[] {
-  const had = new Map(earlier.map(rate => [rate.work_type_id, rate]));
-  return rates.map(rate =>
-    toDraft((!rate.updated_at && had.get(rate.work_type_id)) || rate, objectMode),
-  );
-}
-
 export function withMode(draft: RateDraft, mode: DraftMode): RateDraft {
   return {...draft, mode, text: hasNumber(mode) ? draft.text : ''};
 }

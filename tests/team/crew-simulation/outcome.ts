@@ -10,6 +10,8 @@ import {placeQty} from '#/ledger/stock/places';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {brigadeMaterialId} from '#/team/member/handovers/given-materials';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
+import type {MemberReportLine} from '#/server/formats/team/crew-reports';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {ControlledStandIn} from '../../server/controls';
 import type {Crew, Firm} from './actors';
 import {OWN_DAY} from './actors';
@@ -36,6 +38,17 @@ export interface Content {
 export function contentOf({kind, date, items, materials = []}: Request): Content {
   const cable = sum((kind === 'writeoff' ? items : materials).map(({qty}) => qty));
   return {entity: ENTITY[kind], day: date, qty: items[0]!.qty, cable};
+}
+
+/** A request as a report lists it. */
+export function asBilled(
+  request: Pick<OwnerRequest, 'id' | 'kind' | 'status' | 'date' | 'total'> & {
+    lines: readonly {qty?: unknown}[];
+  },
+): MemberReportLine {
+  const {id: request_id, kind, status, date, total} = request;
+  const lines = request.lines.map(line => ({...line, qty: Number(line.qty)}));
+  return {request_id, kind, status, date, lines, total: total ?? 0, counted: kind === 'work'};
 }
 
 /** What `crewOwner` has bought before the story begins. */

@@ -4,10 +4,18 @@ import {inboxFlags} from '#/crews/requests/inbox-card';
 import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
-import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  takenMaterial,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {KeloError} from '#/server/errors';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {readTeamState, teamSpace} from '#/sync/capture/state';
 import {OwnerTeam} from '#/team/crews/owner-team';
@@ -16,6 +24,7 @@ import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
 import {handoversNeedingOwner, listHandovers} from '#/team/owner/handovers/handover-rows';
 import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
+import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import {inboxViews} from '#/team/owner/inbox/stored-requests';
 import {finishUnaccept} from '#/team/owner/inbox/unaccept';
 import {isStanding} from '#/team/owner/payouts/payout-rows';
@@ -34,7 +43,7 @@ import type {SyncingPhone} from '../../sync/syncing-phone';
 import {applyDepsInMemory, commandDepsInMemory} from '../applying';
 import type {Act, App, Crew, Firm} from './actors';
 import {OWN_DAY, withAny} from './actors';
-import {sum} from './outcome';
+import {asBilled, sum} from './outcome';
 
 export const OPENS_CREWS = "opens the crews' screen";
 
@@ -43,6 +52,10 @@ const BY_CREW = 'Бригада';
 
 /** No sum of work at these shares comes to a price of the owner's. */
 const SHARES = [45_00, 60_00, 65_00];
+
+function ignoreRefusal(error: unknown): void {
+  if (!(error instanceof KeloError)) throw error;
+}
 
 /** The owner's passes, and what his screens let him do with what they show. */
 export class OwnerApp implements App {
@@ -116,6 +129,16 @@ export class OwnerApp implements App {
       }
     }
     for (const {id} of this.sentReturns()) await decideReturn(db, team, firm.space, id, true, deps);
+    await this.readInboxAgain();
+    const accepted = inboxViews(db).filter(request => {
+      const {undoable, undoOpen} = inboxFlags(request);
+      return undoable || undoOpen;
+    });
+    const corrected = correctedSince(db, accepted.map(asBilled));
+    for (const request of accepted) {
+      // What an accepted report holds stays as it was billed.
+      if (corrected.has(request.id)) await this.undo(request).catch(ignoreRefusal);
+    }
   }
 
   private get applyDeps() {
@@ -138,6 +161,18 @@ export class OwnerApp implements App {
       const kept = {items, photo_uris: photos, writeoffs: takenMaterial(taken)};
       return updateOutput(db, id, {...output, ...kept, note: `Этаж ${dice.upTo(9)}`}, deps);
     };
+    const remeasure = (id: string) => {
+      const {output, items, photos, ...taken} = getOutputForEdit(db, id)!;
+      const corrected = items.map(item => ({...item, qty: 1 + dice.upTo(30)}));
+      const kept = {photo_uris: photos, writeoffs: takenMaterial(taken)};
+      return updateOutput(db, id, {...output, ...kept, items: corrected}, deps);
+    };
+    const bringBack = () =>
+      withAny(
+        dice,
+        listTrash(db, deps).filter(({kind}) => kind === 'output'),
+        ({id}) => restoreFromTrash(db, id, deps),
+      );
     const bought = () =>
       column(
         db,
@@ -154,6 +189,17 @@ export class OwnerApp implements App {
         odds: 4,
         run: () => withAny(dice, accepted(), rewrite),
       },
+      {
+        name: 'corrects the volume of accepted work',
+        odds: 2,
+        run: () => withAny(dice, accepted(), remeasure),
+      },
+      {
+        name: 'deletes accepted work',
+        odds: 1,
+        run: () => withAny(dice, accepted(), id => deleteOutput(db, id, deps)),
+      },
+      {name: 'brings accepted work back', odds: 1, run: bringBack},
       {
         name: 'notes something on an accepted purchase',
         odds: 4,
@@ -187,8 +233,6 @@ export class OwnerApp implements App {
         );
       },
     });
-    const undo = async ({id}: OwnerRequest) =>
-      finishUnaccept(db, team, space, await team.unaccept(space, id), this.phone.deps);
     const setShare = ({id}: Crew) => {
       const share = {mode: 'share', value: dice.pick(SHARES)} as const;
       return team.saveRates(space, id, [{work_type_id: works.chasing, ...share}]);
@@ -217,7 +261,18 @@ export class OwnerApp implements App {
         ({editable}) => editable,
         request => this.correct(request),
       ),
-      decision('undoes', 8, ({undoOpen}) => undoOpen, undo),
+      decision(
+        'undoes',
+        8,
+        ({undoOpen}) => undoOpen,
+        id => this.undo(id),
+      ),
+      decision(
+        'undoes unasked',
+        1,
+        ({undoable}) => undoable,
+        id => this.undo(id),
+      ),
       decision(
         'keeps',
         3,
@@ -227,6 +282,12 @@ export class OwnerApp implements App {
       {name: 'sets a rate', odds: 1, run: () => withAny(dice, crews, setShare)},
       {name: 'closes and opens objects', odds: 4, run: () => withAny(dice, crews, openSome)},
     ];
+  }
+
+  private async undo({id}: OwnerRequest) {
+    const {space} = this.firm;
+    const request = await this.team.unaccept(space, id);
+    return finishUnaccept(this.db, this.team, space, request, this.phone.deps);
   }
 
   private readInboxAgain(): Promise<void> {

@@ -1,0 +1,135 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import {SerialChain} from '#/domain/waiting/serial-chain';
+import {setTeamNotice} from '#/server/attention/team-notice';
+import type {TeamApi} from '#/server/client/team/team-api';
+import type {MaterialTermsView, Member, Rate} from '#/server/formats/team/crews';
+import {isNotOffered} from '#/sync/pass/failures';
+
+// Who joins again is another crew to the server, which knows nothing of what was agreed with him before.
+
+export type AgreementsApi = Pick<
+  TeamApi,
+  'rates' | 'saveRates' | 'materialTerms' | 'saveMaterialTerms'
+>;
+
+/** By crew. What an app that was ended has begun, the next one goes on with. */
+type Continued = Readonly<Partial<Record<string, 'begun' | 'done'>>>;
+
+const continued = (db: Database) =>
+  (storedJson(getSetting(db, 'crews_continued')) ?? {}) as Continued;
+
+const chain = new SerialChain();
+
+/** Gives crews that have joined again the rates and terms under which they worked before, once. */
+export function continueCrews(...args: Parameters<typeof continueInTurn>): Promise<void> {
+  // A screen that waits for this shows what stands, and what is changed there then must stay.
+  return chain.run(() => continueInTurn(...args));
+}
+
+async function continueInTurn(
+  db: Database,
+  api: AgreementsApi,
+  space: string,
+  members: readonly Member[],
+  deps: ServiceDeps,
+): Promise<void> {
+  for (const member of members) {
+    const {id} = member;
+    const before = member.revoked_at ? undefined : earlierCrew(members, member);
+    if (!before || continued(db)[id] === 'done') continue;
+    const note = (state: 'begun' | 'done') =>
+      setSetting(db, 'crews_continued', JSON.stringify({...continued(db), [id]: state}), deps);
+    const [was, now] = [
+      await agreedWith(api, space, before.id, member.objects),
+      await agreedWith(api, space, id, member.objects),
+    ];
+    // What the owner has settled anew counts.
+    if (!isSettled(now) || continued(db)[id] === 'begun') {
+      note('begun');
+      const count = await takeOver(api, space, id, was, now);
+      if (count > 0) setTeamNotice(db, noticeOf(member), deps);
+    }
+    note('done');
+  }
+}
+
+function noticeOf({name}: Member): string {
+  const crew = name?.trim() ? `Бригада «${name.trim()}»` : 'Бригада';
+  return `${crew} снова работает у вас: расценки и условия по материалам прежние`;
+}
+
+/** The last crew that he was. */
+function earlierCrew(members: readonly Member[], {id, account_id}: Member): Member | undefined {
+  return members
+    .filter(member => member.id !== id && member.account_id === account_id && member.revoked_at)
+    .sort((a, b) => Date.parse(b.revoked_at!) - Date.parse(a.revoked_at!))[0];
+}
+
+interface Agreed {
+  /** Null from a server that knows of none. */
+  terms: MaterialTermsView | null;
+  /** With those of single objects, under their ids. */
+  rates: {object: string | null; rates: Rate[]}[];
+}
+
+async function agreedWith(
+  api: AgreementsApi,
+  space: string,
+  crew: string,
+  objects: readonly string[],
+): Promise<Agreed> {
+  const rates: Agreed['rates'] = [];
+  for (const object of [null, ...objects]) {
+    const listed = await api.rates(space, crew, object);
+    rates.push({object, rates: listed.filter(rate => isOwn(rate, object))});
+  }
+  const terms = await api.materialTerms(space, crew).catch((error: unknown) => {
+    if (isNotOffered(error)) return null;
+    throw error;
+  });
+  return {terms: terms?.enabled ? terms : null, rates};
+}
+
+/** Whether it was set just there. */
+function isOwn({updated_at, source}: Rate, object: string | null): boolean {
+  return object ? source === 'object' : updated_at !== null;
+}
+
+function isSettled({terms, rates}: Agreed): boolean {
+  const isTermSet = Boolean(terms?.updated_at) || terms?.objects.some(({exception}) => exception);
+  return isTermSet === true || rates.some(list => list.rates.length > 0);
+}
+
+/** Gives how much there was to take. */
+async function takeOver(
+  api: AgreementsApi,
+  space: string,
+  crew: string,
+  was: Agreed,
+  now: Agreed,
+): Promise<number> {
+  let count = 0;
+  for (const [index, {object, rates}] of was.rates.entries()) {
+    const known = new Set(now.rates[index]!.rates.map(rate => rate.work_type_id));
+    const lacking = rates.filter(rate => !known.has(rate.work_type_id));
+    const changes = lacking.map(({work_type_id, mode, value}) => ({work_type_id, mode, value}));
+    if (changes.length > 0) await api.saveRates(space, crew, changes, object);
+    count += changes.length;
+  }
+  const {terms} = now;
+  if (!was.terms || !terms) return count;
+  if (was.terms.mode !== terms.mode) {
+    await api.saveMaterialTerms(space, crew, was.terms.mode);
+    count++;
+  }
+  for (const {object_id, mode, exception} of was.terms.objects) {
+    const present = terms.objects.find(other => other.object_id === object_id);
+    if (!exception || !present || present.exception) continue;
+    await api.saveMaterialTerms(space, crew, mode, object_id);
+    count++;
+  }
+  return count;
+}
