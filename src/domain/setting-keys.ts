@@ -81,6 +81,7 @@ const TRAITS = {
   team_unpriced: ['phone'],
   stock_explained: [],
   crews_continued: [],
+  crew_material_names: [],
   team_unsummed: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],

@@ -6,6 +6,7 @@ import {Card} from '#/ui/kit/Card';
 import {Body} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Picks} from './material-choices';
+import {offeredChoices} from './material-choices';
 import {MaterialChoices} from './MaterialChoices';
 
 type ApplyErrorCardProps = {
@@ -17,13 +18,18 @@ type ApplyErrorCardProps = {
 };
 
 /** Why an accepted request is not in the books, and the choices that may mend it. */
-export function ApplyErrorCard(props: ApplyErrorCardProps) {
+export function ApplyErrorCard({failure, ...props}: ApplyErrorCardProps) {
   const db = useWorkspaceDb();
   const [live] = useDbQuery(() => nameableMaterials(db), [db], {still: true});
   return (
     <Card>
-      <Body danger>{`Принято, не проведено: ${props.failure.reason}`}</Body>
-      <MaterialChoices materials={live} {...props} />
+      <Body danger>{`Принято, не проведено: ${failure.reason}`}</Body>
+      <MaterialChoices
+        {...props}
+        materials={live}
+        lines={offeredChoices(props.req, live, failure, props.choices)}
+        purchaseId={failure.purchaseId}
+      />
     </Card>
   );
 }

@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import {refreshTeamNow} from '#/team/hosts/team-sync';
@@ -19,7 +18,7 @@ import {editBody} from './edit-form';
 import {inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
 import {InboxHead} from './InboxHead';
 import {LinesCard, useEditForm} from './LinesCard';
-import type {Picks} from './material-choices';
+import {KnownMaterials} from './KnownMaterials';
 import type {OwnerSession} from './owner-session';
 import {acceptNow, fetchInbox} from './owner-session';
 import {ProposalsCard} from './ProposalsCard';
@@ -28,6 +27,7 @@ import {RequestFiles} from './RequestFiles';
 import {ToCrewReport} from './ToCrewReport';
 import {UndoCard} from './UndoCard';
 import {useDecisions} from './useDecisions';
+import {useMaterialPicks} from './useMaterialPicks';
 
 type InboxCardProps = {session: OwnerSession; req: OwnerRequest};
 
@@ -39,7 +39,7 @@ export function InboxCard({session, req}: InboxCardProps) {
   const edit = useEditForm(req);
   const remark = useRemarks();
   const reason = remark('reject');
-  const [choices, setChoices] = useState<Picks>({});
+  const {known, choices, setChoices} = useMaterialPicks(req);
   const {pending, unsupported, postable, undoable} = inboxFlags(req);
   const undo = undoTexts(req);
   const failure = isUnposted(req) && applyError(req.id);
@@ -82,6 +82,9 @@ export function InboxCard({session, req}: InboxCardProps) {
       {undoable && <CorrectionCard {...{session, req, busy, run}} />}
       <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
       {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
+      {edit.editable && (
+        <KnownMaterials {...{req, known, choices, busy}} onChange={setChoices} />
+      )}
       {pending && !edit.changed && (
         <Verdict
           req={req}

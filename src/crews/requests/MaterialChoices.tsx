@@ -3,19 +3,21 @@ import {useState} from 'react';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import type {ApplyError} from '#/team/owner/apply/outcomes';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {ChoiceLine, Picks} from './material-choices';
-import {candidatesOf, offeredChoices} from './material-choices';
+import {candidatesOf} from './material-choices';
 import {MaterialButtons} from './MaterialButtons';
 
 type MaterialChoicesProps = {
   req: OwnerRequest;
-  failure: ApplyError;
+  /** Those for which he may choose. */
+  lines: readonly ChoiceLine[];
+  /** The request for a purchase that may bring what is lacking. */
+  purchaseId?: string;
   /** The owner's live materials. */
   materials: readonly ListedMaterial[];
   choices: Picks;
@@ -23,9 +25,9 @@ type MaterialChoicesProps = {
   onChange: (choices: Picks) => void;
 };
 
-/** On an accepted request that is not in the books: the choices that may mend it. */
-export function MaterialChoices({req, failure, choices, onChange, ...rest}: MaterialChoicesProps) {
-  const {purchaseId: id} = failure;
+/** Which of the owner's materials the lines of a request mean. */
+export function MaterialChoices(props: MaterialChoicesProps) {
+  const {req, lines, purchaseId: id, choices, onChange, materials, busy} = props;
   return (
     <>
       {id && (
@@ -34,7 +36,7 @@ export function MaterialChoices({req, failure, choices, onChange, ...rest}: Mate
           onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id}})}
         />
       )}
-      {offeredChoices(req, rest.materials, failure, choices).map(line => {
+      {lines.map(line => {
         const {[line.key]: choice, ...others} = choices;
         return (
           <LineChoice
@@ -45,7 +47,8 @@ export function MaterialChoices({req, failure, choices, onChange, ...rest}: Mate
             isOnItsWay={id !== undefined}
             onChoose={existing => onChange({...others, [line.key]: {existing}})}
             onTakeBack={() => onChange(others)}
-            {...rest}
+            materials={materials}
+            busy={busy}
           />
         );
       })}

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {Fragment, useState} from 'react';
+import {Fragment} from 'react';
 import {ToRates} from '#/crews/rates/ToRates';
 import {formatRub} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -14,9 +14,10 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
+import {AS_CHOSEN_BEFORE} from './KnownMaterials';
 import {IN_CREW_REPORT, inboxFlags, missingRateNote, PROPOSALS_FIRST} from './inbox-card';
 import type {ChoiceLine, Picks} from './material-choices';
-import {candidatesOf, newMaterialLines} from './material-choices';
+import {candidatesOf, knownLines, newMaterialLines, offeredChoices} from './material-choices';
 import {MaterialButtons} from './MaterialButtons';
 import {MaterialChoices} from './MaterialChoices';
 import {MaterialTerms} from './MaterialTerms';
@@ -27,6 +28,7 @@ import {lineText, requestTitle} from './request-lines';
 import {RequestFiles} from './RequestFiles';
 import {ToCrewReport} from './ToCrewReport';
 import type {Decisions} from './useDecisions';
+import {useMaterialPicks} from './useMaterialPicks';
 
 type RequestCardProps = Decisions & {
   session: OwnerSession;
@@ -39,12 +41,15 @@ type RequestCardProps = Decisions & {
 
 /** A request that waits for a decision, or was accepted and is not in the books yet. */
 export function RequestCard({session, req, materials, reason, busy, run}: RequestCardProps) {
-  const [choices, setChoices] = useState<Picks>({});
+  const {known, choices, setChoices} = useMaterialPicks(req);
   const {pending, unsupported, inReport, proposalsOpen} = inboxFlags(req);
   const supported = !unsupported;
   const failure = supported && !pending && applyError(req.id);
   const crew = req.brigade || 'Бригада';
   const missingRate = missingRateNote(req);
+
+  // A purchase shows under each line what it is taken for.
+  const meant = supported && req.kind !== 'purchase' ? knownLines(req, materials, known) : [];
 
   const isRejecting = reason.text !== null;
   const askToReject = (text: string) =>
@@ -86,7 +91,22 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
       )}
       {failure && <Body danger>{`Не проведено: ${failure.reason}`}</Body>}
       {failure && req.kind !== 'purchase' && (
-        <MaterialChoices {...{req, failure, materials, choices, busy}} onChange={setChoices} />
+        <MaterialChoices
+          {...{req, materials, choices, busy}}
+          lines={offeredChoices(req, materials, failure, choices)}
+          purchaseId={failure.purchaseId}
+          onChange={setChoices}
+        />
+      )}
+      {pending && meant.length > 0 && (
+        <>
+          <Muted>{AS_CHOSEN_BEFORE}</Muted>
+          <MaterialChoices
+            {...{req, materials, choices, busy}}
+            lines={meant}
+            onChange={setChoices}
+          />
+        </>
       )}
       {pending && proposalsOpen && (
         <>

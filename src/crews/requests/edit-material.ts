@@ -4,6 +4,7 @@ import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
+import {meantByCrew} from '#/ledger/crews/material-names';
 import {
   normedWork,
   staleQtyText,
@@ -36,7 +37,7 @@ export function editedMaterial(
   if (lines.length === 0 || before.every(({qty}, index) => qty === volumes[index]!.qty)) {
     return {materials: lines, stale: []};
   }
-  const cardOf = cardsOfLines(db);
+  const cardOf = cardsOfLines(db, req.member_id);
   const byCard = groupBy(lines, line => cardOf(line) ?? `${line.name}|${line.unit}`);
   const used = summedQty(
     [...byCard].flatMap(([id, own]) => own.map(({qty}) => [id, qty] as const)),
@@ -53,12 +54,13 @@ export function editedMaterial(
 }
 
 /** The owner's card that a line means, if just one does. */
-function cardsOfLines(db: Database): (line: RequestMaterial) => string | null {
+function cardsOfLines(db: Database, crew: string): (line: RequestMaterial) => string | null {
   const cards = cardsByName(db);
+  const meant = meantByCrew(db, crew);
   return ({ref, name, unit}) => {
     if (ref && hasLive(db, materials, eq(materials.id, ref))) return ref;
     const [card, other] = cards.named({name, unit});
-    return card && !other ? card : null;
+    return meant({name, unit}) ?? (card && !other ? card : null);
   };
 }
 

@@ -2,7 +2,7 @@ import {namesakeKey} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
-import {entersBooks} from '#/team/owner/apply/request-terms';
+import {entersBooks, termsOf} from '#/team/owner/apply/request-terms';
 import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
@@ -65,6 +65,13 @@ export function choiceLines(req: OwnerRequest, live: readonly Listed[]): ChoiceL
 
 /** The materials that the owner has picked, by the keys of their lines. */
 export type Picks = Readonly<Record<number, {existing: string}>>;
+
+/** On a request that waits: the lines whose meaning the owner has told before. */
+export function knownLines(req: OwnerRequest, live: readonly Listed[], known: Picks): ChoiceLine[] {
+  if (termsOf(req).terms === 'member') return [];
+  const lines = req.kind === 'purchase' ? newMaterialLines(req) : choiceLines(req, live);
+  return lines.filter(({key}) => key in known);
+}
 
 /** None where only the stock is short, unless that is the stock of a material that he has picked. */
 export function offeredChoices(

@@ -1,3 +1,4 @@
+import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {KeloClient} from '#/server/client/kelo-client';
 import {scopedKeloClient} from '#/server/clients';
@@ -7,6 +8,7 @@ import {deviceApplyDeps} from '#/sync/files/attachments';
 import {errorText} from '#/sync/pass/failures';
 import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {noteChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {lostAcceptances} from '#/team/owner/inbox/waiting';
 import type {Workspace} from '#/ui/workspace/context';
@@ -32,6 +34,7 @@ export function acceptNow(
   choices: MaterialChoices,
 ): Promise<unknown> {
   const context = deviceApplyDeps(client.razu, space);
+  noteChoices(db, request, choices, seedDeps);
   return teamExclusive(() => acceptRequest(db, client.team, space, request, context, choices));
 }
 

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {SerialChain} from '#/domain/waiting/serial-chain';
+import {handOnMeanings} from '#/ledger/crews/material-names';
 import {setTeamNotice} from '#/server/attention/team-notice';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MaterialTermsView, Member, Rate} from '#/server/formats/team/crews';
@@ -52,6 +53,7 @@ async function continueInTurn(
       const count = await takeOver(api, space, id, was, now);
       if (count > 0) setTeamNotice(db, noticeOf(member), deps);
     }
+    handOnMeanings(db, before.id, id, deps);
     note('done');
   }
 }

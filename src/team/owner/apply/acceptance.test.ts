@@ -26,7 +26,7 @@ test.each<[string, Partial<OwnerRequest>, Partial<OwnerRequest>?]>([
   const accepting = acceptRequest(db, {approve, applied: notCalled}, SPACE, request, context);
 
   await expect(accepting).rejects.toThrow(reason);
-  expect(applyError(request.id)).toEqual({reason, needsChoice: false});
+  expect(applyError(request.id)).toMatchObject({reason, needsChoice: false});
   expect(figures().earned).toBe(0);
 });
 

@@ -9,9 +9,10 @@ import {storeAnswer} from '#/team/owner/inbox/stored-requests';
 import type {ApplyContext} from './application';
 import {applyNow, assertSupported} from './application';
 import {markReported} from './journal';
+import {knownChoices} from './known-choices';
 import {isOnItsWay} from './lost-records';
 import type {MaterialChoices} from './material-choice';
-import {applyError, forgetOutcome, isSettled, rememberApplyError, settle} from './outcomes';
+import {applyError, forgetOutcome, isSettled, keyOf, rememberApplyError, settle} from './outcomes';
 import {genOf, isAcceptedRequest} from './request-terms';
 import {serial} from './serial';
 
@@ -30,7 +31,7 @@ export function acceptRequest(
   space: string,
   shown: OwnerRequest,
   context: ApplyContext,
-  choices: MaterialChoices = {},
+  choices: MaterialChoices = knownChoices(db, shown),
 ): Promise<RecordRef[]> {
   return serial(async () => {
     try {
@@ -48,7 +49,7 @@ export function acceptRequest(
       }
       return records;
     } catch (error) {
-      rememberApplyError(shown.id, error);
+      rememberApplyError(shown.id, error, choices);
       throw error;
     }
   });
@@ -111,7 +112,11 @@ export async function applyApprovedRequests(
   for (const request of [...purchases, ...requests.filter(one => !isPurchase(one))]) {
     const {id} = request;
     const known = applyError(id);
-    if (known?.needsChoice && !known.purchaseId) {
+    if (
+      known?.needsChoice &&
+      !known.purchaseId &&
+      known.choices === keyOf(knownChoices(db, request))
+    ) {
       batch.errors.push({id, reason: known.reason});
     } else if (isUnsupportedRequest(request)) {
       batch.errors.push({id, reason: UPDATE_APP_TO_APPLY});

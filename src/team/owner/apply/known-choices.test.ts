@@ -1,0 +1,78 @@
+import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {handOnMeanings} from '#/ledger/crews/material-names';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {uuid} from '../../../../tests/server/team-replies';
+import {itemLine, notCalled, openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
+import {acceptRequest, applyApprovedRequests} from './acceptance';
+import {knownChoices, noteChoices} from './known-choices';
+import {MATERIAL_LINE} from './material-choice';
+
+const BOX = {name: 'Подрозетник 68 мм', unit: 'шт', qty: 5};
+
+/** The owner calls "Подрозетник" what the crew calls "Подрозетник 68 мм". */
+function openChoice() {
+  const books = openOwnerBooks();
+  const {db, deps, context, house, material, buy} = books;
+  const box = material({name: 'Подрозетник', unit: 'шт'});
+  buy(box, 100, 20_00, house);
+  const waiting: OwnerRequest[] = [];
+  const api = {
+    approve: notCalled,
+    toApply: () => Promise.resolve(waiting),
+    applied: (_: string, id: string) => {
+      const [request] = waiting.splice(
+        waiting.findIndex(one => one.id === id),
+        1,
+      );
+      return Promise.resolve(request!);
+    },
+  };
+  const wait = (request: OwnerRequest) => {
+    waiting.push(request);
+    return request;
+  };
+  /** As the screens do. */
+  const accept = async (request: OwnerRequest, choices = knownChoices(db, request)) => {
+    noteChoices(db, request, choices, deps);
+    await acceptRequest(db, api, SPACE, request, context, choices);
+  };
+  const pass = async () => (await applyApprovedRequests(db, api, SPACE, context)).applied;
+  const left = () => books.at(box, house)[0];
+  return {...books, box, wait, accept, pass, left};
+}
+
+test('what the owner has chosen for one record holds for all that use the name', async () => {
+  const {work, writeoff, box, wait, accept, pass, left} = openChoice();
+  const first = wait(work({materials: [BOX]}));
+  wait(writeoff({lines: [itemLine({...BOX, name: 'подрозетник  68 мм'})]}));
+  expect([await pass(), await pass()]).toEqual([0, 0]);
+  await accept(first, {[MATERIAL_LINE]: {existing: box}});
+  expect(left()).toBe(95);
+  // The one that had failed for the same name, and one that comes later.
+  expect(await pass()).toBe(1);
+  wait(work({materials: [BOX]}));
+  expect(await pass()).toBe(1);
+  expect(left()).toBe(85);
+});
+
+test('it is the crew’s own word, goes with a merged card, and can be taken back', async () => {
+  const {db, deps, work, box, material, accept, wait, member, other} = {
+    ...openChoice(),
+    member: uuid(901),
+    other: uuid(902),
+  };
+  const request = wait(work({materials: [BOX]}));
+  await accept(request, {[MATERIAL_LINE]: {existing: box}});
+  const chosen = (member_id: string) => knownChoices(db, {...request, member_id});
+  expect(chosen(member)).toEqual({[MATERIAL_LINE]: {existing: box}});
+  expect(chosen(other)).toEqual({});
+  handOnMeanings(db, member, other, deps);
+  expect(chosen(other)).toEqual(chosen(member));
+
+  const kept = material({name: 'Коробка', unit: 'шт'});
+  mergeMaterials(db, kept, box, deps);
+  expect(chosen(member)).toEqual({[MATERIAL_LINE]: {existing: kept}});
+  noteChoices(db, request, {}, deps);
+  expect(chosen(member)).toEqual({});
+});

@@ -1,0 +1,47 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {meantByCrew, noteMeaning} from '#/ledger/crews/material-names';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {MaterialChoices} from './material-choice';
+import {MATERIAL_LINE} from './material-choice';
+import {itemLines} from './request-terms';
+
+/** The lines that name a material of the crew's own, by the keys of the owner's choices. */
+function namedLines(request: OwnerRequest) {
+  const used = (request.materials ?? []).map((line, index) => ({
+    ...line,
+    key: MATERIAL_LINE + index,
+  }));
+  const lines = itemLines(request).map((line, key) => ({...line, key}));
+  return [...lines, ...used].flatMap(({ref, key, name, unit}) =>
+    !ref && name && unit ? {key, name, unit} : [],
+  );
+}
+
+/** What the owner has chosen for the same names of this crew before. */
+export function knownChoices(
+  db: Database,
+  request: OwnerRequest,
+): Readonly<Record<number, {existing: string}>> {
+  const meant = meantByCrew(db, request.member_id);
+  return Object.fromEntries(
+    namedLines(request).flatMap(line => {
+      const existing = meant(line);
+      return existing ? [[line.key, {existing}]] : [];
+    }),
+  );
+}
+
+/** Keeps what he has chosen now for the next request. */
+export function noteChoices(
+  db: Database,
+  request: OwnerRequest,
+  choices: MaterialChoices,
+  deps: ServiceDeps,
+): void {
+  for (const line of namedLines(request)) {
+    const choice = choices[line.key];
+    const card = choice && 'existing' in choice ? choice.existing : null;
+    noteMeaning(db, request.member_id, line, card, deps);
+  }
+}
