@@ -67,14 +67,16 @@ export function debtRows(
     const paid = since.filter(isOneOfCrews(crews));
     const late = sumKopecks(paid.map(row => row.late));
     const unsent = sumKopecks(crews.map(account => unsentOf(account.member_id)));
-    const unbilled = workWithoutAccess(accounts, crews, paid, unbilledOn);
-    const unbilledTotal = sumKopecks(unbilled.map(work => work.amount));
+    const accepted = acceptedWork(accounts, crews, paid, unbilledOn);
+    const unbilled = accepted.filter(work => !work.hasAccess);
+    const unbilledTotal = sumOf(unbilled);
     const covered = sumKopecks(unbilled.map(work => work.covered));
     const debt = total('debt') - late - unsent + covered;
     const figures = [
       `принято ${formatRub(total('accepted'))}`,
       `выплачено ${formatRub(total('payouts') + late)}`,
-      ...named('ожидает приёмки', total('potential') - unbilledTotal, ' (ещё не долг)'),
+      ...named('ожидает приёмки', total('potential') - sumOf(accepted), ' (ещё не долг)'),
+      ...named('принято, ждёт отчёта бригады', sumOf(accepted) - unbilledTotal),
       ...named('принято без отчёта', unbilledTotal),
     ];
     return {
@@ -102,23 +104,30 @@ function paidSince(
   return {member_id, object_id, late, unsent: status === 'queued' ? amount : 0};
 }
 
-/** With what payments have covered of it. The server counts such work as waiting, and can't tell it apart. */
-function workWithoutAccess(
+const sumOf = (work: readonly UnbilledWork[]) => sumKopecks(work.map(({amount}) => amount));
+
+/**
+ * What no report of the crew lists yet, with what payments have covered of it where none can come. The
+ * server counts such work as waiting, and can't tell it apart.
+ */
+function acceptedWork(
   {settlement, members}: Accounts,
   crews: Person,
   paid: readonly ReturnType<typeof paidSince>[],
   unbilledOn: UnbilledOn,
-): (UnbilledWork & {covered: Money})[] {
+): (UnbilledWork & {covered: Money; hasAccess: boolean})[] {
   const objects = groupBy(settlement.rows.filter(isOneOfCrews(crews)), row => row.object_id);
   return [...objects].flatMap(([object_id, rows]) => {
     const waiting = sumKopecks(rows.map(row => row.potential));
-    if (waiting === 0 || hasAccess(members, crews[0], object_id)) return [];
+    if (waiting === 0) return [];
+    const isOpen = hasAccess(members, crews[0], object_id);
     const amount = Math.min(waiting, unbilledOn(memberIds(crews), object_id));
     const paidHere = paid.filter(row => row.object_id === object_id);
     const debt = sumKopecks([
       ...rows.map(row => row.debt),
       ...paidHere.map(row => -row.late - row.unsent),
     ]);
-    return amount > 0 ? {object_id, amount, covered: debtWithoutAccess(debt, amount) - debt} : [];
+    const covered = isOpen ? 0 : debtWithoutAccess(debt, amount) - debt;
+    return amount > 0 ? {object_id, amount, covered, hasAccess: isOpen} : [];
   });
 }

@@ -76,7 +76,7 @@ it('is paid once for accepted work that the end of the access left without a rep
   const id = work(10, {work_date: '2026-03-05'});
   await pass();
   await accept(id);
-  expect(await view()).toEqual(['0 ₽ · ожидает приёмки 540 ₽ (ещё не долг)', 0, 540_00, 0]);
+  expect(await view()).toEqual(['0 ₽ · принято, ждёт отчёта бригады 540 ₽', 0, 0, 0]);
   await close();
   expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 540_00]);
   expect(await pay('200')).toBe('200');
@@ -88,8 +88,8 @@ it('is paid once for accepted work that the end of the access left without a rep
 
   await joinAgain();
   expect(await view()).toEqual([
-    'аванс 640 ₽ · ожидает приёмки 540 ₽ (ещё не долг)',
-    ...[-640_00, 540_00, 0],
+    'аванс 640 ₽ · принято, ждёт отчёта бригады 540 ₽',
+    ...[-640_00, 0, 0],
   ]);
   const report = await queued(march(1, 5));
   await pass();
@@ -119,7 +119,7 @@ it('waits for nothing of which he can’t hear any more, and what he is paid for
   await pay();
   expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
   await joinAgain();
-  expect([marks(), brigadePotential(db, site)]).toEqual([['принято', 'отправлено'], 810_00]);
+  expect([marks(), brigadePotential(db, site)]).toEqual([['принято', 'отправлено'], 270_00]);
 });
 
 it('keeps waiting for what is in a report, and for records while another object is open', async () => {

@@ -10,6 +10,7 @@ import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {noteChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {materialFirst} from '#/team/owner/apply/request-terms';
 import {lostAcceptances} from '#/team/owner/inbox/waiting';
 import type {Workspace} from '#/ui/workspace/context';
 
@@ -48,12 +49,12 @@ export function fetchInbox({account}: OwnerSession, forced = true): Promise<void
 /** The object's requests that were accepted and are not in the books yet. */
 export async function toApplyOn({db, client, space}: OwnerSession, objectId: string) {
   const requests = await client.team.toApply(space, objectId);
-  return [
+  return materialFirst([
     ...lostAcceptances(db, objectId),
     ...requests.filter(request => request.object_id === objectId),
-  ];
+  ]);
 }
 
-export function pendingOn({client, space}: OwnerSession, objectId: string) {
-  return client.team.requests(space, {status: 'pending', object: objectId});
+export async function pendingOn({client, space}: OwnerSession, objectId: string) {
+  return materialFirst(await client.team.requests(space, {status: 'pending', object: objectId}));
 }

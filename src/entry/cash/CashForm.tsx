@@ -1,9 +1,11 @@
 import {router} from 'expo-router';
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
+import type {CashCategory} from '#/domain';
 import {CASH_KINDS, parseRubles} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
+import {worksWithCrews} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
@@ -25,10 +27,16 @@ import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';
-import {MaterialViaPurchase} from './MaterialViaPurchase';
+import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
 import type {OpenedCash} from './open-cash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
+
+/** What another form enters, and this one only leads there. */
+const ELSEWHERE = {
+  material: MaterialViaPurchase,
+  brigade_payout: PayoutViaReports,
+} as Partial<Record<CashCategory, typeof MaterialViaPurchase>>;
 
 export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const db = useWorkspaceDb();
@@ -41,6 +49,11 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const date = dateState(entry.date, typed => change({date: typed}));
   // The warning says that the debt stays as it is, which a payment does change.
   const reported = edited && edited.category !== 'customer_payment' ? edited.object_id : null;
+
+  const [hasCrews] = useDbQuery(() => worksWithCrews(db), [db], {still: true});
+  const offered: CashCategory[] = categoriesOf(kind, isOwners);
+  if (kind === 'out' && !edited && hasCrews) offered.push('brigade_payout');
+  const Elsewhere = edited ? undefined : ELSEWHERE[category];
 
   const input = readCash(entry, date.iso, report);
   const save = useSave((op: CashInput) => {
@@ -61,7 +74,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
         />
         <Choice
           label="Категория"
-          options={categoriesOf(kind, isOwners).map(value => ({
+          options={offered.map(value => ({
             value,
             label: CASH_CATEGORY_LABEL[value],
           }))}
@@ -69,11 +82,8 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           onChange={chosen => change({category: chosen})}
         />
       </Card>
-      {!edited && category === 'material' ? (
-        <MaterialViaPurchase
-          objectId={place}
-          onLeave={() => form.takeAlong('kind', 'category', 'place')}
-        />
+      {Elsewhere ? (
+        <Elsewhere objectId={place} onLeave={() => form.takeAlong('kind', 'category', 'place')} />
       ) : (
         <>
           <Card>

@@ -22,7 +22,7 @@ const noCrews: MoneyData['crews'] = {
   twin: null,
 };
 const member = {
-  ...{refusal: null, potential: 70_000, unbilled: 1_800, refused: 0},
+  ...{refusal: null, waiting: 70_000, toReport: 2_300, unbilled: 1_800, refused: 0},
   ...{payouts: [], handovers: []},
 };
 
@@ -100,6 +100,7 @@ it('explains the revenue to the owner, and to a member of a crew in his own term
   expect(texts({...noCrews, member}, 0).slice(1)).toEqual([
     'по принятым заказчиком отчётам | 150 ₽ | работы 100 ₽ · свои закупки 50 ₽',
     'ожидает приёмки заказчиком - ещё не долг | 700 ₽',
+    'принято, ждёт вашего отчёта - ещё не долг | 23 ₽',
     'принято без отчёта | 18 ₽',
   ]);
 });

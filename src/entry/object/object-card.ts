@@ -87,10 +87,16 @@ export function objectDetails({
     member
       ? {
           label: 'ожидает приёмки заказчиком - ещё не долг',
-          value: formatRub(member.potential),
+          value: formatRub(member.waiting),
         }
       : {label: 'сделано без отчёта - ещё не долг', value: formatRub(notReported)},
   ];
+  if (member && member.toReport > 0) {
+    rows.push({
+      label: 'принято, ждёт вашего отчёта - ещё не долг',
+      value: formatRub(member.toReport),
+    });
+  }
   if (member && member.unbilled > 0) {
     rows.push({label: 'принято без отчёта', value: formatRub(member.unbilled)});
   }

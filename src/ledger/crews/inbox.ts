@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {teamInbox} from '#/db/schema/team';
 import type {DayRange, Money} from '#/domain';
+import {readBrigadeMap} from './brigade-map';
 import type {RequestChip} from './chips';
 import {recordOrigins} from './origins';
 
@@ -47,6 +48,11 @@ export function crewInbox(): CrewInbox | null {
 
 export function hasInbox(db: Database): boolean {
   return hasAny(db, teamInbox);
+}
+
+/** Whether the owner has or had crews, whom he may have to pay. */
+export function worksWithCrews(db: Database): boolean {
+  return hasInbox(db) || readBrigadeMap(db).size > 0;
 }
 
 /** Whether crews have sent records for the object that are not in the books yet. */

@@ -3,7 +3,7 @@ import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {brigadePotential, compensablePurchase, refusedWork} from './potential';
+import {acceptedToReport, brigadePotential, compensablePurchase, refusedWork} from './potential';
 import {setCrewRecordHooks} from './record-hooks';
 
 const DAY = '2026-03-10';
@@ -64,6 +64,21 @@ describe('what a member has coming', () => {
     draft('outputs', work(site, DAY, 100_000), {}, 'cancelled');
     expect(brigadePotential(db, site)).toBe(101);
     expect(refusedWork(db, site)).toBe(10_000);
+  });
+
+  it('is told apart by whose turn it is', () => {
+    const {db, site, work, draft, crewReport} = openCrewBooks();
+    draft('outputs', work(site, DAY, 1), {}, 'pending');
+    const accepted = [10, 100].map(total => {
+      const id = work(site, DAY, total);
+      return [id, draft('outputs', id, {}, 'applied', 1)] as const;
+    });
+    // Edited since: the acceptance stands.
+    draft('outputs', accepted[0]![0], {}, 'draft', 2);
+    const figures = () => [brigadePotential(db, site), acceptedToReport(db, site)];
+    expect(figures()).toEqual([1, 110]);
+    crewReport(accepted[1]![1], 'submitted');
+    expect(figures()).toEqual([101, 10]);
   });
 
   it('is what he paid for material that the owner repays', () => {

@@ -121,9 +121,11 @@ const isRefused = ({draft}: RecordEntry) =>
   draft?.status === 'rejected' || draft?.status === 'cancelled';
 
 /** What the member has done on an object and no accepted report bills, by what he can expect of it. */
-interface OpenWork {
-  /** The owner has yet to accept it, or the report that will bring it. */
+export interface OpenWork {
+  /** The owner has yet to accept it, or the report that lists it. */
   waiting: Money;
+  /** Accepted, and the member has yet to report it. */
+  toReport: Money;
   /** Accepted when the access ended: no report can bill it. */
   unbilled: Money;
   /** Sent before the access ended, and decided since or not: nobody tells him. */
@@ -137,8 +139,16 @@ function openWork(db: Database, objectId: string): OpenWork {
     sumKopecks(records.map(record => record.amount));
   const open = recordsOutside(['accepted']);
   const link = brigadeLink(db, objectId);
-  if (open.length === 0 || !link?.revoked_at)
-    return {waiting: sumOf(open), unbilled: 0, unheard: 0};
+  if (!link?.revoked_at) {
+    // An edit that came after the acceptance changes nothing about it.
+    const isTaken = ({entity, id, draft}: RecordEntry) =>
+      draft !== null &&
+      (isAccepted(draft) || (draft.status === 'draft' && isAcceptedRecord(db, entity, id)));
+    const taken = new Set(open.filter(isTaken).map(({id}) => id));
+    const unreported = taken.size > 0 ? recordsOutside(ACTIVE_REPORT_STATUSES) : [];
+    const toReport = sumOf(unreported.filter(({id}) => taken.has(id)));
+    return {waiting: sumOf(open) - toReport, toReport, unbilled: 0, unheard: 0};
+  }
 
   const unreported = recordsOutside(HEARD_REPORT_STATUSES);
   const {space, object_id} = teamDrafts;
@@ -152,14 +162,20 @@ function openWork(db: Database, objectId: string): OpenWork {
   );
   return {
     waiting: sumOf(open) - sumOf([...unbilled, ...unheard]),
+    toReport: 0,
     unbilled: sumOf([...unbilled]),
     unheard: sumOf(unheard.filter(({draft}) => draft?.status === 'pending')),
   };
 }
 
-/** What the member has coming on the object for records the owner has neither accepted nor refused. */
+/** What the member has coming on the object for what lies with the owner. */
 export function brigadePotential(db: Database, objectId: string): Money {
   return openWork(db, objectId).waiting;
+}
+
+/** What the owner has accepted there, and the member has yet to report. */
+export function acceptedToReport(db: Database, objectId: string): Money {
+  return openWork(db, objectId).toReport;
 }
 
 /** What the owner has accepted on an object that he has closed to the member since, and no report bills. */
@@ -193,8 +209,8 @@ export function workToReport(db: Database, objectId: string): RecordEntry[] {
   );
 }
 
-export function brigadeMoneyOfObjects(db: Database): Map<string, Money> {
-  return new Map([...brigadeObjectIds(db)].map(id => [id, brigadePotential(db, id)]));
+export function brigadeMoneyOfObjects(db: Database): Map<string, OpenWork> {
+  return new Map([...brigadeObjectIds(db)].map(id => [id, openWork(db, id)]));
 }
 
 function storedRecords(

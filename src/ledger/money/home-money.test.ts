@@ -134,7 +134,13 @@ describe('home money', () => {
     report(site, MARCH_DAYS, {total_billed: 12_500, sent_at: SENT}, lines);
     payment(site, 4_000);
 
-    const standing = {owed: 8_500, advances: 0, unbilled: 2_700, brigadePending: 0};
+    const standing = {
+      owed: 8_500,
+      advances: 0,
+      unbilled: 2_700,
+      brigadePending: 0,
+      brigadeToReport: 0,
+    };
     expect(getHomeMoney(db, MARCH)).toEqual({
       earned: 10_700,
       reported: 10_000,

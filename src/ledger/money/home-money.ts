@@ -65,6 +65,8 @@ export interface PeriodMoney extends MonthSummary {
 interface OpenBalances extends OpenDebts {
   unbilled: Money;
   brigadePending: Money;
+  /** Accepted by the owners of crews' objects, and not yet reported to them. */
+  brigadeToReport: Money;
 }
 
 export interface HomeMoney extends PeriodMoney, OpenBalances {}
@@ -263,7 +265,8 @@ export function openBalances(
   return {
     ...openDebts([...balances.values()].map(balance => balance.debt)),
     unbilled: sumKopecks(own.map(([, balance]) => balance.unbilled)),
-    brigadePending: sumKopecks(ofCrews.map(id => crewObjects.get(id)!)),
+    brigadePending: sumKopecks(ofCrews.map(id => crewObjects.get(id)!.waiting)),
+    brigadeToReport: sumKopecks(ofCrews.map(id => crewObjects.get(id)!.toReport)),
   };
 }
 

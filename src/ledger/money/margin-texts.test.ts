@@ -19,6 +19,7 @@ const QUIET: HomeMoney = {
   advances: 0,
   unbilled: 0,
   brigadePending: 0,
+  brigadeToReport: 0,
 };
 
 const shown = (money: Partial<HomeMoney>) =>

@@ -49,6 +49,11 @@ export function MarginCard({figures: {month, money, comparison, overdue}}: Margi
             {`ожидает приёмки владельцем бригады: ${formatRub(money.brigadePending)} - ещё не долг`}
           </Muted>
         )}
+        {!isOpen && money.brigadeToReport > 0 && (
+          <Muted>
+            {`принято владельцем бригады, ждёт вашего отчёта: ${formatRub(money.brigadeToReport)} - ещё не долг`}
+          </Muted>
+        )}
         {isOpen && (
           <>
             {marginParts(money).map(part => (

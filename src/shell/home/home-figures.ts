@@ -119,7 +119,8 @@ function outgoing(amount: Money): Pick<StatCell, 'value' | 'tone'> {
 
 /** What the month's margin is made of. */
 export function marginParts(money: HomeMoney): {label: string; value: string}[] {
-  const {billedExtra, billedMaterial, unbilled, brigadePending, consumables, labor} = money;
+  const {billedExtra, billedMaterial, unbilled, consumables, labor} = money;
+  const {brigadePending, brigadeToReport} = money;
   const parts: [label: string, amount: Money, isShown: boolean][] = [
     ['работы за месяц (по факту)', money.earned, true],
     ['+ наценка и правки по отчётам', billedExtra, billedExtra > 0],
@@ -127,6 +128,7 @@ export function marginParts(money: HomeMoney): {label: string; value: string}[] 
     ['+ материал, проданный заказчику', billedMaterial, billedMaterial > 0],
     ['сделано без отчёта (все объекты) - ещё не долг', unbilled, unbilled > 0],
     ['бригады: ожидает приёмки владельцем - ещё не долг', brigadePending, brigadePending > 0],
+    ['бригады: принято, ждёт вашего отчёта - ещё не долг', brigadeToReport, brigadeToReport > 0],
     ['− материал (закупочная цена списанного)', money.material, true],
     ['− расходка (суммой)', consumables, consumables > 0],
     ['− бригадам (труд, по принятым отчётам)', labor, labor > 0],

@@ -19,11 +19,12 @@ type MemberBlocksProps = {objectId: string; member: MemberSide | null};
 export function MemberBlocks({objectId, member}: MemberBlocksProps) {
   const db = useWorkspaceDb();
   if (!member) return null;
-  const {refusal, potential, unbilled, refused, handovers, payouts} = member;
+  const {refusal, waiting, toReport, unbilled, refused, handovers, payouts} = member;
   const dismiss = (write: (seenAt: string) => void) => attempt(() => write(seedDeps.now()));
   return (
     <>
-      {potential > 0 && <Muted>{`ожидает приёмки заказчиком: ${formatRub(potential)}`}</Muted>}
+      {waiting > 0 && <Muted>{`ожидает приёмки заказчиком: ${formatRub(waiting)}`}</Muted>}
+      {toReport > 0 && <Muted>{`принято, ждёт вашего отчёта: ${formatRub(toReport)}`}</Muted>}
       {unbilled > 0 && <Muted>{`принято без отчёта: ${formatRub(unbilled)}`}</Muted>}
       {refused > 0 && (
         <Muted>

@@ -4,7 +4,12 @@ import type {Money} from '#/domain';
 import {toIsoDate} from '#/domain';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {acceptedWithoutReport, brigadePotential, refusedWork} from '#/ledger/crews/potential';
+import {
+  acceptedToReport,
+  acceptedWithoutReport,
+  brigadePotential,
+  refusedWork,
+} from '#/ledger/crews/potential';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import type {HandoverNotice, PayoutNotice} from '#/team/member/notices';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
@@ -20,7 +25,9 @@ export interface MemberSide {
   /** Why nothing can be recorded on it now; null while it can. */
   refusal: string | null;
   /** What he has recorded and the owner has not accepted yet. */
-  potential: Money;
+  waiting: Money;
+  /** What the owner has accepted and he has yet to report. */
+  toReport: Money;
   /** What he has accepted and the member can't report any more. */
   unbilled: Money;
   /** What of his work the owner has refused: his revenue still holds it. */
@@ -52,7 +59,8 @@ export function readCrewData(db: Database, object: BuildingObject, now: Date): C
     member: isMember
       ? {
           refusal: crewRefusal(db, null, id),
-          potential: readOr(0, () => brigadePotential(db, id)),
+          waiting: readOr(0, () => brigadePotential(db, id)),
+          toReport: readOr(0, () => acceptedToReport(db, id)),
           unbilled: readOr(0, () => acceptedWithoutReport(db, id)),
           refused: readOr(0, () => refusedWork(db, id)),
           payouts: readOr([], () => payoutNotices(db, id)),

@@ -13,7 +13,7 @@ import {knownChoices} from './known-choices';
 import {isOnItsWay} from './lost-records';
 import type {MaterialChoices} from './material-choice';
 import {applyError, forgetOutcome, isSettled, keyOf, rememberApplyError, settle} from './outcomes';
-import {genOf, isAcceptedRequest} from './request-terms';
+import {genOf, isAcceptedRequest, materialFirst} from './request-terms';
 import {serial} from './serial';
 
 export const PROPOSAL_FIRST =
@@ -105,11 +105,7 @@ export async function applyApprovedRequests(
   context: ApplyContext,
 ): Promise<AppliedBatch> {
   const batch: AppliedBatch = {applied: 0, errors: []};
-  const requests = await api.toApply(space);
-  const isPurchase = ({kind}: OwnerRequest) => kind === 'purchase';
-  // They bring what the others use.
-  const purchases = requests.filter(isPurchase);
-  for (const request of [...purchases, ...requests.filter(one => !isPurchase(one))]) {
+  for (const request of materialFirst(await api.toApply(space))) {
     const {id} = request;
     const known = applyError(id);
     if (

@@ -68,3 +68,9 @@ export function undoneGens(request: OwnerRequest): number {
 export function isAcceptedRequest({status}: OwnerRequest): boolean {
   return status === 'approved' || status === 'applied';
 }
+
+/** What brings material comes before what uses it; otherwise they stay in their order. */
+export function materialFirst(requests: readonly OwnerRequest[]): OwnerRequest[] {
+  const brings = (request: OwnerRequest) => request.kind === 'purchase';
+  return [...requests.filter(brings), ...requests.filter(request => !brings(request))];
+}

@@ -115,9 +115,10 @@ test('what waits: all that is not in the books, and an ask that no record can sh
   db.update(teamInbox).set({view: '{'}).where(eq(teamInbox.request_id, damaged.id)).run();
 
   expect(pendingInbox(db, house)).toMatchObject([
-    {title: 'Выработка', chip: {key: 'sent'}, attention: true},
+    // What brings material comes first.
     {title: 'Закупка', chip: {key: 'not_posted', detail: 'Материал не найден'}},
     {request: {id: asked!.id}, chip: {key: 'unaccept_requested'}},
+    {title: 'Выработка', chip: {key: 'sent'}, attention: true},
   ]);
   expect(pendingInbox(db)).toHaveLength(4);
   expect(pendingTotal(db, house)).toBe(1500_00);

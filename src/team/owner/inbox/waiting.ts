@@ -8,7 +8,7 @@ import type {CrewInbox} from '#/ledger/crews/inbox';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedRecords} from '#/team/owner/apply/journal';
 import {lostRequestIds} from '#/team/owner/apply/outcomes';
-import {hasOpenUndo, nextOf} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, materialFirst, nextOf} from '#/team/owner/apply/request-terms';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import type {InboxRow} from './inbox-row';
 import {inboxRow} from './inbox-row';
@@ -47,9 +47,10 @@ export function pendingInbox(
     to ? lte(date, to) : undefined,
     mayWait(),
   );
-  return viewsWhere(db, wanted)
-    .filter(request => !hasOpenUndo(request) || !showsInFeed(db, request))
-    .map(inboxRow);
+  const shown = viewsWhere(db, wanted).filter(
+    request => !hasOpenUndo(request) || !showsInFeed(db, request),
+  );
+  return materialFirst(shown).map(inboxRow);
 }
 
 /** The object's acceptances that the server takes for booked, and that these books lack. */

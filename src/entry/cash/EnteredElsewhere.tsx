@@ -4,10 +4,28 @@ import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import type {RoutePath} from '#/ui/navigation/route-path';
 
-type MaterialViaPurchaseProps = {objectId: string | null; onLeave: () => void};
+type ElsewhereProps = {objectId: string | null; onLeave: () => void};
+
+/** Money for a crew belongs to its account, or the debt would stay as it was. */
+export function PayoutViaReports({objectId, onLeave}: ElsewhereProps) {
+  const open = () => {
+    onLeave();
+    router.replace({pathname: '/team/reports', params: objectId ? {object: objectId} : {}});
+  };
+  return (
+    <Card>
+      <Title>Выплата бригаде - через её отчёты</Title>
+      <Muted>
+        Так уменьшится долг, и бригада увидит выплату у себя, а расход в «Деньгах» появится сам.
+        Просто сумма здесь долг не уменьшит.
+      </Muted>
+      <Button title="Отчёты бригад и долг" onPress={open} />
+    </Card>
+  );
+}
 
 /** Money for material belongs to a purchase, or the stock would never hear of it. */
-export function MaterialViaPurchase({objectId, onLeave}: MaterialViaPurchaseProps) {
+export function MaterialViaPurchase({objectId, onLeave}: ElsewhereProps) {
   const open = (pathname: RoutePath, params?: Record<string, string>) => () => {
     onLeave();
     router.replace({pathname, params: {...params, ...(objectId && {objectId})}});
