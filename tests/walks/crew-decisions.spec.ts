@@ -129,7 +129,8 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
     await shown(owner, /^От бригад: 2/).click();
     await button(owner, 'Посмотреть файлы (1)').click();
     await expect(button(owner, 'Открыть фото').locator('img')).toHaveCount(1);
-    await button(owner, 'Принять').last().click();
+    // The purchase stands above the work that uses its cable.
+    await button(owner, 'Принять').first().click();
     await expect(button(owner, 'Принять')).toHaveCount(1);
     expect(await books(owner)).toEqual(bought);
     await button(owner, 'Принять').click();
@@ -232,7 +233,7 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   await shown(owner, 'Гофра - 50 м').click();
   await expectShown(owner, 'Оплатила бригада: в ДДС ничего не уйдёт.');
   await openHouse(worker);
-  await expectShown(worker, 'ожидает приёмки заказчиком: 1 000 ₽');
+  await expectShown(worker, 'принято, ждёт вашего отчёта: 1 000 ₽');
 
   // From the owner's object nothing moves, so that a tap there must not lead to a move.
   await worker.evaluate(() => app.router.dismissTo('/'));
@@ -358,5 +359,20 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     await button(owner, 'Провести').click();
     await expect(chip(owner, 'принято')).toBeVisible();
     expect(await books(owner)).toMatchObject({material: 5 * 47, stock: 95});
+  });
+
+  await test.step('the next one of that name is taken for the same, and he sees it', async () => {
+    await worker.evaluate(() => app.router.push('/writeoff/new'));
+    await worker.getByRole('radio', {name: 'Дом'}).click();
+    await worker.getByRole('radio', {name: 'Кабель ВВГ'}).click();
+    await field(worker, 'Количество, м').fill('3');
+    await button(worker, 'Списать').click();
+    await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+    await returnToHouse(owner);
+    await shown(owner, 'Списание · в учёт войдёт после приёмки').click();
+    await expectShown(owner, 'как вы выбрали раньше', '«Кабель ВВГ» (м): списать «Кабель»');
+    await button(owner, 'Принять').click();
+    await expect(chip(owner, 'принято')).toBeVisible();
+    expect(await books(owner)).toMatchObject({material: 8 * 47, stock: 92});
   });
 });

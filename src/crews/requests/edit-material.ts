@@ -60,7 +60,7 @@ function cardsOfLines(db: Database, crew: string): (line: RequestMaterial) => st
   return ({ref, name, unit}) => {
     if (ref && hasLive(db, materials, eq(materials.id, ref))) return ref;
     const [card, other] = cards.named({name, unit});
-    return meant({name, unit}) ?? (card && !other ? card : null);
+    return card && !other ? card : meant({name, unit});
   };
 }
 

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {deleteMaterial} from '#/ledger/trash/deletion';
 import {handOnMeanings} from '#/ledger/crews/material-names';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid} from '../../../../tests/server/team-replies';
@@ -72,6 +73,10 @@ test('it is the crew’s own word, goes with a merged card, and can be taken bac
 
   const kept = material({name: 'Коробка', unit: 'шт'});
   mergeMaterials(db, kept, box, deps);
+  expect(chosen(member)).toEqual({[MATERIAL_LINE]: {existing: kept}});
+  const namesake = material({name: BOX.name, unit: BOX.unit});
+  expect(chosen(member)).toEqual({});
+  deleteMaterial(db, namesake, deps);
   expect(chosen(member)).toEqual({[MATERIAL_LINE]: {existing: kept}});
   noteChoices(db, request, {}, deps);
   expect(chosen(member)).toEqual({});

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {meantByCrew, noteMeaning} from '#/ledger/crews/material-names';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {MaterialChoices} from './material-choice';
 import {MATERIAL_LINE} from './material-choice';
@@ -24,9 +25,11 @@ export function knownChoices(
   request: OwnerRequest,
 ): Readonly<Record<number, {existing: string}>> {
   const meant = meantByCrew(db, request.member_id);
+  const cards = cardsByName(db);
   return Object.fromEntries(
     namedLines(request).flatMap(line => {
-      const existing = meant(line);
+      // A card that bears the very name by now needs no word of his.
+      const existing = cards.named(line).length === 1 ? null : meant(line);
       return existing ? [[line.key, {existing}]] : [];
     }),
   );

@@ -1,0 +1,80 @@
+import {openCrewAtWork, openHouse, output, sendReport, volume, waitingOf} from './crews';
+import {expect, test} from './fixtures';
+import {expectShown, shown, startAt} from './opening';
+import {answer, button, field} from './steps';
+
+test('a digit too many in accepted work is mended where the crew is paid for it', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+
+  await test.step('90 m instead of 9 are accepted', async () => {
+    await openHouse(worker);
+    await button(worker, 'Выработка вручную').first().click();
+    await volume(worker).fill('90');
+    await button(worker, 'Провести выработку').click();
+    await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+    await openHouse(owner);
+    await output(owner, 90).click();
+    await button(owner, 'Принять').click();
+    await expectShown(owner, 'Отмените приёмку, поправьте запись');
+    await button(owner, 'К объекту').click();
+  });
+
+  await test.step('the owner corrects his record, and reads what that leaves as it is', async () => {
+    await output(owner, 90).click();
+    await expectShown(owner, 'получит за неё 4 860 ₽');
+    await volume(owner).first().fill('9');
+    await button(owner, 'Сохранить изменения').click();
+    await expect(output(owner, 9)).toBeVisible();
+  });
+
+  await test.step('the report of the crew shows it before it is accepted', async () => {
+    const house = await worker.evaluate(
+      () => app.expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!.object_id,
+    );
+    await startAt(worker, `/object/${house}`);
+    await expectShown(worker, 'принято, ждёт вашего отчёта: 4 860 ₽');
+    await startAt(worker, `/report/${house}`);
+    await button(worker, 'Новый отчёт').click();
+    await sendReport(worker, /4\s860\s₽/);
+
+    await startAt(owner, '/team/reports');
+    await expectShown(owner, 'В вашем учёте другое: записей 1, бригаде за них 4 860 ₽');
+    await button(owner, 'Записи: 1').click();
+    await expectShown(owner, 'У вас в этой записи: Штроба - 9 м');
+    await button(owner, 'Принять').click();
+    await answer(owner, 'В вашем учёте другое', 'Отмена');
+    await button(owner, 'Вернуть').click();
+    await field(owner, 'Причина - её увидит бригада').fill('9 метров');
+    await button(owner, 'Вернуть').click();
+    await answer(owner, 'Вернуть отчёт?', 'Вернуть');
+    await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
+  });
+
+  await test.step('with the acceptance undone, the record itself is corrected', async () => {
+    await openHouse(owner);
+    await output(owner, 9).click();
+    await button(owner, 'Удалить').click();
+    await answer(owner, /получит за неё 4\s860\s₽/, 'К записи бригады');
+    await button(owner, 'Отменить приёмку').click();
+    await answer(owner, 'Отменить приёмку?', 'Отменить приёмку');
+    await field(owner, /^Количество/).fill('9');
+    await button(owner, 'Сохранить правку').click();
+    await button(owner, 'Принять').click();
+    await expectShown(owner, 'бригаде по её ставке: 486 ₽', 'Отмените приёмку, поправьте запись');
+    await button(owner, 'К объекту').click();
+    await expectShown(owner, 'Выручка 810 ₽', 'Бригадам (труд): −486 ₽');
+  });
+
+  await test.step('money for the crew is entered where its debt is', async () => {
+    await button(owner, 'Платёж / расход').first().click();
+    await owner.getByRole('radio', {name: 'Расход'}).click();
+    await owner.getByRole('radio', {name: 'Выплата бригаде'}).click();
+    await button(owner, 'Отчёты бригад и долг').click();
+    await expectShown(owner, 'Долг бригадам', 'принято, ждёт отчёта бригады 486 ₽');
+  });
+});
