@@ -3,7 +3,6 @@ import {describe, expect, it, test} from 'vitest';
 import {
   allocatePayout,
   brigadeDebt,
-  debtWithoutAccess,
   defaultAdvanceObject,
   givenBalance,
   reportsUnpaid,
@@ -55,14 +54,6 @@ describe('what reports are still owed', () => {
 
 test('the debt is what was accepted less what was paid', () => {
   expect(brigadeDebt(reports, payouts)).toBe(1200);
-});
-
-test.each([
-  ['a debt', 300, 500, 300],
-  ['payments for a part of the work', -300, 500, 0],
-  ['payments for more than the work', -700, 500, -200],
-])('after the access has ended, %s leaves %d with %d unbilled at %d', (_, debt, unbilled, left) => {
-  expect(debtWithoutAccess(debt, unbilled)).toBe(left);
 });
 
 describe('a payout', () => {

@@ -100,14 +100,6 @@ export function brigadeDebt(
   );
 }
 
-/**
- * The debt on an object to which the crew has no access any more: payments go to the work that no
- * report will bill before anybody owes an advance, which stands below zero.
- */
-export function debtWithoutAccess(debt: Money, unbilled: Money): Money {
-  return debt < 0 ? Math.min(0, kopecks(debt + unbilled)) : debt;
-}
-
 export function defaultAdvanceObject(reports: readonly AcceptedReport[]): string | null {
   return oldestFirst(reports).at(-1)?.object_id ?? null;
 }

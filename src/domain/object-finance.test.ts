@@ -4,6 +4,7 @@ import {
   billedRevenue,
   brigadeObjectFinance,
   customerDebt,
+  debtAfterWork,
   monthSummary,
   objectFinance,
   objectFinanceBilled,
@@ -102,14 +103,20 @@ describe('finance of a billed object', () => {
     });
   });
 
-  it('without a report owes nothing: what was paid is an advance', () => {
-    expect(objectFinanceBilled(outputs, [], [], cash)).toMatchObject({
-      earned: 4600,
-      billed: 4600,
-      unbilled: 4600,
-      debt: -3000,
-    });
+  it('without a report owes nothing, and has an advance only beyond the work that is done', () => {
+    const without = {earned: 4600, billed: 4600, unbilled: 4600};
+    expect(objectFinanceBilled(outputs, [], [], cash)).toMatchObject({...without, debt: 0});
+    const paid = {kind: 'in', category: 'customer_payment', amount: 2000} as const;
+    expect(objectFinanceBilled(outputs, [], [], [...cash, paid]).debt).toBe(-400);
   });
+});
+
+test.each([
+  ['a debt', 300, 500, 300],
+  ['payments for a part of the work', -300, 500, 0],
+  ['payments for more than the work', -700, 500, -200],
+])('%s leaves %d with %d unbilled at %d', (_, debt, unbilled, left) => {
+  expect(debtAfterWork(debt, unbilled)).toBe(left);
 });
 
 test.each([

@@ -40,6 +40,21 @@ export interface OpenDebts {
   advances: Money;
 }
 
+/**
+ * What is owed, below zero for an advance: what was paid for work that has no report yet is none. With a
+ * crew that has access to the object it is one until the owner has accepted a report.
+ */
+export function debtAfterWork(debt: Money, unbilled: Money): Money {
+  return debt < 0 ? Math.min(0, kopecks(debt + unbilled)) : debt;
+}
+
+/** Bills end in kopecks and are paid in round sums: nobody is reminded of a smaller rest. */
+const SMALLEST_DEBT: Money = 1000;
+
+export function isWorthReminding(debt: Money): boolean {
+  return debt >= SMALLEST_DEBT;
+}
+
 export function openDebts(debts: readonly Money[]): OpenDebts {
   return {
     owed: sumKopecks(debts.filter(debt => debt > 0)),
@@ -186,13 +201,14 @@ export function financeByReports(
   billedParts: BilledParts,
 ): BilledObjectFinance {
   const billed = revenue(billedParts);
+  const unbilled = billedParts.notReported;
   return {
     ...base,
     billed,
     billedParts,
-    unbilled: billedParts.notReported,
+    unbilled,
     margin: kopecks(billed - base.material - base.labor),
-    debt: kopecks(billedParts.work + billedParts.material - base.received),
+    debt: debtAfterWork(kopecks(billed - unbilled - base.received), unbilled),
   };
 }
 

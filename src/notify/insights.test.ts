@@ -155,7 +155,7 @@ describe('money that waits', () => {
 
   it('hides one card for the day, or all of its kind for good', () => {
     const {db, deps, object, report} = openHome();
-    const sent = {total_billed: 100, sent_at: '2026-02-01T10:00:00.000Z'};
+    const sent = {total_billed: 10_000, sent_at: '2026-02-01T10:00:00.000Z'};
     const [house, shed] = [object('Дом'), object('Сарай')];
     for (const site of [house, shed]) report(site, FEBRUARY, sent);
     const keys = (now = NOW) => collectInsights(db, now).map(card => card.key);
@@ -203,7 +203,7 @@ describe('work without receipts', () => {
 it('shows as many cards as the content pack allows', () => {
   const {db, deps, object, report} = openHome();
   for (let i = 0; i < 6; i++) {
-    report(object(), FEBRUARY, {total_billed: 100, sent_at: '2026-02-01T10:00:00.000Z'});
+    report(object(), FEBRUARY, {total_billed: 10_000, sent_at: '2026-02-01T10:00:00.000Z'});
   }
   const counts = () => {
     const {cards, more} = homeInsights(db, NOW);

@@ -106,5 +106,5 @@ test('the books are checked and mended without a network', async ({page, context
   await tab(page, 'Объекты').click();
   await shown(page, 'Дом', {exact: true}).click();
   await expectShown(page, 'Выручка 4 650 ₽', 'Материал › −600 ₽', 'Маржа 4 050 ₽');
-  await expectShown(page, 'Мы должны (аванс) 1 000 ₽');
+  await expectShown(page, 'Заказчик должен 0 ₽', 'получено 1 000 ₽');
 });

@@ -1,5 +1,5 @@
 import type {AcceptedReport, Money, UnbilledWork} from '#/domain';
-import {debtWithoutAccess, formatRub, groupBy, sumKopecks} from '#/domain';
+import {debtAfterWork, formatRub, groupBy, sumKopecks} from '#/domain';
 import type {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import type {Member} from '#/server/formats/team/crews';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
@@ -127,7 +127,7 @@ function acceptedWork(
       ...rows.map(row => row.debt),
       ...paidHere.map(row => -row.late - row.unsent),
     ]);
-    const covered = isOpen ? 0 : debtWithoutAccess(debt, amount) - debt;
+    const covered = isOpen ? 0 : debtAfterWork(debt, amount) - debt;
     return amount > 0 ? {object_id, amount, covered, hasAccess: isOpen} : [];
   });
 }

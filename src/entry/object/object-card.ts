@@ -1,5 +1,13 @@
 import type {Money, Quantity} from '#/domain';
-import {formatDate, formatRub, kopecks, plural, qtyWithUnit, roundQty} from '#/domain';
+import {
+  formatDate,
+  formatRub,
+  isWorthReminding,
+  kopecks,
+  plural,
+  qtyWithUnit,
+  roundQty,
+} from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {StatCell} from '#/ui/kit/StatGrid';
@@ -42,7 +50,7 @@ export function objectMoney(
       {
         label: debt < 0 ? 'Мы должны (аванс)' : 'Заказчик должен',
         value: formatRub(Math.abs(debt)),
-        tone: debt > 0 ? owes : debt < 0 ? 'minus' : 'neutral',
+        tone: !isWorthReminding(Math.abs(debt)) ? 'neutral' : debt > 0 ? owes : 'minus',
       },
     ],
     labor:

@@ -8,7 +8,15 @@ import {reports} from '#/db/schema/records';
 import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {BilledReport, Money, Period} from '#/domain';
-import {groupBy, isWithin, kopecks, reportsInForce, sumKopecks, workBeyond} from '#/domain';
+import {
+  groupBy,
+  isWithin,
+  isWorthReminding,
+  kopecks,
+  reportsInForce,
+  sumKopecks,
+  workBeyond,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
 import {isCustomerPayment} from '#/ledger/money/cash';
@@ -273,7 +281,7 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
       const covered = paid.get(id);
       if (covered === undefined) return [id, {status: sent_at ? 'sent' : 'draft', billed, paid: 0}];
-      const isPaid = billed > 0 && covered >= billed;
+      const isPaid = covered > 0 && !isWorthReminding(billed - covered);
       const status = isPaid ? 'paid' : accepted_at ? 'accepted' : 'sent';
       return [id, {status, billed, paid: covered}];
     }),
@@ -302,7 +310,7 @@ export function owedSince(db: Database, objectIds: readonly string[]): Map<strin
     const inForce = new Set(reportsInForce(ofObject));
     const oldestFirst = ofObject.filter(bill => inForce.has(bill));
     const paid = allocatePayments(oldestFirst, payments.get(objectId) ?? []);
-    const open = oldestFirst.filter(({id, billed}) => paid.get(id)! < billed);
+    const open = oldestFirst.filter(({id, billed}) => isWorthReminding(billed - paid.get(id)!));
     const [since] = open.map(bill => bill.since).sort();
     if (since) oldest.set(objectId, since);
   }

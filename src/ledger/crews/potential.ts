@@ -4,7 +4,7 @@ import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
-import {debtWithoutAccess, isWithin, sumKopecks, writeoffDay} from '#/domain';
+import {debtAfterWork, isWithin, sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
@@ -190,7 +190,7 @@ export function acceptedWithoutReport(db: Database, objectId: string): Money {
 export function debtAfterAccess(db: Database, objectId: string, debt: Money): Money {
   if (debt >= 0 || !brigadeLink(db, objectId)?.revoked_at) return debt;
   const {unbilled, unheard} = openWork(db, objectId);
-  return debtWithoutAccess(debt, unbilled + unheard);
+  return debtAfterWork(debt, unbilled + unheard);
 }
 
 /** Work that the owner has refused. It stays in the member's revenue until he corrects or deletes it. */

@@ -4,7 +4,15 @@ import type {ServiceDeps} from '#/db/deps';
 import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
-import {isWithin, kopecks, openDebts, reportsInForce, roundQty, sumKopecks} from '#/domain';
+import {
+  debtAfterWork,
+  isWithin,
+  kopecks,
+  openDebts,
+  reportsInForce,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {
   countedReportsByObject,
@@ -244,14 +252,13 @@ export function objectBalances(
   for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
-  for (const id of brigadeObjectIds(db)) {
-    debts.set(id, debtAfterAccess(db, id, debts.get(id) ?? 0));
-  }
+  const ofOwners = brigadeObjectIds(db);
   return new Map(
-    newestObjects(db).map(id => [
-      id,
-      {debt: kopecks(debts.get(id) ?? 0), unbilled: unbilled.get(id) ?? 0},
-    ]),
+    newestObjects(db).map(id => {
+      const [debt, work] = [kopecks(debts.get(id) ?? 0), unbilled.get(id) ?? 0];
+      const left = ofOwners.has(id) ? debtAfterAccess(db, id, debt) : debtAfterWork(debt, work);
+      return [id, {debt: left, unbilled: work}];
+    }),
   );
 }
 

@@ -7,15 +7,17 @@ const FIRST_REPORT = '2026-03-01T09:00:00.000Z';
 test.each([
   ['never paid, 13 days after the first report', '2026-03-14T20:59:00.000Z', {}, false],
   ['never paid, 14 days after the first report', '2026-03-14T21:00:00.000Z', {}, true],
-  ['14 days after the last payment', '2026-03-24T09:00:00.000Z', {paid: 100}, true],
-  ['13 days after the last payment', '2026-03-23T09:00:00.000Z', {paid: 100}, false],
-  ['paid in full long ago', '2026-06-01T09:00:00.000Z', {paid: 500}, false],
+  ['14 days after the last payment', '2026-03-24T09:00:00.000Z', {paid: 10_000}, true],
+  ['13 days after the last payment', '2026-03-23T09:00:00.000Z', {paid: 10_000}, false],
+  ['paid in full long ago', '2026-06-01T09:00:00.000Z', {paid: 50_000}, false],
+  ['paid in round sums, kopecks aside', '2026-06-01T09:00:00.000Z', {paid: 49_001}, false],
+  ['ten roubles short', '2026-06-01T09:00:00.000Z', {paid: 49_000}, true],
 ])('a debt is overdue: %s', (_, now, {paid}: {paid?: number}, expected) => {
   const {db, object, report, payment} = openBilledBooks();
   const [other, indebted] = [object(), object()];
   const [first, second] = [FIRST_REPORT, '2026-03-05T09:00:00.000Z'];
-  report(indebted, ['2026-02-01', '2026-02-28'], {sent_at: second, total_billed: 300});
-  report(indebted, ['2026-01-01', '2026-01-31'], {sent_at: first, total_billed: 200});
+  report(indebted, ['2026-02-01', '2026-02-28'], {sent_at: second, total_billed: 30_000});
+  report(indebted, ['2026-01-01', '2026-01-31'], {sent_at: first, total_billed: 20_000});
   if (paid) payment(indebted, paid);
 
   const at = new Date(now);
@@ -28,13 +30,13 @@ describe('a debt is as old as the bill that made it', () => {
   const [FEBRUARY, MARCH, APRIL] = [2, 3, 4].map((month): [string, string] => {
     return [`2026-0${month}-01`, `2026-0${month}-28`];
   });
-  const sentAt = (day: string) => ({sent_at: `${day}T09:00:00.000Z`, total_billed: 500});
+  const sentAt = (day: string) => ({sent_at: `${day}T09:00:00.000Z`, total_billed: 50_000});
 
   it.each<[string, (books: ReturnType<typeof openBilledBooks>, site: string) => void, string]>([
     [
       'an advance came long before it',
       ({report, payment}, site) => {
-        payment(site, 100);
+        payment(site, 10_000);
         report(site, MARCH!, sentAt('2026-04-01'));
       },
       '2026-04-15',
@@ -44,7 +46,15 @@ describe('a debt is as old as the bill that made it', () => {
       ({report, payment}, site) => {
         report(site, FEBRUARY!, sentAt('2026-03-01'));
         report(site, MARCH!, sentAt('2026-04-01'));
-        payment(site, 500);
+        payment(site, 50_000);
+      },
+      '2026-04-15',
+    ],
+    [
+      'an earlier bill was paid but for a few roubles',
+      ({report, payment}, site) => {
+        payment(site, 49_600, report(site, FEBRUARY!, sentAt('2026-03-01')));
+        report(site, MARCH!, sentAt('2026-04-01'));
       },
       '2026-04-15',
     ],
@@ -52,7 +62,7 @@ describe('a debt is as old as the bill that made it', () => {
       'a later bill is paid',
       ({report, payment}, site) => {
         report(site, MARCH!, sentAt('2026-04-01'));
-        payment(site, 500, report(site, APRIL!, sentAt('2026-05-01')));
+        payment(site, 50_000, report(site, APRIL!, sentAt('2026-05-01')));
       },
       '2026-04-15',
     ],

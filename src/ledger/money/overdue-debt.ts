@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {daysSince} from '#/domain';
+import {daysSince, isWorthReminding} from '#/domain';
 import {owedSince} from '#/ledger/bills/billing';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {isCustomerPayment} from './cash';
@@ -33,7 +33,7 @@ function lastPayments(db: Database, objectIds: readonly string[]): Map<string | 
 
 /** Those of the debts on which the customer has paid nothing for long. */
 export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt[] {
-  const owing = [...debts].filter(([, {debt}]) => debt > 0);
+  const owing = [...debts].filter(([, {debt}]) => isWorthReminding(debt));
   if (owing.length === 0) return [];
   const {debt_days} = insightsConfig(db);
   const objectIds = owing.map(([objectId]) => objectId);

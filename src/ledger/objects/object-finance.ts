@@ -10,6 +10,7 @@ import {
   billedBreakdown,
   brigadeObjectFinance,
   financeByReports,
+  kopecks,
   objectFinance,
   reportsInForce,
   revenue,
@@ -59,7 +60,8 @@ export function getObjectsFinance(
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) return finance;
     const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
-    return {...ofCrew, debt: debtAfterAccess(db, id, finance.debt)};
+    const {billed, unbilled, received: paid} = finance;
+    return {...ofCrew, debt: debtAfterAccess(db, id, kopecks(billed - unbilled - paid))};
   };
   return new Map(objectIds.map(id => [id, financeOf(id)]));
 }

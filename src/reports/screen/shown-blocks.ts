@@ -159,7 +159,7 @@ function driftCard(change: ReportChange): ReportView['drift'] {
 }
 
 const unpaid = (payment: ReportPayment | null) =>
-  payment ? Math.max(0, payment.billed - payment.paid) : 0;
+  payment && payment.status !== 'paid' ? Math.max(0, payment.billed - payment.paid) : 0;
 
 function headCard({session, head, today, draft, totals, change, around}: Standing): HeadCard {
   const {payment, openLinks} = around;

@@ -26,7 +26,7 @@ it('reads the month, the one before and the objects in work', () => {
   work(house, '2026-01-10', 150_000);
   const sent = {total_billed: 100_000, sent_at: '2025-12-31T10:00:00.000Z'};
   report(done, ['2025-12-01', '2025-12-31'], sent);
-  payment(house, 20_000);
+  payment(house, 170_000);
 
   const figures = readHomeFigures(db, new Date(2026, 0, 15));
   expect(figures).toMatchObject({
@@ -70,13 +70,13 @@ it('comes to the money of the whole books with the loose ends, whichever objects
 test.each([
   [{}, false, ['0 ₽', 'материал списан · 0 %: 0 ₽', 'заказчики должны: 0 ₽']],
   [
-    {material: 5_000, consumables: 2_500, owed: 100, advances: 200},
+    {material: 5_000, consumables: 2_500, owed: 100, advances: 2_000},
     true,
     [
       '0 ₽',
       'материал списан · 0 %: −75 ₽ minus',
       'заказчики должны · есть просрочка: 1 ₽ minus',
-      'мы должны (аванс): −2 ₽ minus',
+      'мы должны (аванс): −20 ₽ minus',
     ],
   ],
   [

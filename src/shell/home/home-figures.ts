@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatMonth, formatRub, monthPeriod, sumKopecks} from '#/domain';
+import {
+  debtAfterWork,
+  formatMonth,
+  formatRub,
+  isWorthReminding,
+  monthPeriod,
+  openDebts,
+  sumKopecks,
+} from '#/domain';
 import {workOutsideReports} from '#/ledger/bills/billing';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
@@ -81,9 +89,16 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
   const left = unbilled.filter(({id}) => figures.balances.has(id) && !inWork.has(id));
   if (left.length === 0) return figures;
   const balances = new Map(figures.balances);
-  for (const {id, work} of left) balances.set(id, {...balances.get(id)!, unbilled: work});
+  for (const {id, work, isOwn} of left) {
+    const {debt} = balances.get(id)!;
+    balances.set(id, {debt: isOwn ? debtAfterWork(debt, work) : debt, unbilled: work});
+  }
   const own = left.filter(({isOwn}) => isOwn).map(({work}) => work);
-  const money = {...figures.money, unbilled: sumKopecks([figures.money.unbilled, ...own])};
+  const money = {
+    ...figures.money,
+    ...openDebts([...balances.values()].map(balance => balance.debt)),
+    unbilled: sumKopecks([figures.money.unbilled, ...own]),
+  };
   return {...figures, balances, money};
 }
 
@@ -105,7 +120,7 @@ export function homeCells(
       onPress: openDebts,
     },
   ];
-  if (advances > 0) {
+  if (isWorthReminding(advances)) {
     cells.push({label: 'мы должны (аванс)', ...outgoing(advances), onPress: openDebts});
   }
   return cells;

@@ -28,8 +28,9 @@ test.each([
 test.each([
   [0, 0, 'рассчитались'],
   [0, 600_00, 'долга пока нет'],
-  [-1, 600_00, 'мы должны'],
-  [1, 0, 'долг нам'],
+  [-10_00, 600_00, 'мы должны'],
+  [10_00, 0, 'долг нам'],
+  [4_00, 0, 'рассчитались'],
 ])('a debt of %d beside %d of unbilled work: %s', (debt, unbilled, caption) => {
   expect(debtCaption({debt, unbilled})).toBe(caption);
 });

@@ -1,5 +1,5 @@
 import type {BilledObjectFinance, ObjectStatus} from '#/domain';
-import {formatRub, openDebts, sumKopecks} from '#/domain';
+import {formatRub, isWorthReminding, openDebts, sumKopecks} from '#/domain';
 import type {StatCell} from '#/ui/kit/StatGrid';
 
 export type ObjectFilter = ObjectStatus | 'all';
@@ -20,7 +20,7 @@ export function largestDebtsFirst<T extends {finance: Pick<BilledObjectFinance, 
 
 /** Work that isn't billed yet is no debt, but neither is it settled. */
 export function debtCaption({debt, unbilled}: Pick<BilledObjectFinance, 'debt' | 'unbilled'>) {
-  if (debt !== 0) return debt > 0 ? 'долг нам' : 'мы должны';
+  if (isWorthReminding(Math.abs(debt))) return debt > 0 ? 'долг нам' : 'мы должны';
   return unbilled > 0 ? 'долга пока нет' : 'рассчитались';
 }
 
@@ -37,7 +37,7 @@ export function totalCells(finances: readonly Figures[]): StatCell[] {
     {label: 'Маржа', value: formatRub(total('margin'))},
     {label: 'Заказчики должны', value: formatRub(owed), tone: owed > 0 ? 'plus' : 'neutral'},
   ];
-  if (advances > 0) {
+  if (isWorthReminding(advances)) {
     cells.push({label: 'Мы должны (аванс)', value: `−${formatRub(advances)}`, tone: 'minus'});
   }
   return cells;
