@@ -141,10 +141,7 @@ it('misses write-offs of work with norms, and work on days of write-offs', () =>
   const output = {object_id: 'o', object_name: 'Дом', work_date: '2026-03-01'};
   const day = {object_id: 'o', object_name: 'Дом', date: '2026-03-02'};
   const findings = audit({
-    outputs: [
-      {...output, id: 'missing', has_norms: true},
-      {...output, id: 'no norms', has_norms: false},
-    ],
+    outputs: [{...output, id: 'missing'}],
     manualWriteoffs: [
       {...day, outputs_that_day: 0},
       {...day, date: '2026-03-03', outputs_that_day: 1},
@@ -159,7 +156,7 @@ it('misses write-offs of work with norms, and work on days of write-offs', () =>
     {
       id: 'woNoOut:o:2026-03-02',
       title: 'Списание без выработки · Дом, 02.03.2026',
-      target: {screen: 'object', id: 'o'},
+      target: {screen: 'forgotten_output', object_id: 'o', date: '2026-03-02'},
     },
   ]);
 });
@@ -184,13 +181,15 @@ test.each([
 );
 
 test.each([
-  ['active', 1101, []],
-  ['done', 1100, []],
-  ['done', 1101, ['overpaid:o']],
-  ['archived', 1101, ['overpaid:o']],
-] as const)('an object %s, billed 1000, received %d', (status, received, ids) => {
-  const findings = audit({objects: [{id: 'o', name: 'Дом', status, billed: 1000, received}]});
+  ['active', 11_000, []],
+  ['done', 10_999, []],
+  ['done', 11_000, ['overpaid:o']],
+  ['archived', 11_000, ['overpaid:o']],
+] as const)('an object %s, billed 10 000, received %d', (status, received, ids) => {
+  const object = {id: 'o', name: 'Дом', status, billed: 10_000, received, payment_id: 'p'};
+  const findings = audit({objects: [object]});
   expect(findings.map(finding => finding.id)).toEqual(ids);
+  for (const {target} of findings) expect(target).toEqual({screen: 'payment', id: 'p'});
 });
 
 it('joins the write-offs without cost into one finding', () => {

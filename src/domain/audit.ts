@@ -4,6 +4,7 @@ import {groupThousands} from './decimal-text';
 import type {ObjectStatus} from './enumerations';
 import type {Money} from './money';
 import {lineAmount, sumKopecks} from './money';
+import {isWorthReminding} from './object-finance';
 import type {Quantity} from './quantity';
 import {perUnit, qtyWithUnit} from './quantity';
 
@@ -23,14 +24,8 @@ export interface AuditData {
   }[];
   /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
-  /** Those that wrote nothing off. */
-  outputs: {
-    id: string;
-    object_id: string;
-    object_name: string;
-    work_date: string;
-    has_norms: boolean;
-  }[];
+  /** Those whose material was never written off. */
+  outputs: {id: string; object_id: string; object_name: string; work_date: string}[];
   /** One entry for each object and day with write-offs made by hand. */
   manualWriteoffs: {
     object_id: string;
@@ -39,7 +34,15 @@ export interface AuditData {
     outputs_that_day: number;
   }[];
   /** At least those whose customer has paid more than he was billed. */
-  objects: {id: string; name: string; status: ObjectStatus; billed: Money; received: Money}[];
+  objects: {
+    id: string;
+    name: string;
+    status: ObjectStatus;
+    billed: Money;
+    received: Money;
+    /** The largest of its payments that the user can change. */
+    payment_id: string | null;
+  }[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
@@ -79,7 +82,9 @@ export type AuditFix =
 export type AuditTarget =
   | {screen: 'material' | 'object' | 'object_price'; id: string}
   | {screen: 'purchase'; id: string; object_id: string | null}
-  | {screen: 'output'; id: string; object_id: string};
+  | {screen: 'output'; id: string; object_id: string}
+  | {screen: 'forgotten_output'; object_id: string; date: string}
+  | {screen: 'payment'; id: string};
 
 export interface AuditFinding {
   /** Made of record ids, so that a dismissed finding stays dismissed. Not unique in a list. */
@@ -238,17 +243,15 @@ function priceOutlier(
 }
 
 function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {
-  return outputs
-    .filter(output => output.has_norms)
-    .map(({id, object_id, object_name, work_date}) => ({
-      id: `noWo:${id}`,
-      kind: 'output_without_writeoff',
-      severity: 'info',
-      title: `Выработка без списания · ${object_name}, ${formatDate(work_date)}`,
-      detail:
-        'У работ есть нормы расхода, а материал не списан. Если материал был - поправьте выработку.',
-      target: {screen: 'output', id, object_id},
-    }));
+  return outputs.map(({id, object_id, object_name, work_date}) => ({
+    id: `noWo:${id}`,
+    kind: 'output_without_writeoff',
+    severity: 'info',
+    title: `Выработка без списания · ${object_name}, ${formatDate(work_date)}`,
+    detail:
+      'У работ есть нормы расхода, а материал не списан. Если материал был - поправьте выработку.',
+    target: {screen: 'output', id, object_id},
+  }));
 }
 
 function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFinding[] {
@@ -259,8 +262,9 @@ function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFindin
       kind: 'writeoff_without_output',
       severity: 'info',
       title: `Списание без выработки · ${object_name}, ${formatDate(date)}`,
-      detail: 'Материал списан, а работ в этот день нет. Забыли надиктовать выработку?',
-      target: {screen: 'object', id: object_id},
+      detail:
+        'Материал списан, а работ в этот день нет. Забыли внести выработку? Внесите её отсюда - списанное второй раз не спишется.',
+      target: {screen: 'forgotten_output', object_id, date},
     }));
 }
 
@@ -284,15 +288,19 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
 function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
   return objects
     .filter(({status, billed, received}) => {
-      return status !== 'active' && received - billed > MONEY_TOLERANCE;
+      return status !== 'active' && isWorthReminding(received - billed);
     })
-    .map(({id, name, billed, received}) => ({
+    .map(({id, name, billed, received, payment_id}) => ({
       id: `overpaid:${id}`,
       kind: 'customer_overpaid',
       severity: 'warn',
       title: `Объект закрыт, а заказчик переплатил · ${name}`,
-      detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. Платёж записан не на тот объект, работы не внесены или надо вернуть разницу?`,
-      target: {screen: 'object', id},
+      detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. Платёж записан не на тот объект или работы не внесены? ${
+        payment_id
+          ? `Если вернули разницу, уменьшите платёж на ${wholeRubles(received - billed)} - отдельный расход не нужен.`
+          : 'Или надо вернуть разницу?'
+      }`,
+      target: payment_id ? {screen: 'payment', id: payment_id} : {screen: 'object', id},
     }));
 }
 

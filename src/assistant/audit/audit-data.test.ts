@@ -92,8 +92,7 @@ describe('what the audit looks over', () => {
     work(gone, priced(gone, 100, once));
     db.update(objects).set({deleted_at: deps.now()}).where(eq(objects.id, gone)).run();
     expect(collectAuditData(db).outputs).toMatchObject([
-      {object_name: 'Дом', work_date: '2026-03-01', has_norms: true},
-      {object_name: '', has_norms: false},
+      {object_name: 'Дом', work_date: '2026-03-01'},
     ]);
   });
 
@@ -101,15 +100,34 @@ describe('what the audit looks over', () => {
     const {db, deps, object, material, workType, priced, work} = openWorkBooks();
     const house = object();
     const cards = [{is_consumable: true}, {is_reusable: true}, {}];
-    for (const card of cards) {
+    const [consumed, , used] = cards.map(card => {
       const work_type_id = workType();
       upsertNorm(db, {work_type_id, material_id: material(card), qty_per_unit: 1}, deps);
-      work(house, priced(house, 100, work_type_id));
-    }
-    const missed = () => collectAuditData(db).outputs.map(output => output.has_norms);
-    expect(missed()).toEqual([true, false, true]);
+      return work(house, priced(house, 100, work_type_id));
+    });
+    const missed = () => collectAuditData(db).outputs.map(output => output.id);
+    expect(missed()).toEqual([consumed, used]);
     setSetting(db, 'consumables_mode', 'monthly_sum', deps);
-    expect(missed()).toEqual([false, false, true]);
+    expect(missed()).toEqual([used]);
+  });
+
+  it('misses nothing where the material was written off by hand, nor by a norm made since', () => {
+    const {db, deps, object, material, workType, priced, work} = openWorkBooks(
+      '2026-03-10T10:00:00.000Z',
+    );
+    const [house, other, cable, work_type_id] = [object(), object(), material(), workType()];
+    const line = priced(house, 100, work_type_id);
+    work(house, line);
+    deps.at('2026-03-11T10:00:00.000Z');
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+    const missed = () => collectAuditData(db).outputs.map(output => output.work_date);
+    expect(missed()).toEqual([]);
+    for (const work_date of ['2026-03-11', '2026-03-12']) work(house, line, {work_date});
+    const spend = (object_id: string, for_date: string) =>
+      createManualWriteoff(db, {material_id: cable, qty: 1, object_id, for_date}, deps);
+    spend(other, '2026-03-11');
+    spend(house, '2026-03-12');
+    expect(missed()).toEqual(['2026-03-11']);
   });
 
   it('has one entry for an object and a day of write-offs made by hand', () => {

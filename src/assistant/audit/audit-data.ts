@@ -1,27 +1,12 @@
 import type {SQL} from 'drizzle-orm';
-import {
-  and,
-  count,
-  desc,
-  eq,
-  exists,
-  gt,
-  inArray,
-  isNotNull,
-  isNull,
-  lt,
-  lte,
-  notExists,
-  sql,
-} from 'drizzle-orm';
+import {and, asc, count, desc, eq, gt, inArray, isNotNull, isNull, lt, lte, sql} from 'drizzle-orm';
 import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
 import {
-  consumptionNorms,
+  cashOps,
   materials,
   objectWorks,
-  outputItems,
   outputs,
   purchaseItems,
   purchases,
@@ -29,7 +14,6 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {isOneOf} from '#/db/one-of';
-import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {AuditData, AuditFinding} from '#/domain';
@@ -42,6 +26,7 @@ import {
   PRICE_OUTLIER,
   runAudit,
 } from '#/domain';
+import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {getObjectsRevenue} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -50,6 +35,7 @@ import {brigadeObjectIds, hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
+import {workWithoutMaterial} from './missing-material';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
 
@@ -254,51 +240,7 @@ function readPurchases(db: Database, which: SQL): AuditData['purchases'] {
 
 function readOutputs(db: Database, objects: readonly BuildingObject[]): AuditData['outputs'] {
   const nameOf = namesOf(objects);
-  // Only norms that an output turns into a write-off: a tool is used, and some consumables go by the month.
-  const byMonth = getConsumablesMode(db) === 'monthly_sum';
-  const normedWorks = db
-    .select({id: consumptionNorms.work_type_id})
-    .from(consumptionNorms)
-    .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
-    .where(
-      and(
-        isNull(consumptionNorms.deleted_at),
-        isNull(materials.deleted_at),
-        eq(materials.is_reusable, false),
-        byMonth ? eq(materials.is_consumable, false) : undefined,
-      ),
-    );
-  const normedLines = db
-    .select({id: objectWorks.id})
-    .from(objectWorks)
-    .where(inArray(objectWorks.work_type_id, normedWorks));
-  // Left to itself, SQLite would go through every line with a norm for each output.
-  const normedItems = db
-    .select({id: outputItems.id})
-    .from(outputItems)
-    .where(
-      and(
-        eq(outputItems.output_id, outputs.id),
-        isNull(outputItems.deleted_at),
-        inArray(unindexed(outputItems.object_work_id), normedLines),
-      ),
-    );
-  const writtenOff = db
-    .select({id: writeoffs.id})
-    .from(writeoffs)
-    .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
-  return db
-    .select({
-      id: outputs.id,
-      object_id: outputs.object_id,
-      work_date: outputs.work_date,
-      has_norms: exists(normedItems).mapWith(Boolean),
-    })
-    .from(outputs)
-    .where(and(isNull(outputs.deleted_at), notExists(writtenOff)))
-    .orderBy(storageOrder(outputs))
-    .all()
-    .map(output => Object.assign(output, {object_name: nameOf(output.object_id)}));
+  return workWithoutMaterial(db).map(work => ({...work, object_name: nameOf(work.object_id)}));
 }
 
 function readManualWriteoffs(
@@ -349,5 +291,24 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
     db,
     objects.map(({id}) => id),
   );
-  return objects.map(({id, name, status}) => ({id, name, status, ...money.get(id)!}));
+  const payments = largestPayments(db);
+  return objects.map(({id, name, status}) => {
+    return {id, name, status, ...money.get(id)!, payment_id: payments.get(id) ?? null};
+  });
+}
+
+/** By object; what the owner of a crew's object has paid only he can change. */
+function largestPayments(db: Database): Map<string, string> {
+  const ofOwners = brigadeObjectIds(db);
+  const payments = db
+    .select({id: cashOps.id, object_id: cashOps.object_id})
+    .from(cashOps)
+    .where(isCustomerPayment)
+    .orderBy(asc(cashOps.amount), asc(cashOps.op_date))
+    .all();
+  return new Map(
+    payments.flatMap(({id, object_id}) =>
+      object_id && !ofOwners.has(object_id) ? [[object_id, id] as const] : [],
+    ),
+  );
 }

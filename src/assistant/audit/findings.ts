@@ -53,20 +53,23 @@ export function targetRoute(target: AuditTarget): {
   pathname: RoutePath;
   params: Record<string, string>;
 } {
-  const {id} = target;
   switch (target.screen) {
     case 'material':
-      return {pathname: '/material/[id]', params: {id}};
+      return {pathname: '/material/[id]', params: {id: target.id}};
     case 'purchase':
       return {
         pathname: '/purchase/new',
-        params: {editId: id, ...(target.object_id && {objectId: target.object_id})},
+        params: {editId: target.id, ...(target.object_id && {objectId: target.object_id})},
       };
     case 'output':
-      return {pathname: '/output/new', params: {editId: id, objectId: target.object_id}};
+      return {pathname: '/output/new', params: {editId: target.id, objectId: target.object_id}};
+    case 'forgotten_output':
+      return {pathname: '/output/new', params: {objectId: target.object_id, spentOn: target.date}};
+    case 'payment':
+      return {pathname: '/cash/new', params: {editId: target.id}};
     case 'object':
-      return {pathname: '/object/[id]', params: {id}};
+      return {pathname: '/object/[id]', params: {id: target.id}};
     case 'object_price':
-      return {pathname: '/object/[id]/price', params: {id}};
+      return {pathname: '/object/[id]/price', params: {id: target.id}};
   }
 }

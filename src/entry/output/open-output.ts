@@ -1,10 +1,14 @@
 import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
+import {formatDate} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
+import {summedQty} from '#/ledger/output/corrected-material';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {listMaterials} from '#/ledger/stock/materials';
+import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {copiedOutput, editedOutput, newOutput} from './output-state';
 import {recognizeSwaps} from './output-writeoffs';
@@ -16,6 +20,8 @@ export interface OutputParams {
   copyId?: string;
   /** The failed recognition job that is entered by hand here. */
   jobId?: string;
+  /** The day of the work, whose material was written off by hand already. */
+  spentOn?: string;
 }
 
 /** What the form starts from. */
@@ -26,6 +32,8 @@ export interface OpenedOutput {
   start: OutputState;
   /** The form was opened for this object and offers no other. */
   objectIsGiven: boolean;
+  /** What was written off on the object for the day that the form was opened for, by material. */
+  spent?: ReadonlyMap<string, Quantity>;
 }
 
 /** A norm that was made or changed since the record says more of today's work than what was used then. */
@@ -39,7 +47,7 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
-  {objectId, editId, copyId}: OutputParams,
+  {objectId, editId, copyId, spentOn}: OutputParams,
   today: string,
 ): OpenedOutput | null {
   const given = objectId && getObject(db, objectId) ? objectId : null;
@@ -60,10 +68,19 @@ export function openOutput(
   }
   const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
   const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);
-  return {
-    mode: 'new',
-    saved: null,
-    start: newOutput(given ?? latest?.objectId ?? null, draft, today),
-    objectIsGiven: given !== null,
+  const start = newOutput(given ?? latest?.objectId ?? null, draft, today);
+  const opened = {mode: 'new' as const, saved: null, start, objectIsGiven: given !== null};
+  // A draft may be one of another day.
+  if (!given || !spentOn || start.entry.date !== formatDate(spentOn)) return opened;
+  const spent = summedQty(
+    periodWriteoffs(db, given, {from: spentOn, to: spentOn}).map(line => [
+      line.source_id,
+      line.qty,
+    ]),
+  );
+  const woOff = {
+    ...Object.fromEntries([...spent.keys()].map(id => [id, true])),
+    ...start.entry.woOff,
   };
+  return {...opened, spent, start: {...start, entry: {...start.entry, woOff}}};
 }

@@ -1,4 +1,5 @@
 import {useMemo} from 'react';
+import {qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
@@ -18,7 +19,7 @@ export function useOutputWriteoffs(
   items: readonly OutputLine[],
   opened: OpenedOutput,
 ) {
-  const {mode, saved} = opened;
+  const {mode, saved, spent} = opened;
   const db = useWorkspaceDb();
   // The user may buy or move material on another screen and come back.
   const version = useTableVersion(STOCK_TABLES);
@@ -43,7 +44,12 @@ export function useOutputWriteoffs(
       materials,
       norms: norms.map(line => {
         const material = materials.get(line.material_id);
-        const source = material && sourceLine(db, material, objectId, line.qty, returned);
+        const already = line.off && spent?.get(line.material_id);
+        const source =
+          material &&
+          (already
+            ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
+            : sourceLine(db, material, objectId, line.qty, returned));
         return {...line, material, source};
       }),
       lines,
@@ -52,7 +58,7 @@ export function useOutputWriteoffs(
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };
-  }, [db, objectId, entry, items, materials, offByDefault, mode, saved]);
+  }, [db, objectId, entry, items, materials, offByDefault, mode, saved, spent]);
 }
 
 export type OutputWriteoffs = ReturnType<typeof useOutputWriteoffs>;

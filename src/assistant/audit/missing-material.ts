@@ -1,0 +1,128 @@
+import {and, eq, inArray, isNull, lte, notExists} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {
+  consumptionNorms,
+  materials,
+  objectWorks,
+  outputItems,
+  outputs,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {getConsumablesMode} from '#/db/settings';
+import {storageOrder} from '#/db/storage-order';
+import {writeoffDay} from '#/domain';
+
+interface Work {
+  id: string;
+  object_id: string;
+  work_date: string;
+}
+
+/**
+ * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
+ * that was written off on its object and day in another way.
+ */
+export function workWithoutMaterial(db: Database): Work[] {
+  const wanted = wantedMaterial(db);
+  if (wanted.length === 0) return [];
+  const spent = spentMaterial(db, wanted);
+  const works = new Map<string, Work>();
+  const served = new Set<string>();
+  for (const {material_id, ...work} of wanted) {
+    works.set(work.id, work);
+    if (spent.has(keyOf(work.object_id, material_id, work.work_date))) served.add(work.id);
+  }
+  return [...works.values()].filter(({id}) => !served.has(id));
+}
+
+const keyOf = (...parts: (string | null)[]) => parts.join('|');
+
+/** What the norms ask for, a row for each material of work that wrote nothing off. */
+function wantedMaterial(db: Database): (Work & {material_id: string})[] {
+  // Only norms that an output turns into a write-off: a tool is used, and some consumables go by the month.
+  const byMonth = getConsumablesMode(db) === 'monthly_sum';
+  const writtenOff = db
+    .select({id: writeoffs.id})
+    .from(writeoffs)
+    .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
+  const normedWorks = db
+    .select({id: consumptionNorms.work_type_id})
+    .from(consumptionNorms)
+    .where(isNull(consumptionNorms.deleted_at));
+  const normedLines = db
+    .select({id: objectWorks.id})
+    .from(objectWorks)
+    .where(inArray(objectWorks.work_type_id, normedWorks));
+  return db
+    .selectDistinct({
+      id: outputs.id,
+      object_id: outputs.object_id,
+      work_date: outputs.work_date,
+      material_id: materials.id,
+    })
+    .from(outputs)
+    .innerJoin(
+      outputItems,
+      and(
+        eq(outputItems.output_id, outputs.id),
+        isNull(outputItems.deleted_at),
+        inArray(outputItems.object_work_id, normedLines),
+      ),
+    )
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(
+      consumptionNorms,
+      and(
+        eq(consumptionNorms.work_type_id, objectWorks.work_type_id),
+        isNull(consumptionNorms.deleted_at),
+        lte(consumptionNorms.created_at, outputs.created_at),
+      ),
+    )
+    .innerJoin(
+      materials,
+      and(
+        eq(materials.id, consumptionNorms.material_id),
+        isNull(materials.deleted_at),
+        eq(materials.is_reusable, false),
+        byMonth ? eq(materials.is_consumable, false) : undefined,
+      ),
+    )
+    .where(and(isNull(outputs.deleted_at), notExists(writtenOff)))
+    .orderBy(storageOrder(outputs))
+    .all();
+}
+
+/** Where and when any of that material was written off. */
+function spentMaterial(
+  db: Database,
+  wanted: readonly {object_id: string; material_id: string}[],
+): Set<string> {
+  const valuesOf = (column: 'object_id' | 'material_id') => [
+    ...new Set(wanted.map(row => row[column])),
+  ];
+  const rows = db
+    .select({
+      object_id: writeoffs.object_id,
+      material_id: writeoffs.material_id,
+      work_date: outputs.work_date,
+      for_date: writeoffs.for_date,
+      created_at: writeoffs.created_at,
+    })
+    .from(writeoffs)
+    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
+    .where(
+      and(
+        isNull(writeoffs.deleted_at),
+        isNull(outputs.deleted_at),
+        isOneOf(writeoffs.object_id, valuesOf('object_id')),
+        isOneOf(writeoffs.material_id, valuesOf('material_id')),
+      ),
+    )
+    .all();
+  return new Set(
+    rows.map(({object_id, material_id, work_date, ...writeoff}) =>
+      keyOf(object_id, material_id, work_date ?? writeoffDay(writeoff)),
+    ),
+  );
+}
