@@ -1,4 +1,4 @@
-import {and, eq, inArray, isNull, lte, notExists} from 'drizzle-orm';
+import {and, eq, isNull, lte, notExists} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -11,7 +11,7 @@ import {
 } from '#/db/schema/ledger';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
-import {writeoffDay} from '#/domain';
+import {groupBy, writeoffDay} from '#/domain';
 
 interface Work {
   id: string;
@@ -40,57 +40,49 @@ const keyOf = (...parts: (string | null)[]) => parts.join('|');
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
 function wantedMaterial(db: Database): (Work & {material_id: string})[] {
-  // Only norms that an output turns into a write-off: a tool is used, and some consumables go by the month.
-  const byMonth = getConsumablesMode(db) === 'monthly_sum';
   const writtenOff = db
     .select({id: writeoffs.id})
     .from(writeoffs)
     .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
-  const normedWorks = db
-    .select({id: consumptionNorms.work_type_id})
-    .from(consumptionNorms)
-    .where(isNull(consumptionNorms.deleted_at));
-  const normedLines = db
-    .select({id: objectWorks.id})
-    .from(objectWorks)
-    .where(inArray(objectWorks.work_type_id, normedWorks));
-  return db
-    .selectDistinct({
-      id: outputs.id,
-      object_id: outputs.object_id,
-      work_date: outputs.work_date,
-      material_id: materials.id,
-    })
+  const {id, object_id, work_date} = outputs;
+  const works = db
+    .select({id, object_id, work_date})
     .from(outputs)
-    .innerJoin(
-      outputItems,
-      and(
-        eq(outputItems.output_id, outputs.id),
-        isNull(outputItems.deleted_at),
-        inArray(outputItems.object_work_id, normedLines),
-      ),
-    )
-    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
-    .innerJoin(
-      consumptionNorms,
-      and(
-        eq(consumptionNorms.work_type_id, objectWorks.work_type_id),
-        isNull(consumptionNorms.deleted_at),
-        lte(consumptionNorms.created_at, outputs.created_at),
-      ),
-    )
-    .innerJoin(
-      materials,
-      and(
-        eq(materials.id, consumptionNorms.material_id),
-        isNull(materials.deleted_at),
-        eq(materials.is_reusable, false),
-        byMonth ? eq(materials.is_consumable, false) : undefined,
-      ),
-    )
     .where(and(isNull(outputs.deleted_at), notExists(writtenOff)))
     .orderBy(storageOrder(outputs))
     .all();
+  if (works.length === 0) return [];
+  // Only norms that an output turns into a write-off: a tool is used, and some consumables go by the month.
+  const byMonth = getConsumablesMode(db) === 'monthly_sum';
+  const isTaken = and(
+    isNull(materials.deleted_at),
+    eq(materials.is_reusable, false),
+    byMonth ? eq(materials.is_consumable, false) : undefined,
+  );
+  const {work_type_id, material_id, created_at} = consumptionNorms;
+  const asked = db
+    .selectDistinct({output: outputs.id, material_id})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(consumptionNorms, eq(work_type_id, objectWorks.work_type_id))
+    .innerJoin(materials, and(eq(materials.id, material_id), isTaken))
+    .where(
+      and(
+        isOneOf(
+          outputs.id,
+          works.map(work => work.id),
+        ),
+        isNull(outputItems.deleted_at),
+        isNull(consumptionNorms.deleted_at),
+        lte(created_at, outputs.created_at),
+      ),
+    )
+    .all();
+  const askedBy = groupBy(asked, norm => norm.output);
+  return works.flatMap(work =>
+    (askedBy.get(work.id) ?? []).map(norm => ({...work, material_id: norm.material_id})),
+  );
 }
 
 /** Where and when any of that material was written off. */

@@ -11,6 +11,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {capturedOn, getJob, jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {openingPlace} from './opening-place';
 import type {PurchaseEntry} from './purchase-form';
 import {withNewLine} from './purchase-form';
 
@@ -40,6 +41,8 @@ export interface OpenedPurchase {
   jobId?: string | null;
   /** Set when one of them is gone, or partly bought: the purchase may be in the books already. */
   doubt?: string | null;
+  /** Why the purchase doesn't go to the object that it was meant for. */
+  placeNote?: string | null;
   date: string;
   start: PurchaseEntry;
 }
@@ -56,13 +59,18 @@ export function openPurchase(
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;
+  const asked = askedPlace(db, item?.object_id ?? objectId);
+  const fromCustomer = item?.who === 'customer';
+  // What a customer brings can lie on his object only.
+  const isMeant = (item !== null || job !== null) && !fromCustomer;
+  const {place, note: placeNote} = isMeant ? openingPlace(db, asked) : {place: asked, note: null};
   const start = {
-    place: askedPlace(db, item?.object_id ?? objectId),
+    place,
     supplier: '',
     lines: withNewLine([]),
     // The user copies from the receipt that isn't recognised, and the purchase keeps it.
     photos: job?.kind === 'receipt' ? jobFiles(job) : [],
-    fromCustomer: item?.who === 'customer',
+    fromCustomer,
     noDocument: false,
   };
   if (item) {
@@ -79,6 +87,7 @@ export function openPurchase(
     enteredFor: item?.id ?? null,
     jobId: job?.id ?? null,
     doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
+    placeNote,
     date: captured ? capturedOn(captured) : today,
     start,
   };

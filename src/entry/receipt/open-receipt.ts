@@ -12,7 +12,6 @@ import {
   MAX_RECEIPT_PHOTOS,
   namedDay,
 } from '#/ledger/jobs/jobs';
-import {getObject} from '#/ledger/objects/objects';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {ReceiptFields} from './read-receipt';
@@ -67,20 +66,4 @@ export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): Open
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {
   const isPhotographed = (from === 'document' || from === 'package') && result.source !== 'fns';
   return isPhotographed && files.length < MAX_RECEIPT_PHOTOS;
-}
-
-/** The object of the capture while it is in work; else the warehouse, with a note that says why. */
-export function openingPlace(
-  db: Database,
-  objectId: string | null,
-): {place: string | null; note: string | null} {
-  const object = objectId ? getObject(db, objectId) : null;
-  if (!objectId || object?.status === 'active') return {place: objectId || null, note: null};
-  const what = object
-    ? `«${object.name}» недоступен (${object.status === 'done' ? 'завершён' : 'в архиве'})`
-    : 'Объект недоступен (удалён)';
-  return {
-    place: null,
-    note: `${what} - чек пойдёт на склад, оттуда переместите, когда объект снова будет в работе.`,
-  };
 }

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {formatDate} from '#/domain';
+import {openingPlace} from '#/entry/purchase/opening-place';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -9,7 +10,6 @@ import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
 import type {OpenedReceipt} from './open-receipt';
-import {openingPlace} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {receiptLines, withLiveTargets} from './receipt-lines';
 

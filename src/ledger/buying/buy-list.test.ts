@@ -362,9 +362,12 @@ test('an item goes by the name that its material has now, and goes with its obje
 });
 
 test('material running low is proposed until somebody is to bring it', () => {
-  const {db, deps, material, object, add} = openList();
-  const cable = material({low_stock_threshold: 0});
+  const {db, deps, material, object, add, buy} = openList();
+  const cable = material({low_stock_threshold: 5});
   material({name: 'Гофра'});
+  expect(lowNotInList(db)).toEqual([]);
+  buy(cable, 5, 100);
+  deletePurchase(db, buy(material({name: 'Не взяли', low_stock_threshold: 5}), 1, 100), deps);
   expect(lowNotInList(db)).toEqual([{id: cable, name: 'Кабель', unit: 'м'}]);
   const item = add({material_id: cable, who: 'customer', object_id: object()});
   expect(lowNotInList(db)).toEqual([]);

@@ -26,6 +26,7 @@ import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {RUNS_LOW} from '#/ledger/stock/materials';
 
 /** The user buys it, or the customer brings it to the object. */
 export type BuySide = 'self' | 'customer';
@@ -196,14 +197,7 @@ export function lowNotInList(db: Database): {id: string; name: string; unit: str
   return db
     .select({id: materials.id, name: materials.name, unit: materials.unit})
     .from(materials)
-    .where(
-      and(
-        isNull(materials.deleted_at),
-        isNotNull(materials.low_stock_threshold),
-        lte(materials.stock_qty, materials.low_stock_threshold),
-        notExists(itsOpenItem),
-      ),
-    )
+    .where(and(isNull(materials.deleted_at), RUNS_LOW, notExists(itsOpenItem)))
     .all();
 }
 

@@ -1,11 +1,11 @@
-import {and, asc, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, getTableColumns, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {prepared} from '#/db/prepared';
-import {materials} from '#/db/schema/ledger';
+import {materials, purchaseItems} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, namesakeKey, roundQty} from '#/domain';
@@ -43,17 +43,19 @@ const MOST_RESOURCE_OBJECTS = 1000;
 /** Of a card, all that no customer has brought, wherever it lies. */
 export const OWN_QTY = sql<number>`round(${materials.stock_qty} - ${materials.customer_qty}, 3)`;
 
+/** Of a card, whether it is time to buy. What a trade only brought onto the list can't run out. */
+export const RUNS_LOW = sql<boolean>`(${materials.stock_qty} <= ${materials.low_stock_threshold} and exists (
+  select 1 from ${purchaseItems} bought where bought.material_id = materials.id and bought.deleted_at is null))`;
+
 export function listMaterials(db: Database): ListedMaterial[] {
   return db
-    .select()
+    .select({...getTableColumns(materials), is_low: RUNS_LOW.mapWith(Boolean)})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(asc(materials.name))
     .all()
     .map(material => ({
       ...material,
-      is_low:
-        material.low_stock_threshold !== null && material.stock_qty <= material.low_stock_threshold,
       own_qty: roundQty(material.stock_qty - material.customer_qty),
     }));
 }

@@ -87,7 +87,7 @@ export function WorkCalendar({
           onPress={() => router.push('/output/new')}
           style={({pressed}) => [styles.missed, pressed && styles.pressed]}
         >
-          <Text style={[type.bodyStrong, {color: palette.minus}]}>
+          <Text style={[type.body, {color: palette.bronzeLink}]}>
             {`Пропущенные будни · ${missed.length} - не забыли записать?`}
           </Text>
         </Pressable>
@@ -115,7 +115,7 @@ function Day({day, selected, missed, marked, today, future, onPress}: DayProps) 
   const [fill, ink] = selected
     ? [palette.bronze, palette.onBronze]
     : missed
-      ? [palette.minusTint, palette.minus]
+      ? [palette.bronzeTint, palette.ink]
       : [undefined, future ? palette.inkMuted : palette.ink];
   return (
     <Pressable
