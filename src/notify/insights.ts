@@ -28,6 +28,7 @@ import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances} from '#/ledger/money/home-money';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
+import {workToBill} from '#/ledger/money/work-to-bill';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {elsewhere} from '#/ledger/stock/elsewhere';
@@ -164,7 +165,7 @@ function waitingMoney(
   {debt_days}: InsightsConfig,
   balances: Balances,
 ): InsightCard[] {
-  const worked = workToBill(db, balances);
+  const worked = unbilledWork(db, balances);
   const overdue = new Map(overdueDebts(db, now, balances).map(debt => [debt.objectId, debt]));
   const claimsOn = (object: BuildingObject): Claim[] => {
     const work = worked.get(object.id);
@@ -185,9 +186,15 @@ function waitingMoney(
  * By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill;
  * once he has closed the object, he takes no report.
  */
-function workToBill(db: Database, balances: Balances): Map<string, {since: string; amount: Money}> {
-  const unbilled = [...balances].filter(([, balance]) => balance.unbilled > 0).map(([id]) => id);
+function unbilledWork(
+  db: Database,
+  balances: Balances,
+): Map<string, {since: string; amount: Money}> {
+  const own = workToBill(db, balances);
   const ofOwners = brigadeObjectIds(db);
+  const unbilled = [...balances.keys()].filter(
+    id => own.has(id) || (ofOwners.has(id) && balances.get(id)!.unbilled > 0),
+  );
   const found = new Map<string, {since: string; amount: Money}>();
   for (const [id, since] of oldestUnbilledDays(db, unbilled)) {
     if (ofOwners.has(id)) {
@@ -195,7 +202,7 @@ function workToBill(db: Database, balances: Balances): Map<string, {since: strin
       const amount = sumKopecks(work.map(record => record.amount));
       if (amount > 0) found.set(id, {since: work[0]!.date, amount});
     } else {
-      found.set(id, {since, amount: balances.get(id)!.unbilled});
+      found.set(id, {since, amount: own.get(id)!});
     }
   }
   return found;

@@ -7,6 +7,7 @@ import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {draftRoute} from './draft-route';
 import {draftTitle} from './draft-texts';
 
 export function useOpenOutputDraft(): (draft: OutputDraftEntry) => void {
@@ -14,11 +15,7 @@ export function useOpenOutputDraft(): (draft: OutputDraftEntry) => void {
 }
 
 function openOutputDraft(draft: OutputDraftEntry): void {
-  if (draft.kind === 'manual') {
-    router.push({pathname: '/output/new', params: {objectId: draft.objectId}});
-  } else {
-    router.push({pathname: '/confirm/voice/[id]', params: {id: draft.jobId}});
-  }
+  router.push(draftRoute(draft));
 }
 
 const QUESTIONS = {

@@ -1,6 +1,8 @@
 import {router} from 'expo-router';
 import {appDb} from '#/db/app-db';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
+import type {LeftBehind} from '#/entry/object/what-waits';
+import {leftBehind} from '#/entry/object/what-waits';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import type {Job} from '#/ledger/jobs/jobs';
 import {billedSum} from '#/reports/list/object-reports';
@@ -24,6 +26,7 @@ import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
 import {useJobActions} from './useJobActions';
 
 const RUN_NOW = 'Разобрать сейчас';
+const NOTHING_LEFT: LeftBehind[] = [];
 
 /** Everything that waits for the user, or that the app still owes the server. */
 export function JobsScreen() {
@@ -39,6 +42,7 @@ export function JobsScreen() {
     }));
     return {items, reportDrafts};
   }, [db]);
+  const [left] = useDbQuery(() => leftBehind(db), [db], {untilSettled: NOTHING_LEFT});
   const [hasConsent] = useDbQuery(() => hasAiConsent(appDb));
   const cards = {hasConsent, actionOf: useJobActions(recountAttention)};
   const refreshTeam = useScreenRefresh();
@@ -57,7 +61,7 @@ export function JobsScreen() {
   return (
     <>
       <Screen onRefresh={refresh} bottom={isWaiting ? 'stackFab' : undefined}>
-        {attentionTotal(attentionCounts(items, attention.imports)) === 0 && (
+        {attentionTotal(attentionCounts(items, attention.imports)) + left.length === 0 && (
           <Card>
             <Muted>Всё сделано, ничего не ждёт.</Muted>
           </Card>
@@ -65,6 +69,7 @@ export function JobsScreen() {
         <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
         <DraftPoolList drafts={items.outputDrafts} />
         <ReportDraftsCard drafts={reportDrafts} />
+        <LeftBehindCard left={left} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />
         <JobsCard title="Ждёт лимита плана" jobs={items.limited} {...cards} />
@@ -127,6 +132,19 @@ function ReportDraftsCard({drafts}: {drafts: readonly UnsentReportRow[]}) {
           subtitle={draft.subtitle}
           onPress={() => open(draft)}
         />
+      ))}
+    </Card>
+  );
+}
+
+/** What is still to be done on objects that are out of work. */
+function LeftBehindCard({left}: {left: readonly LeftBehind[]}) {
+  if (left.length === 0) return null;
+  return (
+    <Card>
+      <Title>На закрытых объектах</Title>
+      {left.map(({key, title, note, route}) => (
+        <ListItem key={key} title={title} subtitle={note} onPress={() => router.push(route)} />
       ))}
     </Card>
   );

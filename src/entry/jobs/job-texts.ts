@@ -26,13 +26,20 @@ function isPackage(job: Job): boolean {
   return context?.kind === 'receipt' && told?.mode === 'package';
 }
 
+const readReceipt = (job: Job) => ReceiptResultSchema.safeParse(jobResult(job)).data;
+
+/** As far as it is read, or told by the fiscal code. */
+export function receiptSum(job: Job): Money | null {
+  const read = readReceipt(job);
+  const lines = read?.items.reduce((sum, {amount}) => sum + amount, 0);
+  return (read ? read.total || lines : parseFiscalQr(fiscalCode(job) ?? '')?.total) || null;
+}
+
 /** What tells one waiting receipt from another: the supplier and the sum, as far as they are read. */
 function receiptMarks(job: Job): string[] {
   if (job.kind !== 'receipt' && job.kind !== 'voice_receipt') return [];
-  const {data: read} = ReceiptResultSchema.safeParse(jobResult(job));
-  const lines = read?.items.reduce((sum, {amount}) => sum + amount, 0);
-  const total = read ? read.total || lines : parseFiscalQr(fiscalCode(job) ?? '')?.total;
-  return [read?.supplier ?? '', total ? formatRub(total) : ''].filter(Boolean);
+  const total = receiptSum(job);
+  return [readReceipt(job)?.supplier ?? '', total ? formatRub(total) : ''].filter(Boolean);
 }
 
 export function jobTitle(job: Job): string {

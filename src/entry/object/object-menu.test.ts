@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
-import type {ObjectStatus, Period} from '#/domain';
-import {finishDialog, leftoverDialog, objectMenu, withUnbilled, withUnposted} from './object-menu';
+import type {ObjectStatus} from '#/domain';
+import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
 
 const line = (name: string, own: number, customer = 0) => ({
   material_id: name,
@@ -42,34 +42,6 @@ describe('finishing an object', () => {
     expect(finishDialog('Дом', status, stock)).toEqual({title, message: 'Дом', to, answers});
   });
 });
-
-it('says what was entered and not posted before the object goes out of sight', () => {
-  expect(withUnposted('Дом', [])).toBe('Дом');
-  expect(withUnposted('Дом', ['вручную', 'голосом'])).toMatch(/^Дом\n\n.*выработка \(2\) - /);
-});
-
-const MARCH = {from: '2026-03-01', to: '2026-03-31'};
-const VERSION = 'новую версию отчёта за 01.03.2026 - 31.03.2026';
-
-test.each<[number, number, Period[], boolean, string]>([
-  [0, 0, [], true, 'Дом'],
-  [3_600_00, 0, [], true, 'работы на 3 600 ₽. Сначала отправьте новый отчёт.'],
-  [0, 500_00, [MARCH], false, `материал на 500 ₽. Сначала отправьте ${VERSION}.`],
-  [
-    3_600_00,
-    500_00,
-    [MARCH],
-    true,
-    `работы на 3 600 ₽, материал на 500 ₽. Сначала отправьте новый отчёт и ${VERSION}.`,
-  ],
-])(
-  'names what the customer was never billed for: %i and %i',
-  (work, material, versions, isNext, told) => {
-    const message = withUnbilled('Дом', {work, material, versions, isNext});
-    const expected = told === 'Дом' ? told : `Дом\n\nЗаказчику не выставлено: ${told}`;
-    expect(message.replaceAll('\u00a0', ' ')).toBe(expected);
-  },
-);
 
 it('offers the warehouse and the five newest objects for what is left', () => {
   const objects = ['1', '2', '3', '4', '5', '6'].map(id => ({id, name: `Дача ${id}`}));

@@ -1,7 +1,6 @@
 import type {ObjectStatus} from '#/domain';
-import {formatPeriod, formatRub, qtyWithUnit} from '#/domain';
+import {qtyWithUnit} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
-import type {NeverBilled} from '#/reports/lines/never-billed';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
 type MenuEntry = Omit<MenuRow, 'onPress'> & {action: 'edit' | 'status' | 'archive' | 'delete'};
@@ -80,31 +79,6 @@ export function finishDialog(
       {text: 'Завершить, материал оставить', movesLeftovers: false},
     ],
   };
-}
-
-/** Once the object is out of work, nothing but its own card reminds of a day that waits to be posted. */
-export function withUnposted(message: string, drafts: readonly unknown[]): string {
-  return drafts.length === 0
-    ? message
-    : `${message}\n\nЕсть непроведённая выработка (${drafts.length}) - в деньги и отчёт она не вошла.`;
-}
-
-/** Nor does anything remind of what the customer was never billed for. */
-export function withUnbilled(
-  message: string,
-  {work, material, versions, isNext}: NeverBilled,
-): string {
-  const named = [
-    ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
-    ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
-  ];
-  if (named.length === 0) return message;
-  const missing = [
-    ...(isNext ? ['новый отчёт'] : []),
-    ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
-  ];
-  const advice = missing.length > 0 ? ` Сначала отправьте ${missing.join(' и ')}.` : '';
-  return `${message}\n\nЗаказчику не выставлено: ${named.join(', ')}.${advice}`;
 }
 
 const MOST_DESTINATIONS = 5;

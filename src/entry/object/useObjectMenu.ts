@@ -7,7 +7,6 @@ import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {moveAllFromObject} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {deleteObject} from '#/ledger/trash/deletion';
-import {neverBilled} from '#/reports/lines/never-billed';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -18,7 +17,8 @@ import {useInFront} from '#/ui/navigation/useInFront';
 import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
-import {finishDialog, leftoverDialog, objectMenu, withUnbilled, withUnposted} from './object-menu';
+import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
+import {whatWaits} from './what-waits';
 
 type ObjectMenu = {
   rows: MenuRow[];
@@ -29,12 +29,7 @@ type ObjectMenu = {
 const CANCEL: DialogButton = {text: 'Отмена', style: 'cancel'};
 
 export function useObjectMenu(
-  {
-    object,
-    movable,
-    drafts,
-    deletable,
-  }: Pick<ObjectCardData, 'object' | 'movable' | 'drafts' | 'deletable'>,
+  {object, movable, deletable}: Pick<ObjectCardData, 'object' | 'movable' | 'deletable'>,
   /** Brings what crews have sent onto the card. */
   showRequests: () => Promise<void>,
 ): ObjectMenu {
@@ -65,9 +60,16 @@ export function useObjectMenu(
     ]);
   };
 
-  /** With what would be forgotten once the object is out of work. */
-  const withOpenEnds = (message: string) =>
-    withUnbilled(withUnposted(message, drafts), neverBilled(db, id, toIsoDate(new Date())));
+  /** Names what would be forgotten once the object is out of work, and leads there. */
+  const askBeforeClosing = (title: string, message: string, answers: DialogButton[]) => {
+    const waiting = whatWaits(db, id, toIsoDate(new Date()));
+    const ways = new Map(waiting.map(({way}) => [way.label, way.route]));
+    appAlert(title, [message, ...waiting.map(({text}) => text)].join('\n\n'), [
+      CANCEL,
+      ...Array.from(ways, ([text, route]) => ({text, onPress: () => router.push(route)})),
+      ...answers,
+    ]);
+  };
 
   const actions = {
     edit: () => router.push({pathname: '/object/[id]/edit', params: {id}}),
@@ -77,10 +79,11 @@ export function useObjectMenu(
         if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
         if (movesLeftovers) askWhereTo(movable);
       };
-      appAlert(title, to === 'active' ? message : withOpenEnds(message), [
-        CANCEL,
-        ...answers.map(({text, movesLeftovers}) => ({text, onPress: () => finish(movesLeftovers)})),
-      ]);
+      const buttons = answers.map(({text, movesLeftovers}) => {
+        return {text, onPress: () => finish(movesLeftovers)};
+      });
+      if (to === 'active') appAlert(title, message, [CANCEL, ...buttons]);
+      else askBeforeClosing(title, message, buttons);
     },
     archive: () => {
       const promise =
@@ -88,8 +91,7 @@ export function useObjectMenu(
       const archive = () => {
         if (attempt(() => setObjectStatus(db, id, 'archived', seedDeps))) leave('/objects');
       };
-      appAlert('Убрать объект в архив?', withOpenEnds(`${name}\n\n${promise}`), [
-        CANCEL,
+      askBeforeClosing('Убрать объект в архив?', `${name}\n\n${promise}`, [
         {text: 'В архив', onPress: archive},
       ]);
     },
@@ -108,8 +110,7 @@ export function useObjectMenu(
           // On a weak line the answer may take long, and must not close what was opened since.
           if (isInFront()) leave('/objects');
         });
-      appAlert('Удалить объект?', withUnposted(`${name}\n\n${loss}`, drafts), [
-        CANCEL,
+      askBeforeClosing('Удалить объект?', `${name}\n\n${loss}`, [
         {text: 'Удалить', style: 'destructive', onPress: remove},
       ]);
     },

@@ -68,7 +68,7 @@ export function openOutput(
   }
   const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
   const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);
-  const start = newOutput(given ?? latest?.objectId ?? null, draft, today);
+  const start = newOutput(given ?? latest?.objectId ?? null, draft, spentOn ?? today);
   const opened = {mode: 'new' as const, saved: null, start, objectIsGiven: given !== null};
   // A draft may be one of another day.
   if (!given || !spentOn || start.entry.date !== formatDate(spentOn)) return opened;

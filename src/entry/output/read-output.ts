@@ -19,7 +19,7 @@ export function readOutput(
   return (now, filled) => {
     const job = jobId ? getJob(db, jobId) : null;
     // What was dictated is of the day of its recording, whenever it is typed.
-    const today = job ? capturedOn(job) : (params.spentOn ?? now);
+    const today = job ? capturedOn(job) : now;
     const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
     if (editId) {
       const opened = open({editId: recordNow(db, 'output', editId)});

@@ -183,6 +183,17 @@ describe('unfinished work', () => {
       },
       {
         kind: 'manual',
+        key: `manual:${done}`,
+        objectId: done,
+        objectName: 'Готов',
+        at: '2026-03-10T09:00:00.000Z',
+        label: '10.03 12:00',
+        works: 1,
+        // The price list of this object lacks the work.
+        total: null,
+      },
+      {
+        kind: 'manual',
         key: `manual:${site}`,
         objectId: site,
         objectName: 'Дом',
@@ -192,8 +203,8 @@ describe('unfinished work', () => {
         total: 2000,
       },
     ]);
-    expect(outputDraftPool(db, site)).toEqual([pool[1]]);
-    expect(outputDraftPool(db, done)).toEqual([pool[0]]);
+    expect(outputDraftPool(db, site)).toEqual([pool[2]]);
+    expect(outputDraftPool(db, done)).toEqual([pool[0], pool[1]]);
   });
 
   it('dictated and not opened yet, is summed at the prices of the list as it is now', () => {

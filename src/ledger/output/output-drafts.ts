@@ -322,7 +322,7 @@ export function outputDraftPool(
   const isWanted = (id: string) => objectId === null || id === objectId;
   const manual = [...readDrafts(db)].flatMap(([id, draft]) => {
     const object = isWanted(id) ? getObject(db, id) : null;
-    if (object?.status !== 'active') return [];
+    if (!object) return [];
     return {
       kind: 'manual' as const,
       key: `manual:${id}`,

@@ -3,8 +3,10 @@ import type {Database} from '#/db/database';
 import {writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
+import {formatRub, sumKopecks} from '#/domain';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import {elsewhere} from '#/ledger/stock/elsewhere';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 /** What may be missing from the customer's report on the object. */
@@ -13,7 +15,11 @@ export function reportChecks(db: Database, objectId: string): string[] {
   const overdrawn = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
   const names = overdrawn.map(material => material.name).join(', ');
   const found = elsewhere(db, null);
+  const drafts = outputDraftPool(db, objectId);
+  const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
   return [
+    drafts.length > 0 &&
+      `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите в «Требует внимания».`,
     receipts > 0 &&
       `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
     names !== '' &&

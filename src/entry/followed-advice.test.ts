@@ -1,0 +1,242 @@
+import {expect, it, test} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
+import {targetRoute} from '#/assistant/audit/findings';
+import {formatDate, parseRubles, reportTotals, roundQty} from '#/domain';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {setObjectStatus} from '#/ledger/objects/objects';
+import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {collectInsights} from '#/notify/insights';
+import {startLines} from '#/reports/lines/draft-lines';
+import {createReport, getReportHead} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
+import {filledOutput} from '../../tests/books/filled-output';
+import {openReportBooks} from '../../tests/books/report-books';
+import {openCash} from './cash/open-cash';
+import {leftBehind, whatWaits} from './object/what-waits';
+import {openOutput} from './output/open-output';
+import type {OutputEntry} from './output/output-state';
+import {draftOf, emptyEntry} from './output/output-state';
+import {postOutput} from './output/post-output';
+import {purchaseInput, purchaseLines} from './purchase/purchase-form';
+import {openPurchase, savePurchase} from './purchase/purchase-record';
+
+const [DAY, TODAY] = ['2026-03-10', '2026-04-05'];
+const BILLED = {from: '2026-03-01', to: TODAY};
+
+/** Laying pipe costs 200 ₽ a metre and takes a metre of it, of which 100 m at 60 ₽ lie in the warehouse. */
+function openSite() {
+  const books = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const {db, deps, site, material, buy, priced, work} = books;
+  const pipe = material({name: 'Труба'});
+  buy(pipe, 100, 60_00);
+  const line = priced('Прокладка трубы', 200_00, 'м');
+  const setNorm = () => {
+    const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+    upsertNorm(db, {work_type_id, material_id: pipe, qty_per_unit: 1}, deps);
+  };
+  const post = (params: Record<string, string>, typed: Partial<OutputEntry>) => {
+    const opened = openOutput(db, params, TODAY)!;
+    const state = {...opened.start, entry: {...opened.start.entry, ...typed}};
+    if (opened.mode === 'new') saveManualDraft(db, site, draftOf(state.entry), deps);
+    postOutput(db, opened, filledOutput(db, opened, state), deps);
+  };
+  const bill = () => {
+    const id = createReport(db, site, period => startLines(db, site, period), deps);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    const lines = startLines(db, site, {from, to});
+    sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  };
+  const pay = (amount: number) => {
+    const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+    createCashOp(db, {...payment, amount, object_id: site}, deps);
+  };
+  return {
+    ...books,
+    ...{pipe, line, setNorm, post, bill, pay},
+    lay: (qty: number, input = {}) => work(line, qty, DAY, input),
+    spend: (qty: number) =>
+      createManualWriteoff(db, {material_id: pipe, qty, object_id: site, for_date: DAY}, deps),
+    wish: (qty: number) =>
+      addBuyItem(db, {name: '', material_id: pipe, qty, object_id: site, who: 'self'}, deps),
+    close: () => setObjectStatus(db, site, 'done', deps),
+    /** All that the app advises, with the way it leads. */
+    advice: () => [
+      ...auditFindings(db).map(({title, target}) => ({title, way: target && targetRoute(target)})),
+      ...whatWaits(db, site, TODAY).map(({text, way}) => ({title: text, way: way.route})),
+      ...leftBehind(db).map(({note, route}) => ({title: note, way: route})),
+      ...collectInsights(db, new Date(`${TODAY}T09:00:00Z`)).map(({title}) => ({title, way: null})),
+    ],
+    /** In metres and roubles. */
+    figures: () => {
+      const {billed, debt} = getObjectFinance(db, site);
+      const next = reportTotals(startLines(db, site, BILLED)).billed;
+      return {
+        stock: books.card(pipe)[0],
+        revenue: billed / 100,
+        bill: next / 100,
+        debt: debt / 100,
+      };
+    },
+  };
+}
+
+type Site = ReturnType<typeof openSite>;
+type Way = {pathname: string; params: Record<string, string>};
+
+/** Does on the screen what it is there for. */
+function follow(site: Site, {pathname, params}: Way): void {
+  const {db, deps} = site;
+  switch (pathname) {
+    case '/output/new': {
+      // Whoever is told that a material is missing switches its line on.
+      const missed = params.editId ? {woOff: {[site.pipe]: false}} : {};
+      const {qty} = openOutput(db, params, TODAY)!.start.entry;
+      return site.post(params, {...missed, qty: {[site.line]: '24', ...qty}});
+    }
+    case '/cash/new': {
+      const opened = openCash(db, params.editId!);
+      if ('refusal' in opened) throw new Error(opened.refusal);
+      const {edited, start} = opened;
+      const {billed, received} = getObjectFinance(db, site.site);
+      const amount = parseRubles(start.amount)! - (received - billed);
+      updateCashOp(db, edited!.id, {...edited!, amount}, deps);
+      return;
+    }
+    case '/buy/edit': {
+      const opened = openPurchase(db, {buyId: params.id}, TODAY)!;
+      const entry = {...opened.start, lines: opened.start.lines.map(it => ({...it, price: '60'}))};
+      const items = purchaseLines(entry.lines, false)!;
+      const input = purchaseInput(entry, {items, docDate: TODAY, fromCustomer: false});
+      savePurchase(db, opened, input, deps);
+      return;
+    }
+    case '/report/[objectId]':
+      return site.bill();
+    default:
+      throw new Error(`Nothing is done on ${pathname}`);
+  }
+}
+
+interface Case {
+  happens: (site: Site) => void;
+  advice: RegExp;
+  /** Before, where following it changes anything, and after. */
+  before: Partial<ReturnType<Site['figures']>>;
+  after: Partial<ReturnType<Site['figures']>>;
+}
+
+test.each<[string, Case]>([
+  [
+    'material written off by hand, its work forgotten',
+    {
+      happens: site => (site.setNorm(), site.spend(24)),
+      advice: /^Списание без выработки/,
+      before: {stock: 76, revenue: 0, bill: 1440},
+      after: {stock: 76, revenue: 4800, bill: 6240},
+    },
+  ],
+  [
+    'work whose material was left out',
+    {
+      happens: site => (site.setNorm(), site.lay(42)),
+      advice: /^Выработка без списания/,
+      before: {stock: 100, revenue: 8400, bill: 8400},
+      after: {stock: 58, revenue: 8400, bill: 10_920},
+    },
+  ],
+  [
+    'a customer who has paid more than he was billed',
+    {
+      happens: site => (site.lay(10), site.bill(), site.pay(13_400_00), site.close()),
+      advice: /заказчик переплатил/,
+      before: {revenue: 2000, debt: -11_400},
+      after: {revenue: 2000, debt: 0},
+    },
+  ],
+  [
+    'a wish for an object that is done',
+    {
+      happens: site => (site.wish(20), site.close()),
+      advice: /^Купить: Труба 20/,
+      before: {stock: 100},
+      after: {stock: 120, revenue: 0, bill: 0},
+    },
+  ],
+  [
+    'a day that was typed and not posted on an object that is done',
+    {
+      happens: site => {
+        const entry = {...emptyEntry(formatDate(DAY)), qty: {[site.line]: '39'}};
+        saveManualDraft(site.db, site.site, draftOf(entry), site.deps);
+        site.close();
+      },
+      advice: /^Есть непроведённая выработка \(1\) на 7\s800\s₽/,
+      before: {revenue: 0},
+      after: {revenue: 7800, bill: 7800, stock: 100},
+    },
+  ],
+  [
+    'work that was never billed on an object that is done',
+    {
+      happens: site => (site.lay(10), site.close()),
+      advice: /^Сделано на 2\s000\s₽ без отчёта/,
+      before: {revenue: 2000, debt: 0},
+      after: {revenue: 2000, debt: 2000},
+    },
+  ],
+])('who follows the advice on %s has it done', (_, {happens, advice, before, after}) => {
+  const site = openSite();
+  happens(site);
+  expect(site.figures()).toMatchObject(before);
+  const [given, ...others] = site.advice().filter(({title}) => advice.test(title));
+  expect(others).toEqual([]);
+  follow(site, given!.way as Way);
+  expect(site.figures()).toMatchObject(after);
+  expect(site.advice().filter(({title}) => advice.test(title))).toEqual([]);
+});
+
+test.each<[string, (site: Site) => void]>([
+  [
+    'the material of work was written off by hand',
+    s => (s.setNorm(), s.lay(42), s.spend(42), s.bill(), s.pay(10_920_00)),
+  ],
+  [
+    'a norm is newer than the work',
+    s => {
+      s.lay(42);
+      s.bill();
+      s.pay(8400_00);
+      s.deps.at('2026-04-05T10:00:00.000Z');
+      s.setNorm();
+    },
+  ],
+  ['a job was paid on the spot', s => (s.lay(10), s.pay(2000_00), s.close())],
+  ['a bill was paid in round sums', s => (s.lay(10.02), s.bill(), s.pay(2000_00), s.close())],
+])('nothing is advised where %s', (_, happens) => {
+  const site = openSite();
+  happens(site);
+  expect(site.advice()).toEqual([]);
+});
+
+it('takes what was bought for a closed object to the warehouse, and says so', () => {
+  const site = openSite();
+  const id = site.wish(20);
+  setObjectStatus(site.db, site.site, 'archived', site.deps);
+  const {start, placeNote} = openPurchase(site.db, {buyId: id}, TODAY)!;
+  expect([start.place, placeNote]).toEqual([
+    null,
+    expect.stringContaining('«Дом» недоступен (в архиве)'),
+  ]);
+  follow(site, {pathname: '/buy/edit', params: {id}});
+  expect([site.at(site.pipe, null), site.at(site.pipe, site.site)]).toEqual([
+    [120, 0],
+    [0, 0],
+  ]);
+  expect(listOpenBuy(site.db)).toEqual([]);
+  expect(roundQty(site.card(site.pipe)[0])).toBe(120);
+});

@@ -1,0 +1,79 @@
+import {expect, it, test} from 'vitest';
+import type {Period} from '#/domain';
+import {addBuyItem} from '#/ledger/buying/buy-list';
+import type {JobContext} from '#/ledger/jobs/jobs';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {RECEIPT} from '../../../tests/server/receipts';
+import {unbilledText, whatWaits} from './what-waits';
+
+const TODAY = '2026-04-05';
+
+const MARCH = {from: '2026-03-01', to: '2026-03-31'};
+const VERSION = 'новую версию отчёта за 01.03.2026 - 31.03.2026';
+
+test.each<[number, number, Period[], boolean, string | null]>([
+  [0, 0, [], true, null],
+  [3_600_00, 0, [], true, 'работы на 3 600 ₽. Сначала отправьте новый отчёт.'],
+  [0, 500_00, [MARCH], false, `материал на 500 ₽. Сначала отправьте ${VERSION}.`],
+  [
+    3_600_00,
+    500_00,
+    [MARCH],
+    true,
+    `работы на 3 600 ₽, материал на 500 ₽. Сначала отправьте новый отчёт и ${VERSION}.`,
+  ],
+])(
+  'names what the customer was never billed for: %i and %i',
+  (work, material, versions, isNext, told) => {
+    const text = unbilledText({work, material, versions, isNext})?.replaceAll('\u00a0', ' ');
+    expect(text ?? null).toBe(told && `Заказчику не выставлено: ${told}`);
+  },
+);
+
+it('names all that was begun on the object or is meant for it, with its sum and the way there', () => {
+  const {db, deps, site, object, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const job = (context: Pick<JobContext, 'kind' | 'object_id'>, result?: object) => {
+    const id = enqueueJob(
+      db,
+      {payload_uri: null, context: {ctx: {}, ...context}},
+      deps,
+    );
+    takeJob(db, id, Date.parse(deps.now()));
+    if (result) settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
+    return id;
+  };
+  expect(whatWaits(db, site, TODAY)).toEqual([]);
+
+  const socket = priced('Розетка', 350_00);
+  work(socket, 2);
+  const heard = {transcript: '', work_date: null, writeoffs: [], buys: [], warnings: []};
+  const items = [
+    {work_match: socket, name: 'Розетка', unit: 'шт', qty: 4, price: null, confidence: 1},
+  ];
+  const dictated = job({kind: 'voice_output', object_id: site}, {...heard, items});
+  job({kind: 'voice_output', object_id: site});
+  job({kind: 'receipt', object_id: site}, {...RECEIPT, total: 5_000_00});
+  const bulb = {name: 'Лампа', unit: 'шт', qty: 3, who: 'self'} as const;
+  const wish = addBuyItem(db, {...bulb, object_id: site}, deps);
+  for (const kind of ['receipt', 'voice_output'] as const) job({kind, object_id: object('Дача')});
+  addBuyItem(db, bulb, deps);
+
+  const waiting = whatWaits(db, site, TODAY).map(({text, way}) => [
+    text.replaceAll('\u00a0', ' '),
+    way.route,
+  ]);
+  expect(waiting).toEqual([
+    [
+      'Есть непроведённая выработка (1) на 1 400 ₽ - в деньги и отчёт она не вошла.',
+      {pathname: '/confirm/voice/[id]', params: {id: dictated}},
+    ],
+    ['Не разобраны записи голоса: 1.', '/jobs'],
+    ['Не проведены чеки: 1 на 5 000 ₽.', '/jobs'],
+    ['Ещё в списке «Купить»: Лампа 3 шт.', {pathname: '/buy/edit', params: {id: wish}}],
+    [
+      'Заказчику не выставлено: работы на 700 ₽. Сначала отправьте новый отчёт.',
+      {pathname: '/report/[objectId]', params: {objectId: site}},
+    ],
+  ]);
+});

@@ -1,0 +1,165 @@
+import type {Href} from 'expo-router';
+import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
+import {
+  formatPeriod,
+  formatRub,
+  groupBy,
+  isWorthReminding,
+  qtyWithUnit,
+  sumKopecks,
+} from '#/domain';
+import {draftRoute} from '#/entry/drafts/draft-route';
+import {receiptSum} from '#/entry/jobs/job-texts';
+import type {BuyRow} from '#/ledger/buying/buy-list';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
+import type {Job} from '#/ledger/jobs/jobs';
+import {jobContext, jobCrew, listJobs} from '#/ledger/jobs/jobs';
+import {objectBalances} from '#/ledger/money/home-money';
+import {workToBill} from '#/ledger/money/work-to-bill';
+import {getObjectsRevenue} from '#/ledger/objects/object-finance';
+import {listObjects} from '#/ledger/objects/objects';
+import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
+import type {NeverBilled} from '#/reports/lines/never-billed';
+import {neverBilled} from '#/reports/lines/never-billed';
+
+/** Something on an object that is easily forgotten once the object is out of work. */
+export interface Waiting {
+  /** What it is and what it comes to, in a sentence. */
+  text: string;
+  /** Where the user deals with it. */
+  way: {label: string; route: Href};
+}
+
+/** All that has to be dealt with on the object before it is done. */
+export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
+  const drafts = outputDraftPool(db, objectId);
+  const jobs = listJobs(db).filter(job => {
+    return jobContext(job)?.object_id === objectId && !jobCrew(job);
+  });
+  const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
+  return [
+    ...unposted(drafts),
+    ...unheard(jobs.filter(job => job.kind === 'voice_output' && job.status !== 'done')),
+    ...unbooked(jobs.filter(job => job.kind !== 'voice_output')),
+    ...wanted(wishes),
+    ...toBill(db, objectId, neverBilled(db, objectId, today)),
+  ];
+}
+
+const JOBS = {label: 'Открыть «Требует внимания»', route: '/jobs'} as const;
+
+const worth = (sum: Money) => (sum > 0 ? ` на ${formatRub(sum)}` : '');
+
+export function unposted(drafts: readonly OutputDraftEntry[]): Waiting[] {
+  const [draft, ...others] = drafts;
+  if (!draft) return [];
+  const sum = worth(sumKopecks(drafts.map(({total}) => total ?? 0)));
+  return [
+    {
+      text: `Есть непроведённая выработка (${drafts.length})${sum} - в деньги и отчёт она не вошла.`,
+      way: others.length > 0 ? JOBS : {label: 'Открыть выработку', route: draftRoute(draft)},
+    },
+  ];
+}
+
+function unheard(jobs: readonly Job[]): Waiting[] {
+  if (jobs.length === 0) return [];
+  return [{text: `Не разобраны записи голоса: ${jobs.length}.`, way: JOBS}];
+}
+
+function unbooked(jobs: readonly Job[]): Waiting[] {
+  if (jobs.length === 0) return [];
+  const sum = worth(sumKopecks(jobs.map(job => receiptSum(job) ?? 0)));
+  return [{text: `Не проведены чеки: ${jobs.length}${sum}.`, way: JOBS}];
+}
+
+function wishText({name, qty, unit}: BuyRow): string {
+  return qty === null ? name : `${name} ${qtyWithUnit(qty, unit)}`;
+}
+
+function wishRoute(wishes: readonly BuyRow[]): Href {
+  const [wish, ...others] = wishes;
+  return wish && others.length === 0
+    ? {pathname: '/buy/edit', params: {id: wish.id}}
+    : {pathname: '/(tabs)/warehouse', params: {view: 'buy', at: String(Date.now())}};
+}
+
+function wanted(wishes: readonly BuyRow[]): Waiting[] {
+  if (wishes.length === 0) return [];
+  return [
+    {
+      text: `Ещё в списке «Купить»: ${wishes.map(wishText).join(', ')}.`,
+      way: {label: 'Открыть «Купить»', route: wishRoute(wishes)},
+    },
+  ];
+}
+
+/** What was paid for on the spot waits for no bill. */
+function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
+  const text = unbilledText(never);
+  if (!text) return [];
+  const {billed, received} = getObjectsRevenue(db, [objectId]).get(objectId)!;
+  if (!isWorthReminding(billed + never.material - received)) return [];
+  return [{text, way: {label: 'Открыть отчёты', route: reportsRoute(objectId)}}];
+}
+
+const reportsRoute = (objectId: string): Href => ({
+  pathname: '/report/[objectId]',
+  params: {objectId},
+});
+
+export function unbilledText({work, material, versions, isNext}: NeverBilled): string | null {
+  const named = [
+    ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
+    ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
+  ];
+  if (named.length === 0) return null;
+  const missing = [
+    ...(isNext ? ['новый отчёт'] : []),
+    ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
+  ];
+  const advice = missing.length > 0 ? ` Сначала отправьте ${missing.join(' и ')}.` : '';
+  return `Заказчику не выставлено: ${named.join(', ')}.${advice}`;
+}
+
+export interface LeftBehind {
+  key: string;
+  /** The object. */
+  title: string;
+  note: string;
+  route: Href;
+}
+
+/** What has stayed behind on objects that are out of work; begun records stand in lists of their own. */
+export function leftBehind(db: Database): LeftBehind[] {
+  const wishes = groupBy(listOpenBuy(db), item => item.object_id);
+  const work = workToBill(db, objectBalances(db));
+  return listObjects(db, ['done', 'archived']).flatMap(({id, name: title}) => {
+    const items = wishes.get(id) ?? [];
+    const amount = work.get(id) ?? 0;
+    return [
+      ...(items.length > 0
+        ? [
+            {
+              key: `buy:${id}`,
+              title,
+              note: `Купить: ${items.map(wishText).join(', ')}`,
+              route: wishRoute(items),
+            },
+          ]
+        : []),
+      ...(amount > 0
+        ? [
+            {
+              key: `bill:${id}`,
+              title,
+              note: `Сделано на ${formatRub(amount)} без отчёта`,
+              route: reportsRoute(id),
+            },
+          ]
+        : []),
+    ];
+  });
+}
