@@ -285,6 +285,12 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
     }));
 }
 
+/** An expense would leave the customer's account as it is. */
+function refundAdvice(surplus: Money, isAll: boolean): string {
+  const change = isAll ? 'удалите платёж' : `уменьшите платёж на ${wholeRubles(surplus)}`;
+  return `Если вернули разницу, ${change} - отдельный расход не нужен.`;
+}
+
 function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
   return objects
     .filter(({status, billed, received}) => {
@@ -296,9 +302,7 @@ function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
       severity: 'warn',
       title: `Объект закрыт, а заказчик переплатил · ${name}`,
       detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. Платёж записан не на тот объект или работы не внесены? ${
-        payment_id
-          ? `Если вернули разницу, уменьшите платёж на ${wholeRubles(received - billed)} - отдельный расход не нужен.`
-          : 'Или надо вернуть разницу?'
+        payment_id ? refundAdvice(received - billed, billed === 0) : 'Или надо вернуть разницу?'
       }`,
       target: payment_id ? {screen: 'payment', id: payment_id} : {screen: 'object', id},
     }));

@@ -15,6 +15,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {handInBuildCode} from '#/platform/build-code.web';
 import * as files from '#/platform/files.web';
 import {tapNotification} from '#/platform/notification-taps.web';
@@ -49,6 +50,7 @@ const app = {
     addBuyItem,
     createCashOp,
     createManualPurchase,
+    createManualWriteoff,
     createMaterial,
     createObject,
     createOutput,

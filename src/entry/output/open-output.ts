@@ -1,14 +1,12 @@
 import type {Database} from '#/db/database';
-import type {Quantity} from '#/domain';
 import {formatDate} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
-import {summedQty} from '#/ledger/output/corrected-material';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
+import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
-import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {copiedOutput, editedOutput, newOutput} from './output-state';
 import {recognizeSwaps} from './output-writeoffs';
@@ -32,8 +30,6 @@ export interface OpenedOutput {
   start: OutputState;
   /** The form was opened for this object and offers no other. */
   objectIsGiven: boolean;
-  /** What was written off on the object for the day that the form was opened for, by material. */
-  spent?: ReadonlyMap<string, Quantity>;
 }
 
 /** A norm that was made or changed since the record says more of today's work than what was used then. */
@@ -72,15 +68,7 @@ export function openOutput(
   const opened = {mode: 'new' as const, saved: null, start, objectIsGiven: given !== null};
   // A draft may be one of another day.
   if (!given || !spentOn || start.entry.date !== formatDate(spentOn)) return opened;
-  const spent = summedQty(
-    periodWriteoffs(db, given, {from: spentOn, to: spentOn}).map(line => [
-      line.source_id,
-      line.qty,
-    ]),
-  );
-  const woOff = {
-    ...Object.fromEntries([...spent.keys()].map(id => [id, true])),
-    ...start.entry.woOff,
-  };
-  return {...opened, spent, start: {...start, entry: {...start.entry, woOff}}};
+  const spent = Array.from(spentWithoutWork(db, given, spentOn).keys(), id => [id, true] as const);
+  const woOff = {...Object.fromEntries(spent), ...start.entry.woOff};
+  return {...opened, start: {...start, entry: {...start.entry, woOff}}};
 }

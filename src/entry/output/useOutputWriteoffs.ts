@@ -1,7 +1,8 @@
 import {useMemo} from 'react';
-import {qtyWithUnit} from '#/domain';
+import {parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
+import {spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -19,7 +20,7 @@ export function useOutputWriteoffs(
   items: readonly OutputLine[],
   opened: OpenedOutput,
 ) {
-  const {mode, saved, spent} = opened;
+  const {mode, saved} = opened;
   const db = useWorkspaceDb();
   // The user may buy or move material on another screen and come back.
   const version = useTableVersion(STOCK_TABLES);
@@ -40,11 +41,12 @@ export function useOutputWriteoffs(
     const lines = writeoffLines(norms, entry.extraWo);
     if (!objectId) return {materials, norms: [], lines, warnings: []};
     const returned = returnedMaterial(mode === 'edit' && saved ? saved.writeoffs : [], objectId);
+    const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     return {
       materials,
       norms: norms.map(line => {
         const material = materials.get(line.material_id);
-        const already = line.off && spent?.get(line.material_id);
+        const already = line.off && spent.get(line.material_id);
         const source =
           material &&
           (already
@@ -55,10 +57,11 @@ export function useOutputWriteoffs(
       lines,
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
+        ...takenTwice(spent, materials, lines).map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };
-  }, [db, objectId, entry, items, materials, offByDefault, mode, saved, spent]);
+  }, [db, objectId, entry, items, materials, offByDefault, mode, saved]);
 }
 
 export type OutputWriteoffs = ReturnType<typeof useOutputWriteoffs>;

@@ -7,6 +7,7 @@ import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
+import {spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -66,6 +67,7 @@ export function previewWriteoffs(
   objectId: string,
   materials: readonly Material[],
   lines: readonly VoiceWriteoffLine[],
+  workDate: string | null,
 ) {
   const byId = new Map(materials.map(material => [material.id, material]));
   const used = included(lines).flatMap(line => {
@@ -76,7 +78,10 @@ export function previewWriteoffs(
     return {key: line.key, material_id: material.id, qty, source};
   });
   return {
-    issues: issuesOnObject(db, objectId, byId, used),
+    issues: [
+      ...takenTwice(spentWithoutWork(db, objectId, workDate ?? ''), byId, used),
+      ...issuesOnObject(db, objectId, byId, used),
+    ],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
 }

@@ -252,7 +252,7 @@ describe('booking', () => {
     const {db, site, open} = dictated();
     const line = open().start.writeoffs[0]!;
     const preview = (second: Partial<VoiceWriteoffLine>) =>
-      previewWriteoffs(db, site, listMaterials(db), [line, {...line, key: 1, ...second}]);
+      previewWriteoffs(db, site, listMaterials(db), [line, {...line, key: 1, ...second}], null);
     expect(preview({qty: '80'}).issues[0]?.text).toContain('100\u00a0м, списываете 110');
     expect(preview({qty: '80', include: false})).toEqual({
       issues: [],

@@ -1,0 +1,32 @@
+import {expect, it} from 'vitest';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {spentWithoutWork, takenTwice} from './spent-without-work';
+
+const DAY = '2026-03-10';
+
+it('asks about material that was written off by hand for a day, until its work is entered', () => {
+  const {db, deps, object, material, priced, work} = openWorkBooks();
+  const [house, other] = [object(), object()];
+  const [pipe, drill] = [material({name: 'Труба'}), material({name: 'Бур', is_reusable: true})];
+  const spend = (material_id: string, qty: number, object_id = house, for_date = DAY) =>
+    createManualWriteoff(db, {material_id, qty, object_id, for_date}, deps);
+  spend(pipe, 20);
+  spend(pipe, 4);
+  spend(drill, 1);
+  spend(pipe, 7, other);
+  spend(pipe, 8, house, '2026-03-11');
+
+  const cards = new Map([[pipe, {name: 'Труба', unit: 'м'}]]);
+  const asked = (qty: number) => {
+    const spent = spentWithoutWork(db, house, DAY);
+    return takenTwice(spent, cards, [{material_id: pipe, qty}]).map(({text}) => text);
+  };
+  expect(spentWithoutWork(db, house, DAY)).toEqual(new Map([[pipe, 24]]));
+  expect(asked(24)).toEqual([
+    '«Труба»: 24\u00a0м за этот день уже списано вручную. Не спишите второй раз.',
+  ]);
+  expect(asked(0)).toEqual([]);
+  work(house, priced(house));
+  expect(asked(24)).toEqual([]);
+});

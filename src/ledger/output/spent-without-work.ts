@@ -1,0 +1,45 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
+import {materials, outputs, writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {qtyWithUnit, writeoffDay} from '#/domain';
+import type {Material} from '#/ledger/stock/materials';
+import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {summedQty} from './corrected-material';
+
+/** What was written off by hand for a day whose work was never entered, by material. */
+export function spentWithoutWork(
+  db: Database,
+  objectId: string,
+  day: string,
+): Map<string, Quantity> {
+  const isWorked = and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
+  if (hasLive(db, outputs, isWorked)) return new Map();
+  const {material_id, qty, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
+  const isByHand = and(isNull(output_id), eq(from_report, false), isNull(deleted_at));
+  const spent = db
+    .select({material_id, qty, for_date, created_at})
+    .from(writeoffs)
+    .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
+    .where(and(eq(writeoffs.object_id, objectId), isByHand))
+    .all();
+  return summedQty(
+    spent.filter(line => writeoffDay(line) === day).map(line => [line.material_id, line.qty]),
+  );
+}
+
+/** Names what the work entered now would take a second time. */
+export function takenTwice(
+  spent: ReadonlyMap<string, Quantity>,
+  cards: ReadonlyMap<string, Pick<Material, 'name' | 'unit'>>,
+  lines: readonly WriteoffLine[],
+): WriteoffIssue[] {
+  const taken = new Set(lines.flatMap(line => (line.qty > 0 ? line.material_id : [])));
+  return [...taken].flatMap(material_id => {
+    const [card, qty] = [cards.get(material_id), spent.get(material_id)];
+    if (!card || !qty) return [];
+    const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано вручную. Не спишите второй раз.`;
+    return [{material_id, text}];
+  });
+}
