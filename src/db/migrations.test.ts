@@ -215,9 +215,46 @@ it.each<[string, entity: string, made_here: number, restored: number, expected: 
   ['a record of which nobody noted whose it is', 'purchases', 0, 0, 0],
   ['those of its own copy', 'object_works', 0, 1, 0],
 ])('a phone that knows %s', (_, entity, made_here, restored, expected) => {
-  const db = memoryDb(47);
+  const db = memoryDb(48);
   db.run(sql`UPDATE _team_state SET restored = ${restored}`);
   insert(db, '_team_versions', {entity, record_id: 'line', revision: 1, made_here});
   migrate(db);
   expect(db.values(sql`SELECT other_device FROM _team_state`)).toEqual([[expected]]);
+});
+
+it('a bill that went out before its words were kept has those that it is known by', () => {
+  const db = memoryDb(49);
+  const customer = {customer_name: 'Анна', customer_phone: '+7 900'};
+  insert(db, 'objects', {...stamped('house'), name: 'Дом', ...customer});
+  insert(db, 'objects', {...stamped('locked'), name: 'Баня'});
+  const days = {period_from: '2025-01-01', period_to: '2025-01-31', total_fact: 0, total_billed: 0};
+  for (const object_id of ['house', 'locked']) {
+    insert(db, 'reports', {...stamped(object_id), ...days, object_id, sent_at: AT});
+    insert(db, 'reports', {...stamped(`${object_id}, draft`), ...days, object_id});
+  }
+  insert(db, 'materials', {...stamped('tile'), name: 'Плитка', unit: 'м²'});
+  const supplied = {material_id: 'tile', qty: 1, cost: 0, customer_qty: 1};
+  insert(db, 'writeoffs', {...stamped('used'), ...supplied, object_id: 'house'});
+  insert(db, 'razu_transfer_markers', {
+    ...{id: 'marker', object_id: 'locked', space_id: 'space', phase: 'active', created_at: AT},
+    ...{source_fingerprint: '', archive_json: '[]', backup_uri: '', workspace_uri: ''},
+    updated_at: AT,
+  });
+  migrate(db);
+  const stored = db.values<[string, string]>(
+    sql`SELECT id, sent_words FROM reports WHERE sent_words IS NOT NULL`,
+  );
+  expect(stored.map(([id, words]) => [id, JSON.parse(words) as unknown])).toEqual([
+    [
+      'house',
+      {
+        sent_at: AT,
+        performer: {name: '', phone: null},
+        customer: {name: 'Анна', phone: '+7 900'},
+        foreman: {name: '', phone: null},
+        object: {name: 'Дом', address: null},
+        materials: {tile: {name: 'Плитка', unit: 'м²'}},
+      },
+    ],
+  ]);
 });

@@ -46,7 +46,8 @@ import m0044 from './migrations/0044_restored_books';
 import m0045 from './migrations/0045_notifications_asked';
 import m0046 from './migrations/0046_merged_cards';
 import m0047 from './migrations/0047_account_names';
-import m0050 from './migrations/0050_other_device';
+import m0048 from './migrations/0048_other_device';
+import m0049 from './migrations/0049_sent_words';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -104,5 +105,6 @@ export const migrations: readonly Migration[] = [
   {when: 1798452000000, text: m0045},
   {when: 1798455600000, text: m0046},
   {when: 1798480800000, text: m0047},
-  {when: 1798491600000, text: m0050},
+  {when: 1798484400000, text: m0048},
+  {when: 1798488000000, text: m0049},
 ];

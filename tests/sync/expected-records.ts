@@ -35,7 +35,7 @@ const TARGETS: Record<string, string> = {
 export const STAYING: Readonly<Record<string, readonly string[]>> = {
   objects: ['shared_at'],
   materials: [...MATERIAL_CACHES, 'merged_at'],
-  reports: ['split_zones'],
+  reports: ['split_zones', 'sent_words'],
   report_lines: ['zone'],
   purchases: ['entered_at'],
   purchase_items: ['merged_at'],

@@ -70,13 +70,14 @@ test.each<[string, (bill: Bill) => void, work: string, material: string]>([
     ({db, deps, cable, material}) => mergeMaterials(db, material({name: 'ВВГ'}), cable, deps),
     ...(['Розетка', 'ВВГ'] as const),
   ],
-])('a bill keeps its typed prices when %s', (_, change, work, material) => {
+])('a bill keeps its typed prices when %s, a sent one its words too', (_, change, ...names) => {
   for (const isSent of [false, true]) {
     const bill = openBill();
     const {db, deps, lines, billed} = bill;
     const version = {period: MARCH, lines: lines(), format: 'pdf'} as const;
     if (isSent) sendReport(db, bill.bill, version, deps);
     change(bill);
+    const [work, material] = isSent ? ['Розетка', 'Кабель'] : names;
     expect(billed()).toEqual([
       [work, 4, 500],
       [material, 3, 70],

@@ -30,6 +30,7 @@ export const reports = sqliteTable(
     comments_json: text(),
     edited_at: text(),
     split_zones: integer(),
+    sent_words: text(),
   },
   t => [index('reports_object_idx').on(t.object_id)],
 );

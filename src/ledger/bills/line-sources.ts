@@ -1,4 +1,4 @@
-import {and, eq, gt, inArray, isNull, notExists, notInArray, or, sql} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNotNull, isNull, notExists, notInArray, or, sql} from 'drizzle-orm';
 import type {SQL} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {alias} from 'drizzle-orm/sqlite-core';
@@ -36,8 +36,9 @@ export function identifyLines(
 }
 
 /**
- * What was typed for the dropped card goes over to the kept one, but where both have one line: that
- * keeps what is its own, and the other's is told to be gone. Part of the caller's transaction.
+ * What was typed for the dropped card goes over to the kept one, but where both have one line in a draft:
+ * that keeps what is its own, and the other's is told to be gone. A report that went out keeps both lines.
+ * Part of the caller's transaction.
  */
 export function mergeLines(
   tx: Database,
@@ -64,7 +65,9 @@ export function mergeLines(
         isNull(twin.deleted_at),
       ),
     );
-  setSource(tx, kind, keep.id, and(eq(reportLines.source_id, drop.id), notExists(twins)), deps);
+  const sent = tx.select({id: reports.id}).from(reports).where(isNotNull(reports.sent_at));
+  const isOnItsOwn = or(inArray(reportLines.report_id, sent), notExists(twins));
+  setSource(tx, kind, keep.id, and(eq(reportLines.source_id, drop.id), isOnItsOwn), deps);
 }
 
 function setSource(

@@ -27,7 +27,7 @@ import {reportStatuses} from '#/ledger/bills/billing';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
-import {atAgreedCosts} from './agreed-costs';
+import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
@@ -75,7 +75,7 @@ export function reportDraft(
   ];
   const known = identified(stored.map(shownAgain), recorded);
   const isAgreed = isSent && reportStatuses(db, objectId).get(id) !== 'sent';
-  const fact = isAgreed ? atAgreedCosts(recorded, known) : recorded;
+  const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
@@ -153,18 +153,25 @@ function storedAt(db: Database, reportId: string): string | undefined {
     .get()?.at;
 }
 
-/** Called as their works and materials are today. An id that these books don't know tells nothing. */
+/** A draft calls its works and materials as they are called today, a report that went out as it did then. */
+const calledIn = (column: 'name' | 'unit') => {
+  const today = sql`coalesce(${workTypes[column]}, ${materials[column]}, ${reportLines[column]})`;
+  return sql<string>`iif(${reports.sent_at} is null, ${today}, ${reportLines[column]})`;
+};
+
+/** An id that these books don't know tells nothing. */
 export function storedLines(db: Database, reportId: string | undefined): ReportLine[] {
   if (reportId === undefined) return [];
   return db
     .select({
       line: reportLines,
       source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
-      name: sql<string>`coalesce(${workTypes.name}, ${materials.name}, ${reportLines.name})`,
-      unit: sql<string>`coalesce(${workTypes.unit}, ${materials.unit}, ${reportLines.unit})`,
+      name: calledIn('name'),
+      unit: calledIn('unit'),
       retired_at: sql<string | null>`coalesce(${workTypes.deleted_at}, ${materials.deleted_at})`,
     })
     .from(reportLines)
+    .innerJoin(reports, eq(reports.id, reportLines.report_id))
     .leftJoin(workTypes, eq(workTypes.id, reportLines.source_id))
     .leftJoin(materials, eq(materials.id, reportLines.source_id))
     .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))

@@ -1,14 +1,12 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, between, eq, inArray, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {DomainError} from '#/db/domain-error';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
-import {getSetting} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
 import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/domain';
-import {getObject} from '#/ledger/objects/objects';
 import {periodWriteoffs} from './period-writeoffs';
+import {reportWords} from './sent-words';
 
 const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
   and(
@@ -81,23 +79,18 @@ export function daysOfPhotos(db: Database, uris: readonly string[]): string[] {
     .map(({day}) => day);
 }
 
-/** Everything a customer report of these days shows, as the books have it. */
+/** Everything a customer report of these days shows, as the books have it; a sent one in its own words. */
 export function getReportModel(
   db: Database,
   objectId: string,
   period: Period,
   generatedAt: string,
   intro: string | null = null,
-  {zones}: {zones?: boolean} = {},
+  {zones, reportId}: {zones?: boolean; reportId?: string} = {},
 ): ReportModel {
-  const object = getObject(db, objectId);
-  if (!object) throw new DomainError('Объект не найден');
-  const phone = getSetting(db, 'profile_phone');
+  const {materials, ...parties} = reportWords(db, objectId, reportId);
   return buildReportModel({
-    performer: {name: getSetting(db, 'profile_name') ?? '', phone: phone || null},
-    customer: {name: object.customer_name ?? '', phone: object.customer_phone},
-    foreman: {name: object.foreman_name ?? '', phone: object.foreman_phone},
-    object: {name: object.name, address: object.address},
+    ...parties,
     period,
     lines: workOfPeriod(db, objectId, period),
     photos: photosOfPeriod(db, objectId, period),
@@ -105,7 +98,7 @@ export function getReportModel(
     generatedAt,
     customerMaterials: periodWriteoffs(db, objectId, period)
       .filter(({customer_qty}) => customer_qty > 0)
-      .map(({name, unit, customer_qty}) => ({name, unit, qty: customer_qty})),
+      .map(({source_id, customer_qty: qty}) => ({...materials[source_id]!, qty})),
     zones,
   });
 }

@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
 import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {wordsToStore} from '#/reports/lines/sent-words';
 import {storeHandedOver} from '#/reports/records/handed-over';
 import type {Report, ReportContent} from '#/reports/records/records';
 import {
@@ -74,11 +75,14 @@ export function sendInTx(
   retireLink(tx, report, deps);
   const totals = writeLines(tx, id, lines, deps);
   const staysAccepted = keepAccepted && report.accepted_at !== null;
+  const sent_at = readAt ?? deps.now();
   const version = {
     period_from: period.from,
     period_to: period.to,
     ...totals,
-    sent_at: readAt ?? deps.now(),
+    sent_at,
+    // The owner of a crew object gets its records, and no bill.
+    sent_words: toOwner ? null : wordsToStore(tx, report, sent_at),
     edited_at: null,
     format,
     ...(!staysAccepted && {accepted_at: null, accepted_by: null}),

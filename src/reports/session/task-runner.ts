@@ -110,7 +110,7 @@ export function openReportDesk(
     };
     read = {rows: writtenRows(db), at: deps.now()};
     try {
-      const model = getReportModel(db, objectId, period, deps.now(), null, {zones});
+      const model = getReportModel(db, objectId, period, deps.now(), null, {zones, reportId: id});
       return {
         type: 'built',
         basis,

@@ -68,7 +68,10 @@ export const FILE_COLUMNS = (Object.keys(TEAM_FIELDS) as Entity[]).flatMap(entit
 );
 
 /** What builds before these fields don't send: a record without one leaves its column as it is. */
-export const OPTIONAL_FIELDS: Partial<Record<Entity, readonly string[]>> = {};
+export const OPTIONAL_FIELDS: Partial<Record<Entity, readonly string[]>> = {
+  reports: ['split_zones', 'sent_words'],
+  report_lines: ['zone'],
+};
 
 /** The fields that the record has to have. */
 export function fieldsOf({entity, data}: Pick<WireRecord, 'entity' | 'data'>): readonly string[] {

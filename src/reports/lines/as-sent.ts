@@ -1,0 +1,69 @@
+import type {Money, ReportLine} from '#/domain';
+import {factLines, groupBy, pairLines, roundQty, zoneKey} from '#/domain';
+
+/** Work is read as a whole, since it may be recorded in other rooms by now; material by its card. */
+const partOf = ({kind, stock, source_id}: ReportLine) =>
+  kind === 'work' ? kind : [source_id, stock ? 1 : 0].join('\0');
+
+/** How much there is of each work or material, at each price unless that is settled. */
+function amounts(lines: readonly ReportLine[], isSettled: boolean): string {
+  const positions = groupBy(lines, ({source_id, price_fact}) =>
+    [source_id, isSettled ? '' : price_fact].join('\0'),
+  );
+  const qtyOf = (own: readonly ReportLine[]) => own.reduce((sum, line) => sum + line.qty_fact, 0);
+  return [...positions]
+    .map(([key, own]) => [key, roundQty(qtyOf(own))].join('\0'))
+    .sort()
+    .join();
+}
+
+function asRecorded({kind, qty_fact: qty, price_fact: price, ...words}: ReportLine, base?: Money) {
+  return factLines([{...words, qty, price}], kind).map(line => ({
+    ...line,
+    ...(base && {price_base: base}),
+  }));
+}
+
+/**
+ * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
+ * read, whatever its works, materials and rooms are called by now. Of a material that it bills just as much
+ * of, a customer who has agreed has settled the price, whatever a corrected receipt makes of its cost.
+ */
+export function asSent(
+  fact: readonly ReportLine[],
+  sent: readonly ReportLine[],
+  isAgreed: boolean,
+): ReportLine[] {
+  const before = groupBy(
+    sent.filter(line => line.qty_fact > 0),
+    partOf,
+  );
+  const now = groupBy(fact, partOf);
+  const rooms = new Map(sent.map(({zone}) => [zoneKey(zone), zone]));
+
+  function partAsSent(part: string): readonly ReportLine[] {
+    const own = now.get(part) ?? [];
+    const earlier = before.get(part);
+    const [first] = own;
+    if (!first || !earlier) return own;
+    const isSettled = isAgreed && first.kind === 'material' && !first.reusable;
+    const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
+    // A line from stock can be taken back with its own write-offs, so it stays apart.
+    if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));
+    const pairs = pairLines(own, earlier);
+    const keepsPrice = isSame && isSettled && own.length === earlier.length;
+    return own.map(line => {
+      const was = pairs.get(line) ?? earlier.find(({source_id}) => source_id === line.source_id);
+      if (!was) return line;
+      const {name, unit, qty_fact: qty, price_fact: price} = was;
+      const figures = {qty_fact: qty, price_fact: price, qty_billed: qty, price_billed: price};
+      return {...line, name, unit, ...(keepsPrice && figures)};
+    });
+  }
+
+  // In the order in which the customer has read them.
+  return [...new Set([...before.keys(), ...now.keys()])].flatMap(partAsSent).map(line => {
+    const zone = rooms.get(zoneKey(line.zone));
+    return zone ? {...line, zone} : line;
+  });
+}

@@ -1,0 +1,149 @@
+import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
+import {setSetting} from '#/db/settings';
+import {updateObject} from '#/ledger/objects/objects';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {renameWorkType} from '#/ledger/prices/work-types';
+import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {renderReportHtml} from '#/reports/documents/report-page';
+import {startLines} from '#/reports/lines/draft-lines';
+import {storedForm} from '#/reports/lines/edited-lines';
+import {createReport} from '#/reports/records/records';
+import {
+  sendAndAccept,
+  sendReport,
+  unacceptReport,
+  withdrawReport,
+} from '#/reports/sending/sent-reports';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {quietScreen} from '../../../tests/books/report-screen';
+import {openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {openReportDesk} from './task-runner';
+import {billedModel, reportPeriod} from './transitions';
+
+const ADDRESS = {name: 'Дом', address: 'Лесная, 5', customer_name: 'Олег', customer_phone: null};
+
+/** A bill of two rooms, with material of the contractor's and of the customer's own. */
+function openBill() {
+  const books = openReportBooks();
+  const {db, deps, site, material, buy, priced, work} = books;
+  updateObject(db, site, ADDRESS, deps);
+  setSetting(db, 'profile_name', 'Иван', deps);
+  const [socket, outlet] = ['Розетка', 'Розетка в стену'].map(name => priced(name, 350_00));
+  const kitchen = work(socket!, 5, '2026-03-10', {note: 'Кухня'});
+  work(socket!, 3, '2026-03-11', {note: 'Зал'});
+  work(outlet!, 2, '2026-03-11', {note: 'Зал'});
+  const writeOff = (material_id: string, qty: number) =>
+    createManualWriteoff(db, {material_id, qty, object_id: site, for_date: '2026-03-10'}, deps);
+  const [clip, clips, tile] = ['Клипса', 'Клипсы', 'Плитка'].map(name =>
+    material({name, unit: 'шт'}),
+  );
+  for (const id of [clip!, clips!]) buy(id, 10, 20_00);
+  buy(tile!, 8, 0, site, {is_customer_supplied: true});
+  writeOff(clip!, 4);
+  writeOff(clips!, 3);
+  writeOff(tile!, 8);
+  const workType = (priceLine: string) =>
+    listObjectPrice(db, site).find(({object_work_id: id}) => id === priceLine)!.work_type_id;
+
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const open = () => openReportDesk(db, {objectId: site, id}, deps, quietScreen()).session();
+  const model = () => billedModel(open())!;
+  const send = () => {
+    const session = open();
+    const period = reportPeriod(session, '2026-04-05')!;
+    sendAndAccept(db, id, {period, lines: storedForm(session), format: 'pdf'}, deps);
+  };
+  return {
+    ...books,
+    ...{id, kitchen, model, send},
+    ...{socket: workType(socket!), outlet: workType(outlet!)},
+    ...{clip: clip!, clips: clips!, tile: tile!},
+  };
+}
+
+type Bill = ReturnType<typeof openBill>;
+
+const card = ({db, deps}: Bill, id: string, values: {name?: string; unit?: string}) =>
+  updateMaterial(db, id, {...getMaterialOrThrow(db, id), ...values}, deps);
+
+const CHANGES: [string, (bill: Bill) => void][] = [
+  ['a work is renamed', ({db, deps, socket}) => renameWorkType(db, socket, 'Точка', deps)],
+  ['a material is renamed', bill => card(bill, bill.clip, {name: 'Держатель'})],
+  ['a material is counted in packs', bill => card(bill, bill.clips, {unit: 'уп'})],
+  ["the customer's material is renamed", bill => card(bill, bill.tile, {name: 'Керамогранит'})],
+  [
+    'two works are joined',
+    ({db, deps, socket, outlet}) => mergeWorkTypes(db, socket, outlet, deps),
+  ],
+  ['two materials are joined', ({db, deps, clip, clips}) => mergeMaterials(db, clip, clips, deps)],
+  [
+    'a room is renamed',
+    ({db, deps, kitchen}) => {
+      const {output, items, writeoffs} = getOutputForEdit(db, kitchen)!;
+      updateOutput(db, kitchen, {...output, note: 'Столовая', items, writeoffs}, deps);
+    },
+  ],
+  [
+    'the object and its customer are renamed',
+    ({db, deps, site}) =>
+      updateObject(db, site, {...ADDRESS, name: 'Дача', customer_name: 'Олег Петрович'}, deps),
+  ],
+  [
+    'the contractor calls himself otherwise',
+    ({db, deps}) => setSetting(db, 'profile_name', 'ИП Иванов', deps),
+  ],
+];
+
+test.each(CHANGES)('a sent bill reads as it went out when %s, and a draft follows', (_, change) => {
+  const bill = openBill();
+  const {db, deps, id, send, model} = bill;
+  const read = () => renderReportHtml(model());
+  send();
+  const sent = read();
+  change(bill);
+  expect(read()).toBe(sent);
+  unacceptReport(db, id, deps);
+  withdrawReport(db, id, deps);
+  expect(read()).not.toBe(sent);
+});
+
+test('a new version of a sent bill goes on with its words beside what has come', () => {
+  const bill = openBill();
+  const {db, deps, socket, send, model, priced, work} = bill;
+  send();
+  renameWorkType(db, socket, 'Точка', deps);
+  card(bill, bill.clip, {unit: 'уп'});
+  work(priced('Щит', 1_000_00), 1, '2026-03-12', {note: 'кухня'});
+  send();
+  expect(model().rows.map(({zone, name, unit}) => [zone, name, unit].join(' '))).toEqual([
+    ...['Кухня Розетка шт', 'Кухня Щит шт', 'Зал Розетка шт', 'Зал Розетка в стену шт'],
+    ...[' Клипса шт', ' Клипсы шт'],
+  ]);
+});
+
+test('a sent bill reads alike on both devices when one of them renames its work', async () => {
+  const {db, deps, site, priced, work, sync, secondPhone} = await openSyncingBooks();
+  for (const name of ['Розетка', 'Щит']) work(priced(name, 350_00), 4);
+  const id = createReport(db, site, days => startLines(db, site, days), deps);
+  const period = {from: '2026-03-10', to: '2026-04-05'};
+  sendReport(db, id, {period, lines: startLines(db, site, period), format: 'pdf'}, deps);
+  const desk = await secondPhone();
+  await sync();
+  await desk.sync();
+  renameWorkType(db, listObjectPrice(db, site)[0]!.work_type_id, 'Точка', deps);
+  await sync();
+  await desk.sync();
+  expect(listObjectPrice(desk.db, site).map(({name}) => name)).toContain('Точка');
+  for (const device of [{db, deps}, desk]) {
+    const bill = openReportDesk(device.db, {objectId: site, id}, device.deps, quietScreen());
+    const {rows} = billedModel(bill.session())!;
+    expect(rows.map(({name, qty}) => [name, qty])).toEqual([
+      ['Розетка', 4],
+      ['Щит', 4],
+    ]);
+  }
+});
