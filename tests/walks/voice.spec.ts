@@ -206,6 +206,55 @@ test('a recording waits for consent, network, a limit and the server, and is nev
   expect(await filesIn(page, 'photos')).toEqual([]);
 });
 
+test('a dictation that waits after an error can be heard, and is read as soon as the user asks', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  standIn.faults.answer(ROUTE, 503);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await answer(page, 'Сервер сейчас занят');
+  await page.goto('/jobs');
+  const [listen, stop] = ['Прослушать запись', 'Остановить'].map(name => button(page, name));
+  await listen!.click();
+  await expect(stop!).toBeVisible();
+  // It has come to its end.
+  await expect(listen!).toBeVisible();
+  await page.getByRole('button', {name: /^Голос · /}).click();
+  await answer(page, 'сервер не справился', 'Ввести вручную');
+  await listen!.click();
+  await stop!.click();
+  await expect(listen!).toBeVisible();
+  await button(page, 'Назад').click();
+
+  standIn.model.script('voice_output', heard);
+  await button(page, 'Разобрать сейчас').click();
+  await expect(shown(page, /^3 работы · 17\s500/)).toBeVisible();
+  await expect(listen!).toBeHidden();
+});
+
+test('a material that is new goes into the dictated write-off that lacks it', async ({
+  page,
+  standIn,
+}) => {
+  const {writeoffs, items, ...heard} = await openSite(page);
+  const pipe = {...writeoffs[0]!, material_name: 'гофра', material_match: null, qty: 30};
+  standIn.model.script('voice_output', {
+    ...{...heard, items: items.slice(0, 1)},
+    writeoffs: [...writeoffs, pipe],
+  });
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await button(page, 'Новый материал').click();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Гофра 20');
+  await button(page, 'Добавить').click();
+  await expect(page.getByRole('radio', {name: 'Гофра 20', exact: true}).last()).toBeChecked();
+  await expect(page.getByRole('radio', {name: 'Кабель', exact: true}).first()).toBeChecked();
+});
+
 test('a closed sheet frees the microphone, and its late answer closes no other form', async ({
   page,
   standIn,

@@ -1,10 +1,12 @@
 import {router} from 'expo-router';
-import {appDb} from '#/db/app-db';
+import {Fragment} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import type {LeftBehind} from '#/entry/object/what-waits';
 import {leftBehind} from '#/entry/object/what-waits';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import type {Job} from '#/ledger/jobs/jobs';
+import {endWaits, unreadRecording} from '#/ledger/jobs/jobs';
 import {billedSum} from '#/reports/list/object-reports';
 import {liveReport} from '#/reports/records/records';
 import type {UnsentReport} from '#/server/attention/attention';
@@ -22,6 +24,7 @@ import {ListItem} from '#/ui/kit/ListItem';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {RecordingPlayer} from '#/widgets/voice/RecordingPlayer';
 import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
 import {useJobActions} from './useJobActions';
 
@@ -55,7 +58,11 @@ export function JobsScreen() {
   };
 
   const runNow = () => {
-    if (attempt(() => requireAiConsent(appDb))) void queue.runQueue().then(recountAttention);
+    const send = () => {
+      requireAiConsent(appDb);
+      endWaits(db, seedDeps);
+    };
+    if (attempt(send)) void queue.runQueue().then(recountAttention);
   };
   const isWaiting = queueCounts.waiting > 0;
   return (
@@ -103,15 +110,20 @@ function JobsCard({title, jobs, hasConsent, actionOf}: JobsCardProps) {
   return (
     <Card>
       <Title>{title}</Title>
-      {jobs.map(job => (
-        <ListItem
-          key={job.id}
-          title={jobTitle(job)}
-          subtitle={jobSubtitle(job, hasConsent)}
-          danger={job.status === 'failed'}
-          onPress={actionOf(job)}
-        />
-      ))}
+      {jobs.map(job => {
+        const recording = unreadRecording(job);
+        return (
+          <Fragment key={job.id}>
+            <ListItem
+              title={jobTitle(job)}
+              subtitle={jobSubtitle(job, hasConsent)}
+              danger={job.status === 'failed'}
+              onPress={actionOf(job)}
+            />
+            {recording && <RecordingPlayer uri={recording} />}
+          </Fragment>
+        );
+      })}
     </Card>
   );
 }

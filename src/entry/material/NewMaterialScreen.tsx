@@ -10,7 +10,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
 import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
-import {rememberCreatedMaterial} from './created-material';
+import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
 
 /** With `back`, the form that sent the user here takes the new material. */
 export function NewMaterialScreen({back, name = ''}: {back?: string; name?: string}) {

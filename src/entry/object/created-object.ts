@@ -1,3 +1,3 @@
-import {createdRecord} from '#/entry/record/created-record';
+import {createdRecord} from '#/widgets/forms/created-record';
 
 export const {remember: rememberCreatedObject, take: takeCreatedObject} = createdRecord();

@@ -2,13 +2,14 @@ import {router} from 'expo-router';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseRuDate, toIsoDate} from '#/domain';
+import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
-import {intoLine, takeCreatedMaterial} from '#/entry/material/created-material';
+import {intoLine, takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {useAskedRecord} from '#/entry/record/useAskedRecord';
+import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
@@ -124,7 +125,8 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     ]);
   };
 
-  const book = useBookingInPlaceOf(jobId ?? entry.jobId);
+  const typedJob = jobId ?? entry.jobId;
+  const book = useBookingInPlaceOf(typedJob);
   const post = useSave(() => {
     const {lines: items, refused} = works;
     const filled = {state, items, refused, writeoffs: writeoffs.lines};
@@ -183,6 +185,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       ) : (
         <CrewRefusal refusal={refusal} />
       )}
+      <JobRecording jobId={typedJob} />
       <Locked when={isLocked}>
         <OutputHead
           opened={opened}

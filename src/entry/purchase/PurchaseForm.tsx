@@ -2,12 +2,13 @@ import {router} from 'expo-router';
 import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
+import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
-import {takeCreatedMaterial} from '#/entry/material/created-material';
+import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {useAskedRecord} from '#/entry/record/useAskedRecord';
+import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
@@ -163,6 +164,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           <Body>{`${opened.doubt}. Проведите приход, только если его ещё нет в учёте.`}</Body>
         </WarnCard>
       )}
+      <JobRecording jobId={jobId} />
       {!edited && !isLocked && (
         <>
           <Button

@@ -1,6 +1,6 @@
 import type {Money} from '#/domain';
 import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
-import {intoLine} from '#/entry/material/created-material';
+import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {newLineKey} from '#/ui/kit/line-key';

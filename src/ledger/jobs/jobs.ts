@@ -118,6 +118,12 @@ export function jobContext(job: Pick<Job, 'context_json'>): JobContext | null {
   return CONTEXT_KINDS.includes(context?.kind) ? context : null;
 }
 
+/** What was said, of a dictation that isn't read yet. */
+export function unreadRecording(job: Job | null): string | null {
+  const isDictated = job?.kind === 'voice_output' || job?.kind === 'voice_receipt';
+  return isDictated && job.status !== 'done' && !job.deleted_at ? job.payload_uri : null;
+}
+
 /** The owner's object of a job that becomes a draft for him, and no record of the user's books. */
 export function jobCrew(job: Pick<Job, 'context_json'>): VoiceOutputContext['team'] | null {
   const context = jobContext(job);
@@ -258,6 +264,13 @@ export function dropUnreadJob(db: Database, jobId: string, deps: ServiceDeps): s
 
 export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {
   updateJob(db, jobId, {...FRESH, wait_until: null}, deps);
+}
+
+/** Lets all go at once that wait for a while after an error, or for the end of a limit. */
+export function endWaits(db: Database, deps: ServiceDeps): void {
+  const now = Date.parse(deps.now());
+  const held = listJobs(db, ['pending']).filter(job => !isDue(job, now));
+  for (const {id} of held) retryJob(db, id, deps);
 }
 
 const isBeingSent = and(eq(llmJobs.status, 'processing'), isNull(llmJobs.deleted_at));

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import type {ReactElement} from 'react';
-import {useMemo, useState} from 'react';
+import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
@@ -25,6 +25,8 @@ import {Screen} from '#/ui/kit/Screen';
 import {IconText, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
+import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -109,6 +111,14 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
+  const askForMaterial = useAskedRecord(takeCreatedMaterial, form.takeMaterial);
+  const makeMaterial = useCallback(
+    (line: number | null, name = '') => {
+      askForMaterial(line);
+      router.push({pathname: '/material/new', params: {back: '1', name}});
+    },
+    [askForMaterial],
+  );
   return (
     <Screen>
       <Card>
@@ -160,6 +170,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           issue={textsOf(warnings, line.material_id)}
           source={sources.get(line.key)}
           onChange={form.changeWriteoff}
+          onNewMaterial={makeMaterial}
         />
       ))}
 
@@ -180,7 +191,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <Title>Фото</Title>
         <PhotoStrip uris={draft.photos} coming={coming} onChange={form.setPhotos} />
       </Card>
-      <ToWarehouse objectId={object.id} isSaved={form.isSaved} />
+      <ToWarehouse
+        objectId={object.id}
+        isSaved={form.isSaved}
+        onNewMaterial={() => makeMaterial(null)}
+      />
       <Finish
         dictation={dictation}
         draft={draft}
@@ -196,14 +211,16 @@ function textsOf(issues: readonly WriteoffIssue[], materialId: string | null): s
   return issues.flatMap(issue => (issue.material_id === materialId ? issue.text : [])).join('\n');
 }
 
-function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) {
+type ToWarehouseProps = {objectId: string; isSaved: boolean; onNewMaterial: () => void};
+
+function ToWarehouse({objectId, isSaved, onNewMaterial}: ToWarehouseProps) {
   return (
     <>
       <Title>Склад</Title>
       <Muted>
         {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${isSaved ? ' (сохранён)' : ''}.`}
       </Muted>
-      <StockTiles objectId={objectId} />
+      <StockTiles objectId={objectId} onNewMaterial={onNewMaterial} />
     </>
   );
 }

@@ -17,6 +17,8 @@ type WriteoffCardProps = {
   /** Where the quantity would come from. */
   source?: string;
   onChange: ChangeLine<VoiceWriteoffLine>;
+  /** The line takes the new material. */
+  onNewMaterial: (key: number, name: string) => void;
 };
 
 export const WriteoffCard = memo(function WriteoffCard({
@@ -26,6 +28,7 @@ export const WriteoffCard = memo(function WriteoffCard({
   issue,
   source,
   onChange,
+  onNewMaterial,
 }: WriteoffCardProps) {
   const material = materials.find(({id}) => id === line.material_id);
   const unit = material && unitDoubt(line.unit, material.unit, 'на складе');
@@ -45,6 +48,7 @@ export const WriteoffCard = memo(function WriteoffCard({
             objectId={objectId}
             value={material?.id}
             said={line.said}
+            missing={{verb: 'Завести', onPress: name => onNewMaterial(line.key, name)}}
             onChange={material_id => onChange(line.key, {material_id})}
           />
           {unit && (

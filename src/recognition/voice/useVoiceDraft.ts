@@ -10,11 +10,12 @@ import {useRuDate} from '#/ui/dates/useRuDate';
 import {attempt} from '#/ui/errors/show-error';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {lineTaking} from '#/widgets/materials/created-material';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine} from './draft';
+import {changedLine, included} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
@@ -43,6 +44,11 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
         change({writeoffs: withWriteoff(latest.current.writeoffs, key, changed)}),
+      takeMaterial: (material_id: string, asking: number | null) => {
+        const {writeoffs} = latest.current;
+        const line = lineTaking(included(writeoffs), asking);
+        if (line) change({writeoffs: withWriteoff(writeoffs, line.key, {material_id})});
+      },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
     };

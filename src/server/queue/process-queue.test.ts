@@ -2,7 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
-import {addReceiptPhoto, consumeJob, jobResult} from '#/ledger/jobs/jobs';
+import {addReceiptPhoto, consumeJob, endWaits, jobResult} from '#/ledger/jobs/jobs';
 import {createMaterial} from '#/ledger/stock/materials';
 import {noteSuccessor} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
@@ -134,6 +134,18 @@ test('server trouble is tried again after 30 and 60 seconds, also after a usage 
     expect(sent()).toHaveLength(before + 1);
   }
   expect(read(id)).toMatchObject({status: 'failed', attempts: 3, error: 'сервер ответил 503'});
+});
+
+test('what waits after an error or for a limit goes at once when the user asks', async () => {
+  const {db, deps, enqueue, run, faults, model} = await openQueue();
+  for (let jobs = 0; jobs < 2; jobs++) enqueue();
+  faults.answer(RECEIPT_ROUTE, 503);
+  faults.answer(RECEIPT_ROUTE, 402, limitUntil('2026-03-11'));
+  expect(await run()).toMatchObject({done: 0, limited: 1});
+  model.script('receipt', RECEIPT, RECEIPT);
+  expect(await run()).toEqual(NOTHING);
+  endWaits(db, deps);
+  expect(await run()).toEqual({...NOTHING, done: 2});
 });
 
 test.each([

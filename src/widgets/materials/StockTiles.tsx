@@ -3,8 +3,8 @@ import {ActionTiles} from '#/ui/kit/ActionTiles';
 
 type StockTilesProps = {
   objectId: string;
-  /** For a form that takes the new material into its write-offs. */
-  onNewMaterial?: () => void;
+  /** The form takes the new material into its write-offs. */
+  onNewMaterial: () => void;
 };
 
 /** The ways to mend the stock from a form that writes material off on the object. */
@@ -20,7 +20,7 @@ export function StockTiles({objectId, onNewMaterial}: StockTilesProps) {
         {
           icon: 'plus',
           label: 'Новый материал',
-          onPress: onNewMaterial ?? (() => router.push('/material/new')),
+          onPress: onNewMaterial,
         },
       ]}
     />
