@@ -23,9 +23,6 @@ export function measureReviews(connection) {
       50,
     );
     await goBack(page);
-    // It asks before corrections are lost, and its question would take the keys meant for the next screen.
-    await page.getByRole('dialog').getByRole('button', {name: 'Уйти', exact: true}).click();
-    await page.waitForTimeout(700);
 
     const day = [`/confirm/voice/${await page.evaluate(storeDay, 10)}`, 'Итого выработка'];
     await page.evaluate(timeUntilShown, day);
