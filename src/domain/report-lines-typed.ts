@@ -22,6 +22,7 @@ export function placeKey(line: ReportLine): string {
 /** What tells the lines of one work or material apart, the surest first; in the end only their order. */
 const MARKS: readonly ((line: ReportLine) => string)[] = [
   line => [placeKey(line), line.price_fact].join('\0'),
+  line => [placeKey(line), line.qty_fact].join('\0'),
   placeKey,
   line => [subjectKey(line), line.price_fact, line.qty_fact].join('\0'),
   line => [subjectKey(line), line.price_fact].join('\0'),

@@ -105,13 +105,18 @@ function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
   return includeMaterials || !isUsedByWork(line);
 }
 
+/** Stored without being shown, as opposed to a line that the user took out himself. */
+function isHidden(stored: ReportLine): boolean {
+  return isUsedByWork(stored) && stored.qty_billed === 0 && !stored.is_adjusted;
+}
+
 /**
  * Whether the customer pays for the material that the work used: unless the user has left it out, also for
  * what is still to come. Older versions left out lines of his choice altogether, and gave none a source.
  */
 export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
   const used = stored.filter(isUsedByWork);
-  if (used.length > 0) return used.some(line => line.qty_billed > 0);
+  if (used.length > 0) return !used.some(isHidden);
   return stored.every(line => line.qty_fact === 0 || line.source_id !== undefined);
 }
 
@@ -143,23 +148,29 @@ export function visibleLines<Line extends ReportLine>(
 
 /**
  * The lines as they are stored: hidden material too, with a billed quantity of 0, or a price typed for
- * it would be gone when it is shown again. It counts as adjusted only if the user took it out himself.
+ * it would be gone when it is shown again. It counts as adjusted only if the user took it out himself and
+ * left others in: who shows it again after he had taken all out wants it back.
  */
 export function linesToStore(
   lines: readonly ReportLine[],
   includeMaterials: boolean,
 ): ReportLine[] {
   const hidden = lines.filter(line => !isVisible(line, includeMaterials));
+  const isLeftIn = ({qty_billed}: ReportLine) => qty_billed > 0;
+  const isPartlyOut = hidden.some(isLeftIn);
   return [
     ...visibleLines(lines, includeMaterials),
-    ...hidden.map(line => ({...line, qty_billed: 0, is_adjusted: line.qty_billed === 0})),
+    ...hidden.map(line => ({
+      ...line,
+      qty_billed: 0,
+      is_adjusted: isPartlyOut && !isLeftIn(line),
+    })),
   ];
 }
 
 /** The stored line as it was before it was hidden. */
 export function shownAgain(stored: ReportLine): ReportLine {
-  const isHidden = isUsedByWork(stored) && stored.qty_billed === 0 && !stored.is_adjusted;
-  return isHidden ? markAdjusted({...stored, qty_billed: stored.qty_fact}) : stored;
+  return isHidden(stored) ? markAdjusted({...stored, qty_billed: stored.qty_fact}) : stored;
 }
 
 /** Free work is still work done; free material would only raise questions. */

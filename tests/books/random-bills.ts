@@ -17,6 +17,8 @@ interface Typed {
   price: Money | null;
   /** How much was left out of the bill when it was stored; what is done beyond that is billed. */
   out: Quantity;
+  /** The same and the record at the last look: only where less is recorded after all, less is left out. */
+  last: {left: Quantity; recorded: Quantity};
   /** Work at a list price that is new since starts at that. */
   known: Money[];
 }
@@ -24,6 +26,11 @@ interface Typed {
 /** How much of the recorded work or material isn't billed. */
 const leftOut = (lines: readonly ReportLine[]): Quantity =>
   roundQty(lines.reduce((sum, line) => sum + line.qty_fact - line.qty_billed, 0));
+
+const lookAt = (lines: readonly ReportLine[]): Typed['last'] => ({
+  left: leftOut(lines),
+  recorded: roundQty(lines.reduce((sum, line) => sum + line.qty_fact, 0)),
+});
 
 const subjectOf = ({stock = false, source_id}: ReportLine) => `${stock} ${source_id}`;
 
@@ -59,13 +66,18 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     typed.set(id, ofReport);
     const before = ofReport.get(subject);
     const known = own.map(line => line.price_fact);
-    ofReport.set(subject, {price: price ?? before?.price ?? null, out: 0, known});
+    ofReport.set(subject, {
+      price: price ?? before?.price ?? null,
+      out: 0,
+      last: {left: 0, recorded: 0},
+      known,
+    });
     // What is typed for work that is not there goes with the next saving.
     const stored = groupBy(changed, subjectOf);
     for (const [key, one] of ofReport) {
       const there = stored.get(key);
-      if (there) one.out = leftOut(there);
-      else ofReport.delete(key);
+      if (!there) ofReport.delete(key);
+      else Object.assign(one, {out: leftOut(there), last: lookAt(there)});
     }
   }
 
@@ -74,13 +86,16 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
       const head = getReportHead(db, id);
       if (!head) continue;
       const {lines} = draftOf(head.object_id, id);
-      for (const [subject, {price, out, known}] of ofReport) {
+      for (const [subject, one] of ofReport) {
+        const {price, out, known, last} = one;
         const own = lines.filter(line => subjectOf(line) === subject);
-        const recorded = roundQty(own.reduce((sum, line) => sum + line.qty_fact, 0));
-        const left = leftOut(own);
+        const {left, recorded} = (one.last = lookAt(own));
         expect(left).toBeLessThanOrEqual(out);
         // Work can move to a room where it was not left out.
-        if (own[0]?.kind === 'material') expect(left).toBe(Math.min(out, recorded));
+        if (own[0]?.kind === 'material') {
+          const less = Math.max(0, last.recorded - recorded);
+          expect(left).toBeGreaterThanOrEqual(roundQty(last.left - less));
+        }
         for (const line of own) {
           const holds = line.kind === 'material' || known.includes(line.price_fact);
           if (price !== null && holds) expect(line).toMatchObject({price_billed: price});

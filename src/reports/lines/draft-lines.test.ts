@@ -267,16 +267,18 @@ describe('changes made by hand', () => {
     expect(draft(old).lines.map(short)).toEqual([['Розетка', 1, 350_00, 1, 500_00]]);
   });
 
-  it('that leave all material out keep it out', () => {
+  it('that take each material out keep those out, and no other that is used later', () => {
     const {db, deps, material, buy, use, newReport, draft} = open();
-    const cable = material();
-    buy(cable, 10, 100);
+    const [cable, pipe] = [material(), material({name: 'Труба'})];
+    for (const one of [cable, pipe]) buy(one, 10, 100);
     use(cable, 1);
     const id = newReport();
     expect(draft(id)).toMatchObject({includeMaterials: true});
     const lines = draft(id).lines.map(line => ({...line, qty_billed: 0, is_adjusted: true}));
     saveDraft(db, id, {period: MARCH, lines}, deps);
-    expect(draft(id)).toMatchObject({includeMaterials: false, lines: [{qty_billed: 0}]});
+    use(pipe, 2);
+    const now = [{qty_billed: 0}, {qty_billed: 2}];
+    expect(draft(id)).toMatchObject({includeMaterials: true, lines: now});
   });
 
   it('that had nothing but material keep it out, whatever is used later', () => {

@@ -65,11 +65,11 @@ export function reportDraft(
   const writtenOff = periodWriteoffs(db, objectId, period);
   const stored = storedLines(db, id);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
-  const byFact = materialLines(writtenOff.filter(writeoff => isUsedUp(writeoff, agreed)));
+  const usedUp = writtenOff.filter(writeoff => isUsedUp(writeoff, agreed));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
   const recorded = [
     ...factLines(workRows),
-    ...byFact.map(({line}) => line),
+    ...materialLines(usedUp).map(({line}) => line),
     ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
     ...reusableLines(db, objectId, period),
   ];
@@ -79,7 +79,7 @@ export function reportDraft(
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
-  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, id));
+  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
   const carried = carryAdjustments(fact, isSent ? typed.map(asAgreed) : typed);
   const lines = applySectionMarkup(carried, 'work', markup.work);
   const includeMaterials = billsUsedMaterial(stored);
@@ -98,14 +98,17 @@ function withRecordCorrected(
   period: Period,
   stored: ReportLine[],
   fact: readonly ReportLine[],
+  usedUp: readonly PeriodWriteoff[],
   id: string | undefined,
 ): ReportLine[] {
-  const isTyped = ({kind, qty_fact, qty_billed}: ReportLine) =>
-    kind === 'work' && qty_billed > 0 && qty_billed !== qty_fact;
-  if (id === undefined || !stored.some(isTyped)) return stored;
+  const isTyped = ({qty_fact, qty_billed}: ReportLine) =>
+    qty_fact > 0 && qty_billed > 0 && qty_billed !== qty_fact;
+  const recordedBy = id !== undefined && stored.some(isTyped) && storedAt(db, id);
+  if (!recordedBy) return stored;
   const zones = stored.some(line => line.zone !== undefined);
-  const rows = workRows(db, objectId, period, {zones, recordedBy: storedAt(db, id)});
-  return withCorrectedRecord(stored, factLines(rows), fact);
+  const work = factLines(workRows(db, objectId, period, {zones, recordedBy}));
+  const material = materialLines(usedUp.filter(use => use.recorded_at <= recordedBy));
+  return withCorrectedRecord(stored, [...work, ...material.map(({line}) => line)], fact);
 }
 
 /** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */

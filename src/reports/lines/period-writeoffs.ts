@@ -21,6 +21,8 @@ export interface PeriodWriteoff {
   is_reusable: boolean;
   /** The day on which it counts. */
   date: string;
+  /** When it was entered, whatever was corrected since. */
+  recorded_at: string;
 }
 
 /**
@@ -44,6 +46,7 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
       work_date: outputs.work_date,
       for_date: writeoffs.for_date,
       created_at: writeoffs.created_at,
+      recorded_at: sql<string>`coalesce(${writeoffs.entered_at}, ${writeoffs.created_at})`,
     })
     .from(writeoffs)
     .innerJoin(materials, eq(materials.id, writeoffs.material_id))

@@ -7,6 +7,7 @@ import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {createReport, saveDraft, saveSentEdits} from '#/reports/records/records';
 import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
@@ -26,7 +27,7 @@ function openSite() {
   const writeOff = (qty: number, material_id = cable) =>
     createManualWriteoff(db, {material_id, qty, object_id: site, for_date: '2026-03-10'}, deps);
   const sockets = work(socket, 10);
-  writeOff(20);
+  const laid = writeOff(20);
   const id = createReport(db, site, period => startLines(db, site, period), deps);
 
   const anew = () => {
@@ -51,6 +52,8 @@ function openSite() {
       const corrected = {object_id: site, work_date: '2026-03-10', items, writeoffs: []};
       updateOutput(db, sockets, corrected, deps);
     },
+    correctMaterial: (qty: number) =>
+      updateWriteoff(db, laid, {material_id: cable, qty, object_id: site}, deps),
     saveByBooks: () => saveSentEdits(db, id, anew(), deps),
     standing: () => {
       const changes = changedReports(db, site).map(change =>
@@ -63,8 +66,10 @@ function openSite() {
 
 type Site = ReturnType<typeof openSite>;
 
-const typedQty = (qty_billed: number) => (lines: ReportLine[]) =>
-  lines.map(line => (line.kind === 'work' ? {...line, qty_billed, is_adjusted: true} : line));
+const typedQty =
+  (qty_billed: number, kind = 'work') =>
+  (lines: ReportLine[]) =>
+    lines.map(line => (line.kind === kind ? {...line, qty_billed, is_adjusted: true} : line));
 
 describe('after a bill for 4 900 ₽ went out', () => {
   it.each<[string, (site: Site) => void, string | null, number?]>([
@@ -138,6 +143,25 @@ describe('after a bill for 4 900 ₽ went out', () => {
         work(socket, 3);
       },
       '3 500 ₽ → 4 550 ₽',
+    ],
+    [
+      'the material is corrected down to a typed quantity, and more is used',
+      ({send, correctMaterial, writeOff}) => {
+        send(typedQty(2, 'material'));
+        correctMaterial(2);
+        writeOff(8);
+      },
+      '3 640 ₽ → 4 200 ₽',
+    ],
+    [
+      'the only material was taken off, and other is used',
+      ({send, material, buy, writeOff}) => {
+        send(typedQty(0, 'material'));
+        const pipe = material({name: 'Труба'});
+        buy(pipe, 10, 50_00);
+        writeOff(10, pipe);
+      },
+      '3 500 ₽ → 4 000 ₽',
     ],
     [
       'work that was taken off is done in another room',
