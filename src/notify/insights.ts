@@ -20,7 +20,8 @@ import {
   sumKopecks,
   toIsoDate,
 } from '#/domain';
-import {countedReportsByObject, oldestUnbilledDays} from '#/ledger/bills/billing';
+import {oldestUnbilledDays} from '#/ledger/bills/billed-work';
+import {countedReportsByObject} from '#/ledger/bills/billing';
 import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';

@@ -1,5 +1,5 @@
 import type {SQL, SQLWrapper} from 'drizzle-orm';
-import {and, count, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {reportLines, reports} from '#/db/schema/records';
@@ -33,29 +33,38 @@ export function reportContents(
   db: Database,
   reportIds: readonly string[],
 ): Map<string, ReportContents> {
-  const {kind, qty_fact, price_fact, qty_billed, price_billed} = reportLines;
+  const {report_id, kind, qty_fact, price_fact, qty_billed, price_billed} = reportLines;
   const isWork = eq(kind, 'work');
+  // A join with the reports would take half as long again.
   const rows = db
     .select({
-      id: reports.id,
-      total: reports.total_fact,
-      lines: count(reportLines.id),
-      workLines: sql<number>`count(*) filter (where ${isWork})`,
+      id: report_id,
+      lines: sql<number>`count(*) filter (where ${isWork})`,
       work: sumOfLineAmounts(qty_fact, price_fact, isWork),
       material: sumOfLineAmounts(qty_billed, price_billed, eq(kind, 'material')),
     })
-    .from(reports)
-    .leftJoin(
-      reportLines,
-      and(eq(reportLines.report_id, reports.id), isNull(reportLines.deleted_at)),
-    )
-    .where(isOneOf(reports.id, reportIds))
-    .groupBy(reports.id)
+    .from(reportLines)
+    .where(and(isOneOf(report_id, reportIds), isNull(reportLines.deleted_at)))
+    .groupBy(report_id)
     .all();
-  return new Map(
-    rows.map(({id, total, lines, workLines, work, material}) => {
-      const amount = kopecks(lines > 0 ? work : total);
-      return [id, {material: kopecks(material), work: {amount, lines: workLines}}];
-    }),
+  const contents = new Map(
+    rows.map(({id, lines, work, material}): [string, ReportContents] => [
+      id,
+      {material: kopecks(material), work: {amount: kopecks(work), lines}},
+    ]),
   );
+  const withoutLines = reportIds.filter(id => !contents.has(id));
+  for (const {id, total} of totalsOf(db, withoutLines)) {
+    contents.set(id, {material: 0, work: {amount: total, lines: 0}});
+  }
+  return contents;
+}
+
+function totalsOf(db: Database, reportIds: readonly string[]): {id: string; total: Money}[] {
+  if (reportIds.length === 0) return [];
+  return db
+    .select({id: reports.id, total: reports.total_fact})
+    .from(reports)
+    .where(isOneOf(reports.id, reportIds))
+    .all();
 }

@@ -5,17 +5,15 @@ import {lineAmount} from '#/domain';
 import type {ReportedLine} from '../../../tests/books/billed-books';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {memoryDb} from '../../../tests/support';
+import {oldestUnbilledWork, workInReports, workOutsideReports} from './billed-work';
 import type {ReportPayment} from './billing';
 import {
   billedReports,
   billedReportsByObject,
   holdsEarlierVersion,
-  oldestUnbilledWork,
   paymentNote,
   reportPayments,
   reportStatuses,
-  workInReports,
-  workOutsideReports,
 } from './billing';
 import {sumOfLineAmounts} from './billing-amounts';
 
@@ -120,6 +118,7 @@ describe('billed reports', () => {
     expect(billedReports(db, site)).toEqual([
       {
         id,
+        objectId: site,
         from: '2026-03-01',
         to: '2026-03-31',
         totalBilled: 7_052,
@@ -146,12 +145,12 @@ describe('billed reports', () => {
     work(site, '2026-03-02', 100_000, {deleted_at: SENT});
     work(object(), '2026-03-02', 1_000_000);
     expect(oldestUnbilledWork(db, site)).toBe('2026-03-21');
-    expect([...workInReports(db, [id])]).toEqual([[id, 11_100]]);
-    expect(workOutsideReports(db, [id]).get(site)).toBe(40_000);
+    expect([...workInReports(db, billedReports(db, site))]).toEqual([[id, 11_100]]);
+    expect(workOutsideReports(db, billedReports(db, site)).get(site)).toBe(40_000);
     expect([...workInReports(db, [])]).toEqual([]);
 
     db.run(sql`update outputs set deleted_at = ${SENT} where id = ${entered}`);
-    expect(workOutsideReports(db, [id]).get(site)).toBe(39_900);
+    expect(workOutsideReports(db, billedReports(db, site)).get(site)).toBe(39_900);
   });
 
   it.each([
@@ -164,9 +163,9 @@ describe('billed reports', () => {
     const site = object();
     const extra: ReportedLine = {kind: 'extra', qty: 1, price: 9_999};
     const lines = [1, 2, 3].map(qty => ({qty, price: 1_000}));
-    const id = report(site, MARCH, {sent_at: SENT}, [...lines, extra]);
+    report(site, MARCH, {sent_at: SENT}, [...lines, extra]);
     work(site, '2026-03-10', recorded);
-    expect(workOutsideReports(db, [id]).get(site) ?? 0).toBe(left);
+    expect(workOutsideReports(db, billedReports(db, site)).get(site) ?? 0).toBe(left);
   });
 
   it('hold their total while their lines are still to come', () => {
@@ -175,7 +174,7 @@ describe('billed reports', () => {
     const id = report(site, MARCH, {sent_at: SENT, total_fact: 700});
     db.run(sql`delete from report_lines where report_id = ${id}`);
     work(site, '2026-03-10', 900);
-    expect([...workOutsideReports(db, [id])]).toEqual([[site, 200]]);
+    expect([...workOutsideReports(db, billedReports(db, site))]).toEqual([[site, 200]]);
   });
 });
 

@@ -13,13 +13,9 @@ import {
   roundQty,
   sumKopecks,
 } from '#/domain';
+import {workInReports, workOutsideReports, workOutsideReportsIn} from '#/ledger/bills/billed-work';
 import type {CountedReport} from '#/ledger/bills/billing';
-import {
-  countedReportsByObject,
-  workInReports,
-  workOutsideReports,
-  workOutsideReportsIn,
-} from '#/ledger/bills/billing';
+import {countedReportsByObject} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
@@ -163,10 +159,6 @@ export function recostZeroWriteoffs(
   });
 }
 
-export interface ReportInForce extends CountedReport {
-  objectId: string;
-}
-
 function newestObjects(db: Database): string[] {
   return db
     .select({id: objects.id})
@@ -178,24 +170,22 @@ function newestObjects(db: Database): string[] {
 }
 
 /** The reports that count towards revenue: newest object first, its latest report first. */
-export function readReportsInForce(db: Database): ReportInForce[] {
+export function readReportsInForce(db: Database): CountedReport[] {
   const counted = countedReportsByObject(db);
-  return newestObjects(db).flatMap(objectId =>
-    reportsInForce(counted.get(objectId) ?? []).map(report => ({...report, objectId})),
-  );
+  return newestObjects(db).flatMap(objectId => reportsInForce(counted.get(objectId) ?? []));
 }
 
 /** With a period, only the parts that count in it. */
 export function reportRevenueParts(
   db: Database,
   endingIn?: Period,
-  reports: readonly ReportInForce[] = readReportsInForce(db),
+  reports: readonly CountedReport[] = readReportsInForce(db),
 ): RevenuePart[] {
   const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
   if (counted.length === 0) return [];
   const ids = counted.map(report => report.id);
   const contents = reportContents(db, ids);
-  const covered = workInReports(db, ids, contents);
+  const covered = workInReports(db, counted, contents);
   const transits = reportTransits(db, ids);
   return counted.map(({id: reportId, objectId, to, totalBilled}) => {
     const work = covered.get(reportId) ?? 0;
@@ -214,7 +204,7 @@ export function getHomeMoney(db: Database, period: Period): HomeMoney {
 export function periodMoney(
   db: Database,
   period: Period,
-  reports: readonly ReportInForce[] = readReportsInForce(db),
+  reports: readonly CountedReport[] = readReportsInForce(db),
   free?: SumByObject,
 ): PeriodMoney {
   const summary = getMonthSummary(db, period, free);
@@ -242,11 +232,8 @@ export function periodMoney(
  */
 export function objectBalances(
   db: Database,
-  reports: readonly ReportInForce[] = readReportsInForce(db),
-  unbilled: ReadonlyMap<string, Money> = workOutsideReports(
-    db,
-    reports.map(report => report.id),
-  ),
+  reports: readonly CountedReport[] = readReportsInForce(db),
+  unbilled: ReadonlyMap<string, Money> = workOutsideReports(db, reports),
 ): Map<string, ObjectBalance> {
   const debts = new Map([...receivedByObject(db)].map(([id, received]) => [id, -received]));
   for (const {objectId, totalBilled} of reports) {

@@ -16,7 +16,8 @@ import {
   revenue,
   sumKopecks,
 } from '#/domain';
-import {billedReportsByObject, workOutsideReports} from '#/ledger/bills/billing';
+import {workByObject} from '#/ledger/bills/billed-work';
+import {billedReportsByObject} from '#/ledger/bills/billing';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {debtAfterAccess} from '#/ledger/crews/potential';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
@@ -37,8 +38,9 @@ export function getObjectsFinance(
   objectIds: readonly string[] = liveObjectIds(db),
 ): Map<string, BilledObjectFinance> {
   const only = fewOf(objectIds);
-  const {reports, partsOf, received} = customerMoney(db, only);
-  const earned = sumByObject(db, only, outputs, outputs.total);
+  const {reports, work, partsOf, received} = customerMoney(db, only);
+  const ofOwners = [...brigadeObjectIds(db)];
+  const earnedThere = sumByObject(db, ofOwners, outputs, outputs.total);
   const writtenOff = sumByObject(db, only, writeoffs, writeoffs.cost);
   const cancelled = writeoffsOfDeletedOutputs(db, only);
   const used = sumByObject(db, only, materialUses, materialUses.cost);
@@ -50,7 +52,7 @@ export function getObjectsFinance(
     const laborCost = labor.get(id) ?? 0;
     const finance = financeByReports(
       objectFinance(
-        [earned.get(id) ?? 0],
+        [earnedThere.get(id) ?? work.get(id)?.recorded ?? 0],
         [(writtenOff.get(id) ?? 0) - (cancelled.get(id) ?? 0), useCost],
         [{kind: 'in', category: 'customer_payment', amount: received.get(id) ?? 0}],
         laborCost,
@@ -84,17 +86,13 @@ function fewOf(objectIds: readonly string[]): readonly string[] | undefined {
 function customerMoney(db: Database, only: readonly string[] | undefined) {
   const reports = billedReportsByObject(db, only);
   const inForce = [...reports.values()].flatMap(reportsInForce);
-  const notReported = workOutsideReports(
-    db,
-    inForce.map(report => report.id),
-    only,
-    new Map(inForce.map(report => [report.id, report])),
-  );
+  const contents = new Map(inForce.map(report => [report.id, report]));
+  const work = workByObject(db, inForce, only, contents);
   const partsOf = (id: string): BilledParts => ({
     ...billedBreakdown([], reports.get(id) ?? []),
-    notReported: notReported.get(id) ?? 0,
+    notReported: work.get(id)?.outside ?? 0,
   });
-  return {reports, partsOf, received: receivedByObject(db, only)};
+  return {reports, work, partsOf, received: receivedByObject(db, only)};
 }
 
 function liveObjectIds(db: Database): string[] {

@@ -9,7 +9,7 @@ import {
   openDebts,
   sumKopecks,
 } from '#/domain';
-import {workOutsideReports} from '#/ledger/bills/billing';
+import {workOutsideReports} from '#/ledger/bills/billed-work';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
@@ -74,9 +74,8 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
 }
 
 export function readLooseEnds(db: Database): LooseEnds {
-  const reportIds = readReportsInForce(db).map(report => report.id);
   const ofCrews = brigadeObjectIds(db);
-  const unbilled = [...workOutsideReports(db, reportIds)];
+  const unbilled = [...workOutsideReports(db, readReportsInForce(db))];
   return {
     unbilled: unbilled.map(([id, work]) => ({id, work, isOwn: !ofCrews.has(id)})),
     zeroCost: zeroCostWriteoffs(db),

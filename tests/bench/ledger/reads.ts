@@ -1,4 +1,5 @@
-import {oldestUnbilledWork, reportPayments} from '#/ledger/bills/billing';
+import {oldestUnbilledWork} from '#/ledger/bills/billed-work';
+import {reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {listPurchases} from '#/ledger/buying/purchases';

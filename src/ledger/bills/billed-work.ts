@@ -1,0 +1,246 @@
+import {and, between, desc, eq, isNull, not, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {jsonList} from '#/db/json-list';
+import {isNonzero} from '#/db/nonzero';
+import {isOneOf} from '#/db/one-of';
+import {objects, outputs} from '#/db/schema/ledger';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import type {BilledReport, Money, Period} from '#/domain';
+import {groupBy, isWithin, kopecks, reportsInForce, sumKopecks, workBeyond} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {isListed} from '#/ledger/crews/revisions';
+import type {CountedReport} from './billing';
+import {countedReportsByObject} from './billing';
+import {reportContents} from './billing-amounts';
+
+const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
+
+/**
+ * A report to an owner covers just what it lists: late work of earlier periods too, but nothing that he
+ * has refused. Books without such a report are spared the look-up for each output.
+ */
+const isBilledToOwner = sql`(
+  exists (select 1 from ${brigadeReports} where ${isAcceptedByOwner})
+  and ${isListed('outputs', outputs.id, isAcceptedByOwner)})`;
+
+/** Work that no owner has accepted in a report. Sums want it without zeros. */
+const isOpenWork = and(isNull(outputs.deleted_at), isNonzero(outputs.total), not(isBilledToOwner));
+
+type Contents = ReadonlyMap<string, Pick<BilledReport, 'work'>>;
+
+const contentsOf = (db: Database, reports: readonly CountedReport[]): Contents =>
+  reportContents(
+    db,
+    reports.map(report => report.id),
+  );
+
+/** Days of one object from the first to before the last. */
+type Days = [object: string, first: string, last: string];
+
+/** Comes between the day and the next one. */
+const after = (day: string) => `${day}~`;
+
+/** The open work of each of these days. A join would take three times as long. */
+function workOfDays(db: Database, days: readonly Days[]): Money[] {
+  const part = (i: number) => sql.raw(`json_extract(days.value, '$[${i}]')`);
+  return db
+    .all<{work: Money}>(
+      sql`
+        select (
+          select coalesce(sum(${outputs.total}), 0) from ${outputs}
+          where ${outputs.object_id} = ${part(0)}
+            and ${outputs.work_date} >= ${part(1)} and ${outputs.work_date} < ${part(2)}
+            and ${isOpenWork}
+        ) as work
+        from json_each(${JSON.stringify(days)}) as days order by days.key`,
+    )
+    .map(({work}) => work);
+}
+
+/** The recorded work of each report's days, and the part that its lines don't hold; not of those to owners. */
+function workOfReports(db: Database, reports: readonly CountedReport[], contents: Contents) {
+  const toOwners = brigadeObjectIds(db);
+  const own = reports.filter(report => !toOwners.has(report.objectId));
+  const work = workOfDays(
+    db,
+    own.map(({objectId, from, to}) => [objectId, from, after(to)]),
+  );
+  return own.map((report, i) => {
+    const recorded = work[i]!;
+    return {...report, recorded, beyond: workBeyond(recorded, contents.get(report.id)!.work)};
+  });
+}
+
+/** The recorded work that each of the given reports covers, by report id. */
+export function workInReports(
+  db: Database,
+  reports: readonly CountedReport[],
+  contents: Contents = contentsOf(db, reports),
+): Map<string, Money> {
+  const covered = new Map<string, Money>();
+  const add = (id: string, work: Money) => covered.set(id, kopecks((covered.get(id) ?? 0) + work));
+  for (const {id, recorded, beyond} of workOfReports(db, reports, contents)) {
+    add(id, recorded - beyond);
+  }
+  const ids = reports.map(report => report.id);
+  for (const {id, work} of workBilledToOwners(db, ids)) add(id, work);
+  return covered;
+}
+
+/** Each output that one of the given reports lists, as the owner has accepted it. */
+function workBilledToOwners(db: Database, reportIds: readonly string[]) {
+  const accepted = db
+    .select({id: brigadeReports.report_id, requests: brigadeReports.request_ids})
+    .from(brigadeReports)
+    .where(and(isAcceptedByOwner, isOneOf(brigadeReports.report_id, reportIds)))
+    .all();
+  if (accepted.length === 0) return [];
+  const reportOf = new Map(
+    accepted.flatMap(({id, requests}) => jsonList(requests).map(request => [String(request), id])),
+  );
+  return db
+    .select({request: teamDrafts.request_id, work: outputs.total})
+    .from(teamDrafts)
+    .innerJoin(outputs, and(eq(outputs.id, teamDrafts.local_id), isNull(outputs.deleted_at)))
+    .where(isOneOf(teamDrafts.request_id, [...reportOf.keys()]))
+    .all()
+    .map(({request, work}) => ({id: reportOf.get(request)!, work}));
+}
+
+interface ObjectWork {
+  /** On an owner's object only what he hasn't accepted in a report. */
+  recorded: Money;
+  outside: Money;
+}
+
+/**
+ * The recorded work and what of it none of the reports in force covers, by object: of these objects, or of
+ * all. As no two reports share a day, each output is added up once.
+ */
+export function workByObject(
+  db: Database,
+  inForce: readonly CountedReport[],
+  objectIds: readonly string[] = allObjectIds(db),
+  contents: Contents = contentsOf(db, inForce),
+): Map<string, ObjectWork> {
+  const reported = workOfReports(db, inForce, contents);
+  const ofObject = groupBy(reported, report => report.objectId);
+  const openDays = objectIds.flatMap((id): Days[] => {
+    const periods = ofObject.get(id) ?? [];
+    const ends = ['', ...periods.map(({to}) => after(to)).sort()];
+    const starts = [...periods.map(({from}) => from).sort(), '~'];
+    return ends.map((end, i) => [id, end, starts[i]!]);
+  });
+  const byObject = new Map(objectIds.map(id => [id, {recorded: 0, outside: 0}]));
+  const add = (id: string, recorded: Money, outside: Money) => {
+    const work = byObject.get(id)!;
+    work.recorded += recorded;
+    work.outside += outside;
+  };
+  for (const [i, work] of workOfDays(db, openDays).entries()) add(openDays[i]![0], work, work);
+  for (const {objectId, recorded, beyond} of reported) add(objectId, recorded, beyond);
+  return byObject;
+}
+
+function allObjectIds(db: Database): string[] {
+  return db
+    .select({id: objects.id})
+    .from(objects)
+    .all()
+    .map(({id}) => id);
+}
+
+/** Where some is left, what none of the reports in force covers. */
+export function workOutsideReports(...scope: Parameters<typeof workByObject>): Map<string, Money> {
+  const outside = [...workByObject(...scope)].filter(([, work]) => work.outside !== 0);
+  return new Map(outside.map(([id, work]) => [id, work.outside]));
+}
+
+interface UnbilledDay {
+  object: string;
+  date: string;
+  work: Money;
+}
+
+/**
+ * The days of that work, on these objects or in this period. Where the lines of a report hold only a part
+ * of its days' work, they hold what was recorded first.
+ */
+function unbilledDays(
+  db: Database,
+  inForce: readonly CountedReport[],
+  {objectIds, period}: {objectIds?: readonly string[]; period?: Period},
+): UnbilledDay[] {
+  const day = {
+    object: outputs.object_id,
+    date: outputs.work_date,
+    work: sql<Money>`sum(${outputs.total})`,
+  };
+  const isWanted = and(
+    isOpenWork,
+    objectIds && isOneOf(outputs.object_id, objectIds),
+    period && between(outputs.work_date, period.from, period.to),
+  );
+  const days = db
+    .select(day)
+    .from(outputs)
+    .where(isWanted)
+    .groupBy(outputs.object_id, outputs.work_date)
+    .all();
+  const reported = groupBy(
+    workOfReports(db, inForce, contentsOf(db, inForce)),
+    report => report.objectId,
+  );
+  const onOpenDays = days.filter(
+    ({object, date}) => !reported.get(object)?.some(report => isWithin(date, report)),
+  );
+  const beyond = [...reported.values()].flat().flatMap(report => lastRecorded(db, report));
+  return [...onOpenDays, ...beyond.filter(({date}) => !period || isWithin(date, period))];
+}
+
+/** The work of a report's days that it takes, from the last recorded on, to make up what is beyond it. */
+function lastRecorded(
+  db: Database,
+  {objectId: object, from, to, beyond}: ReturnType<typeof workOfReports>[number],
+): UnbilledDay[] {
+  if (beyond === 0) return [];
+  let left = beyond;
+  return db
+    .select({date: outputs.work_date, total: outputs.total})
+    .from(outputs)
+    .where(and(isOpenWork, eq(outputs.object_id, object), between(outputs.work_date, from, to)))
+    .orderBy(desc(outputs.created_at), desc(outputs.id))
+    .all()
+    .flatMap(({date, total}) => {
+      const work = Math.min(left, total);
+      left = kopecks(left - work);
+      return work > 0 ? [{object, date, work}] : [];
+    });
+}
+
+/** The work of the period that no report in force covers. */
+export function workOutsideReportsIn(
+  db: Database,
+  inForce: readonly CountedReport[],
+  period: Period,
+): Money {
+  const ofPeriod = inForce.filter(({from, to}) => from <= period.to && period.from <= to);
+  return sumKopecks(unbilledDays(db, ofPeriod, {period}).map(day => day.work));
+}
+
+/** The day of the oldest work that no report in force covers, by object. */
+export function oldestUnbilledDays(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string, string> {
+  const inForce = [...countedReportsByObject(db, objectIds).values()].flatMap(reportsInForce);
+  const oldest = new Map<string, string>();
+  for (const {object, date} of unbilledDays(db, inForce, {objectIds})) {
+    if (date < (oldest.get(object) ?? '~')) oldest.set(object, date);
+  }
+  return oldest;
+}
+
+export function oldestUnbilledWork(db: Database, objectId: string): string | null {
+  return oldestUnbilledDays(db, [objectId]).get(objectId) ?? null;
+}
