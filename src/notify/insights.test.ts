@@ -114,6 +114,10 @@ describe('money that waits', () => {
     expect(hints()).toEqual([
       'Отправьте заказчику новую версию отчёта за 01.02.2026 - 28.02.2026 - до отправки это не долг.',
     ]);
+    work(house, '2026-03-02', 100_000);
+    expect(hints().map(hint => hint.replaceAll('\u00a0', ' '))).toEqual([
+      'Отправьте заказчику новый отчёт (1 000 ₽) и новую версию отчёта за 01.02.2026 - 28.02.2026 (3 000 ₽) - до отправки это не долг.',
+    ]);
   });
 
   it("leaves out a member's work that the owner has in a report, has refused or takes no more", async () => {

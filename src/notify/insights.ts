@@ -13,15 +13,14 @@ import {
   daysSince,
   formatPeriod,
   formatRub,
-  isWithin,
   localNoon,
   OBJECT_STATUSES,
   qtyWithUnit,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
-import {oldestUnbilledDays} from '#/ledger/bills/billed-work';
-import {countedReportsByObject} from '#/ledger/bills/billing';
+import {oldestUnbilledDays, unbilledParts} from '#/ledger/bills/billed-work';
+import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
@@ -212,24 +211,31 @@ function unbilledWork(
 function toBill(
   db: Database,
   {id, name}: BuildingObject,
-  {amount, since}: {amount: Money; since: string},
+  {amount}: {amount: Money},
   days: number,
 ): Claim {
-  // Work of a sent report's days finds no place in the next one, but for one to an owner.
-  const sent = isBrigadeObject(db, id) ? [] : (countedReportsByObject(db, [id]).get(id) ?? []);
-  const report = sent.find(period => isWithin(since, period));
   return {
     amount,
     card: {
       kind: 'unbilled_work',
       key: `unbilled_work:${id}`,
       title: `«${name}»: сделано на ${formatRub(amount)} без отчёта, ${days} дн.`,
-      hint: report
-        ? `Отправьте заказчику новую версию отчёта за ${formatPeriod(report)} - до отправки это не долг.`
-        : 'Отправьте отчёт заказчику - до отправки это не долг.',
+      hint: whereToBill(isBrigadeObject(db, id) ? [] : unbilledParts(db, id)),
       action: {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };
+}
+
+/** Work of a sent report's days finds no place in the next one. */
+function whereToBill(parts: readonly UnbilledPart[]): string {
+  const isOne = parts.length <= 1;
+  const named = parts.map(({report, work}) => {
+    const bill = report ? `новую версию отчёта за ${formatPeriod(report)}` : 'новый отчёт';
+    return isOne ? bill : `${bill} (${formatRub(work)})`;
+  });
+  return isOne && !parts[0]?.report
+    ? 'Отправьте отчёт заказчику - до отправки это не долг.'
+    : `Отправьте заказчику ${named.join(' и ')} - до отправки это не долг.`;
 }
 
 function toCollect(

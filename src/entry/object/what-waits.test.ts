@@ -1,18 +1,18 @@
 import {expect, it, test} from 'vitest';
-import type {Period} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import type {NeverBilled} from '#/reports/lines/never-billed';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
 import {unbilledText, whatWaits} from './what-waits';
 
 const TODAY = '2026-04-05';
 
-const MARCH = {from: '2026-03-01', to: '2026-03-31'};
+const MARCH = {id: 'march', from: '2026-03-01', to: '2026-03-31'};
 const VERSION = 'новую версию отчёта за 01.03.2026 - 31.03.2026';
 
-test.each<[number, number, Period[], boolean, string | null]>([
+test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
   [0, 0, [], true, null],
   [3_600_00, 0, [], true, 'работы на 3 600 ₽. Сначала отправьте новый отчёт.'],
   [0, 500_00, [MARCH], false, `материал на 500 ₽. Сначала отправьте ${VERSION}.`],
@@ -26,7 +26,7 @@ test.each<[number, number, Period[], boolean, string | null]>([
 ])(
   'names what the customer was never billed for: %i and %i',
   (work, material, versions, isNext, told) => {
-    const text = unbilledText({work, material, versions, isNext})?.replaceAll('\u00a0', ' ');
+    const text = unbilledText({work, material, versions, next: isNext ? MARCH : null})?.replaceAll('\u00a0', ' ');
     expect(text ?? null).toBe(told && `Заказчику не выставлено: ${told}`);
   },
 );

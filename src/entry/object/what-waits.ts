@@ -110,14 +110,14 @@ const reportsRoute = (objectId: string): Href => ({
   params: {objectId},
 });
 
-export function unbilledText({work, material, versions, isNext}: NeverBilled): string | null {
+export function unbilledText({work, material, versions, next}: NeverBilled): string | null {
   const named = [
     ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
     ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
   ];
   if (named.length === 0) return null;
   const missing = [
-    ...(isNext ? ['новый отчёт'] : []),
+    ...(next ? ['новый отчёт'] : []),
     ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
   ];
   const advice = missing.length > 0 ? ` Сначала отправьте ${missing.join(' и ')}.` : '';

@@ -241,6 +241,25 @@ export function oldestUnbilledDays(
   return oldest;
 }
 
+export interface UnbilledPart {
+  /** The sent report of these days, of which a new version would bill it; null where a new report would. */
+  report: CountedReport | null;
+  since: string;
+  work: Money;
+}
+
+/** To which bills the unbilled work of the user's own object belongs. */
+export function unbilledParts(db: Database, objectId: string): UnbilledPart[] {
+  const inForce = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
+  const reportOf = (date: string) => inForce.find(report => isWithin(date, report)) ?? null;
+  const days = unbilledDays(db, inForce, {objectIds: [objectId]});
+  return [...groupBy(days, day => reportOf(day.date))].map(([report, ofReport]) => ({
+    report,
+    since: ofReport.map(day => day.date).sort()[0]!,
+    work: sumKopecks(ofReport.map(day => day.work)),
+  }));
+}
+
 export function oldestUnbilledWork(db: Database, objectId: string): string | null {
   return oldestUnbilledDays(db, [objectId]).get(objectId) ?? null;
 }

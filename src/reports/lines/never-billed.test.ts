@@ -37,13 +37,18 @@ it('is the work and the material since the last report, and work that was taken 
   const left = startLines(db, site, {from, to}).map(line => ({...line, qty_billed: 0}));
   sendReport(db, id, {period: {from, to}, lines: left, format: 'pdf'}, deps);
   expect(neverBilled(db, site, '2026-04-07')).toEqual({
-    ...{work: 700_00, material: 150_00, versions: [{from, to}], isNext: true},
+    ...{
+      work: 700_00,
+      material: 150_00,
+      versions: [{id, from, to}],
+      next: {from: '2026-04-06', to: '2026-04-07'},
+    },
   });
 
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({
-    ...{work: 0, material: 100_00, versions: [{from, to}], isNext: false},
+    ...{work: 0, material: 100_00, versions: [{id, from, to}], next: null},
   });
 
   const house = crewObject();
@@ -65,6 +70,7 @@ function openRooms(change: (lines: ReportLine[]) => ReportLine[]) {
   send(change(startLines(db, site, {from, to})));
   deps.at('2026-04-05T12:00:00.000Z');
   return {
+    ...{db, deps, site, priced, work},
     doMore: (qty: number) => work(laminate, qty, '2026-04-02', {note: 'Гостиная'}),
     correctRoom: (qty: number) => {
       const items = [{object_work_id: laminate, qty, price: 450_00}];
@@ -100,10 +106,36 @@ it('names only what is done after the record was corrected to what is billed', (
 });
 
 it.each([
-  ['agreed sum', extraLine('Под ключ', 'усл', 1, 24_000_00), 750_00],
+  ['agreed sum, a little lower', extraLine('Под ключ', 'усл', 1, 24_000_00), 0],
+  ['agreed sum for a part', extraLine('Под ключ', 'усл', 1, 15_000_00), 9_750_00],
   ['higher agreed sum', extraLine('Под ключ', 'усл', 1, 25_000_00), 0],
+  ['discount', extraLine('Скидка', 'усл', 1, -1_000_00), 24_750_00],
   ['share of the material', extraLine('Закупка', 'усл', 1, 1_000_00, 10), 24_750_00],
 ])('names what work that was taken out exceeds the own lines by: %s', (_, own, unbilled) => {
   const off = (lines: ReportLine[]) => lines.map(line => ({...line, qty_billed: 0}));
   expect(openRooms(lines => [...off(lines), own]).unbilled()).toBe(unbilled);
+});
+
+it.each([
+  ['as much', 15_750_00, 0],
+  ['a little less', 15_000_00, 0],
+  ['something else', 500_00, 15_750_00],
+])(
+  'takes a room off the list once the next bill charges %s by a line of its own',
+  (_, sum, left) => {
+    const {db, deps, site, unbilled} = openRooms(billRoom(0));
+    deps.at('2026-04-07T12:00:00.000Z');
+    const own = extraLine('Гостиная', 'усл', 1, sum);
+    const id = createReport(db, site, () => [own], deps);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    sendReport(db, id, {period: {from, to}, lines: [own], format: 'pdf'}, deps);
+    expect(unbilled()).toBe(left);
+  },
+);
+
+it('finds days before the first report for which work was entered later', () => {
+  const {db, site, priced, work} = openRooms(lines => lines);
+  work(priced('Розетка', 350_00), 2, '2026-03-28');
+  const {next, versions} = neverBilled(db, site, '2026-04-05');
+  expect([next, versions]).toEqual([{from: '2026-03-28', to: '2026-03-31'}, []]);
 });

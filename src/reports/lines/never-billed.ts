@@ -1,10 +1,19 @@
 import type {Database} from '#/db/database';
 import type {Money, Period, ReportLine} from '#/domain';
-import {kopecks, reportsInForce, reportTotals, sumKopecks, workLeftOut} from '#/domain';
+import {
+  isAgreedFor,
+  kopecks,
+  ownCharges,
+  reportsInForce,
+  reportTotals,
+  sumKopecks,
+  workLeftOut,
+} from '#/domain';
+import {unbilledParts} from '#/ledger/bills/billed-work';
 import {countedReportsByObject} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {liveReport, nextReportPeriod} from '#/reports/records/records';
+import {dayFrom, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
 import {changedReports, linesAnew} from './report-changes';
 
@@ -13,9 +22,9 @@ export interface NeverBilled {
   /** As reports made today would charge it. */
   material: Money;
   /** The sent reports of which a new version would charge some of it. */
-  versions: Period[];
-  /** Whether a new report would. */
-  isNext: boolean;
+  versions: (Period & {id: string})[];
+  /** The days for which a new report would. */
+  next: Period | null;
 }
 
 const materialIn = (lines: readonly ReportLine[]): Money =>
@@ -34,32 +43,70 @@ function hiddenWork(now: readonly ReportLine[], stored: readonly ReportLine[]): 
   return Math.max(0, billedWork(now) - billedWork(stored) - late);
 }
 
+/** Days before a sent report that none has, though work was entered for them later. */
+function skippedDays(db: Database, objectId: string): Period | null {
+  const open = unbilledParts(db, objectId).find(({report}) => !report);
+  const later = open && sentPeriods(db, objectId).find(({from}) => from > open.since);
+  return later ? {from: open.since, to: dayFrom(later.from, -1)} : null;
+}
+
+/** What a new report has to bill: of the days since the last one, or else of earlier ones. */
+function nextBill(db: Database, objectId: string, today: string) {
+  for (const daysOf of [
+    () => nextReportPeriod(db, objectId, today),
+    () => skippedDays(db, objectId),
+  ]) {
+    const days = daysOf();
+    const lines = days ? startLines(db, objectId, days) : [];
+    if (lines.some(line => line.qty_billed > 0)) return {days, lines};
+  }
+  return {days: null, lines: []};
+}
+
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
-  if (isBrigadeObject(db, objectId)) return {work: 0, material: 0, versions: [], isNext: false};
-  const period = nextReportPeriod(db, objectId, today);
-  const next = period ? startLines(db, objectId, period) : [];
+  if (isBrigadeObject(db, objectId)) return {work: 0, material: 0, versions: [], next: null};
+  const next = nextBill(db, objectId, today);
+  const isLate = new Set(unbilledParts(db, objectId).map(({report}) => report?.id));
   const changed = new Set(changedReports(db, objectId).map(({id}) => id));
   const sent = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
+  const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
+  /** Sums of own lines that stand for work of an earlier report; each does so once. */
+  const charged = sent.flatMap(({id, from}) =>
+    ownCharges(linesOf.get(id)!).map(sum => ({from, sum})),
+  );
+  const isChargedLater = (work: Money, day: string) => {
+    const found = charged.findIndex(
+      ({from, sum}) => from > day && isAgreedFor(work, sum) && isAgreedFor(sum, work),
+    );
+    return found >= 0 && charged.splice(found, 1).length > 0;
+  };
   const inSent = sent.map(({id, from, to}) => {
-    const stored = storedLines(db, id);
+    const stored = linesOf.get(id)!;
     const isOpen = changed.has(id);
     // The record of what was taken out may have been corrected since.
     const now = isOpen || workLeftOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
     // Work that was taken out counts as covered, and nothing else reminds of it.
-    const work = kopecks(workLeftOut(now) + hiddenWork(now, stored));
-    return {period: {from, to}, work, material, isOpen};
+    const left = workLeftOut(now);
+    const isCharged = left > 0 && isChargedLater(left, to);
+    const work = kopecks((isCharged ? 0 : left) + hiddenWork(now, stored));
+    return {
+      period: {id, from, to},
+      work,
+      material,
+      isUnbilled: work + material > 0 || isLate.has(id),
+    };
   });
   const work = sumKopecks(inSent.map(report => report.work));
   const material = sumKopecks(inSent.map(report => report.material));
   return {
     work: kopecks(getObjectFinance(db, objectId).unbilled + work),
-    material: kopecks(materialIn(next) + material),
+    material: kopecks(materialIn(next.lines) + material),
     versions: inSent
-      .filter(report => report.isOpen || report.work > 0)
+      .filter(report => report.isUnbilled)
       .map(report => report.period)
       .sort((a, b) => (a.from < b.from ? -1 : 1)),
-    isNext: reportTotals(next).billed > 0,
+    next: next.days,
   };
 }

@@ -1,11 +1,13 @@
 import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
+import type {Period} from '#/domain';
 import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
-import {continueDraft, createReport, openDraft} from '#/reports/records/records';
-import {askToContinue} from '#/reports/session/questions';
+import {neverBilled} from '#/reports/lines/never-billed';
+import {continueDraft, createReport, nextReportPeriod, openDraft} from '#/reports/records/records';
+import {askToContinue, tellNothingNew} from '#/reports/session/questions';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -15,6 +17,7 @@ import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import type {ReportListItem} from './object-reports';
 import {listObjectReports} from './object-reports';
 import {ReportList} from './ReportList';
 
@@ -36,8 +39,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
   const open = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   const create = useSave(
-    (since?: string) =>
-      createReport(db, objectId, period => startLines(db, objectId, period), seedDeps, since),
+    (days?: Period) =>
+      createReport(db, objectId, period => startLines(db, objectId, period), seedDeps, days),
     open,
   );
   const goOn = useSave((id: string) => {
@@ -46,10 +49,26 @@ export function ReportsScreen({objectId}: {objectId: string}) {
   }, open);
   const begin = () => {
     // What a crew bills its owner is listed anew for each report.
-    const draft = ofOwner ? null : openDraft(db, objectId, toIsoDate(new Date()));
-    if (!draft) return create();
-    const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
-    askToContinue(appAlert, {...draft, billed}, {goOn: () => goOn(draft.id), begin: create});
+    if (ofOwner) return create();
+    const today = toIsoDate(new Date());
+    const draft = openDraft(db, objectId, today);
+    if (draft) {
+      const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
+      const since = (from: string) => create({from, to: today});
+      return askToContinue(
+        appAlert,
+        {...draft, billed},
+        {goOn: () => goOn(draft.id), begin: since},
+      );
+    }
+    const {next, versions} = neverBilled(db, objectId, today);
+    const isNext = ({status, period}: ReportListItem) =>
+      status === 'draft' && period.from === next?.from && period.to === next.to;
+    const begun = reports.find(isNext);
+    if (begun) return open(begun.id);
+    const hasDays = nextReportPeriod(db, objectId, today) !== null;
+    if (next || (versions.length === 0 && !hasDays)) return create(next ?? undefined);
+    tellNothingNew(appAlert, versions, {open, begin: hasDays ? () => create() : null});
   };
   return (
     <>

@@ -36,7 +36,10 @@ const DAY_MS = 86_400_000;
 /** One by one, the lines of a busy month take three times as long; SQLite has room for these. */
 const ROWS_AT_ONCE = 500;
 
-const dayAfter = (day: string) => toIsoDate(new Date(localNoon(day).getTime() + DAY_MS));
+export const dayFrom = (day: string, days: number) =>
+  toIsoDate(new Date(localNoon(day).getTime() + days * DAY_MS));
+
+const dayAfter = (day: string) => dayFrom(day, 1);
 
 const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
@@ -255,7 +258,7 @@ export function continueDraft(db: Database, id: string, deps: ServiceDeps): void
 }
 
 /**
- * A draft of everything since the last sent report, or since the given day. `linesOf` only reads; it
+ * A draft of everything since the last sent report, or of the given days. `linesOf` only reads; it
  * finds the new report already there, as the last changed one of its period.
  */
 export function createReport(
@@ -263,11 +266,10 @@ export function createReport(
   objectId: string,
   linesOf: (period: Period) => readonly ReportLine[],
   deps: ServiceDeps,
-  since?: string,
+  days?: Period,
 ): string {
   return db.transaction(tx => {
-    const next = nextReportPeriod(tx, objectId, localDay(deps.now()));
-    const period = next && {...next, ...(since && {from: since})};
+    const period = days ?? nextReportPeriod(tx, objectId, localDay(deps.now()));
     if (!period) {
       throw new DomainError(
         'Последний отчёт уже закрывает период по сегодня - новый можно с завтрашнего дня. Поправить отправленный - откройте его в списке.',

@@ -43,6 +43,33 @@ export function askToContinue(
   );
 }
 
+/** Of many reports the latest are enough: the others follow once these are sent. */
+const MOST_VERSIONS = 3;
+
+/** Late work and what was left out belong to the reports of their days. */
+export function tellNothingNew(
+  ask: Ask,
+  versions: readonly (Period & {id: string})[],
+  answers: {open: (id: string) => void; begin: (() => void) | null},
+): void {
+  const latest = versions.slice(-MOST_VERSIONS);
+  const named = latest.map(formatPeriod).join(' и ');
+  ask(
+    'Новых работ и материала нет',
+    versions.length > 0
+      ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
+      : 'С последнего отчёта ничего не записано. Отчёт можно составить из своих строк.',
+    [
+      {text: 'Отмена', style: 'cancel'},
+      ...latest.map(version => ({
+        text: `Открыть за ${formatPeriod(version)}`,
+        onPress: () => answers.open(version.id),
+      })),
+      ...(answers.begin ? [{text: 'Отчёт из своих строк', onPress: answers.begin}] : []),
+    ],
+  );
+}
+
 export function askToDelete(ask: Ask, period: Period | null, remove: () => void): void {
   const kept = period && `${formatPeriod(period)}. Работы и материалы в учёте останутся.`;
   ask('Удалить черновик?', kept ?? undefined, [

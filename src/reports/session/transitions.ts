@@ -1,4 +1,4 @@
-import type {Period, ReportLine, ReportModel} from '#/domain';
+import type {DroppedEdit, Period, ReportLine, ReportModel} from '#/domain';
 import {
   applyReportLines,
   applySectionMarkup,
@@ -239,17 +239,23 @@ function edited(
   return settled(next, today);
 }
 
-/** The lines as the user has changed them, and which he has. */
+/** The lines as the user has changed them, and which he has; what was said of those is settled. */
 function byHand(
   session: ReportSession,
   lines: readonly EditedLine[],
-): Pick<ReportSession, 'lines' | 'editedPlaces'> {
+): Pick<ReportSession, 'lines' | 'editedPlaces' | 'dropped'> {
   const [before, after] = [new Set(session.lines), new Set(lines)];
   const changed = [
     ...session.lines.filter(line => !after.has(line)),
     ...lines.filter(line => !before.has(line)),
   ];
-  return {lines, editedPlaces: new Set([...session.editedPlaces, ...changed.map(placeKey)])};
+  const isSettled = (told: DroppedEdit) =>
+    changed.some(({name, unit}) => name === told.name && unit === told.unit);
+  return {
+    lines,
+    editedPlaces: new Set([...session.editedPlaces, ...changed.map(placeKey)]),
+    dropped: session.dropped.filter(told => !isSettled(told)),
+  };
 }
 
 /** The date fields of a draft follow the stored days, unless others are typed in them. */

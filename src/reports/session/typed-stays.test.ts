@@ -150,7 +150,7 @@ const STORIES: [string, (bill: Bill) => void, string[]][] = [
     },
     [
       ...['Щит 3 × 1000', 'Прокладка 250 × 100'],
-      '«Прокладка»: вы вписали 100 м, но с тех пор учёт изменился, и в отчёте теперь 250 м. Проверьте объёмы.',
+      '«Прокладка»: в отчёте было 100 м, но с тех пор учёт изменился, и теперь в нём 250 м. Проверьте объёмы.',
     ],
   ],
   [
@@ -185,7 +185,7 @@ const STORIES: [string, (bill: Bill) => void, string[]][] = [
     },
     [
       ...['Щит 3 × 1000', 'Розетка 10 × 500', 'Лампа 10 × 400', 'Люстра 0 × 400'],
-      '«Лампа»: строки отчёта изменились, поэтому вписанный объём 8 шт снят. Проверьте объёмы.',
+      '«Лампа»: строки отчёта изменились, поэтому прежний объём 8 шт снят. Проверьте объёмы.',
     ],
   ],
   [
@@ -324,5 +324,28 @@ test('a line that is being typed in keeps its place when its cost changes meanwh
       {uid: line!.uid, price_fact: 102_00, price_billed: 80_00},
       {uid: pipe!.uid},
     ]);
+  });
+});
+
+test('what was said of a line is settled once the user changes that', () => {
+  const {priced, work, qty, visit} = openBill();
+  const socket = priced('Розетка', 350_00);
+  work(socket, 10);
+  qty('Розетка', 0);
+  work(socket, 5);
+  visit(desk => {
+    const told = () => desk.session().dropped.length;
+    expect(told()).toBe(1);
+    const change = (name: string, qty_billed: number) =>
+      desk.tell({
+        type: 'linesEdited',
+        lines: desk
+          .session()
+          .lines.map(line => (line.name === name ? markAdjusted({...line, qty_billed}) : line)),
+      });
+    change('Щит', 2);
+    expect(told()).toBe(1);
+    change('Розетка', 0);
+    expect(told()).toBe(0);
   });
 });
