@@ -26,7 +26,10 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
 ])(
   'names what the customer was never billed for: %i and %i',
   (work, material, versions, isNext, told) => {
-    const text = unbilledText({work, material, versions, next: isNext ? MARCH : null})?.replaceAll('\u00a0', ' ');
+    const text = unbilledText({work, material, versions, next: isNext ? MARCH : null})?.replaceAll(
+      '\u00a0',
+      ' ',
+    );
     expect(text ?? null).toBe(told && `Заказчику не выставлено: ${told}`);
   },
 );
@@ -34,11 +37,7 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
 it('names all that was begun on the object or is meant for it, with its sum and the way there', () => {
   const {db, deps, site, object, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const job = (context: Pick<JobContext, 'kind' | 'object_id'>, result?: object) => {
-    const id = enqueueJob(
-      db,
-      {payload_uri: null, context: {ctx: {}, ...context}},
-      deps,
-    );
+    const id = enqueueJob(db, {payload_uri: null, context: {ctx: {}, ...context}}, deps);
     takeJob(db, id, Date.parse(deps.now()));
     if (result) settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
     return id;
