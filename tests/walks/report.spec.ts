@@ -139,6 +139,30 @@ test('a new report goes on with the draft that was forgotten, or begins after it
   await expect(shown(page, '350 ₽').first()).toBeVisible();
 });
 
+test('a new report with nothing new leads to the bill that the late work belongs to', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await button(page, 'Принят на словах').click();
+  await button(page, 'Принят').click();
+  await expect(button(page, 'Снять приёмку')).toBeVisible();
+
+  await page.clock.setSystemTime(evening('2026-04-02'));
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await answer(page, 'С последнего отчёта ничего не записано', 'Отмена');
+  await expect(button(page, /^Отчёт /)).toHaveCount(1);
+
+  await work(page, 2, 0, '2026-03-20');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await answer(page, 'Новых работ и материала нет', 'Открыть за 10.03.2026 - 31.03.2026');
+  await expect(shown(page, /в отчёте 3\s500\s₽, по учёту сейчас 4\s200\s₽/)).toBeVisible();
+});
+
 test('no change of a bill is lost, whichever way its screen is left', async ({page}) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10');

@@ -50,6 +50,12 @@ function skippedDays(db: Database, objectId: string): Period | null {
   return later ? {from: open.since, to: dayFrom(later.from, -1)} : null;
 }
 
+/** What a report of these days would begin with, if that bills anything. */
+export function linesToBill(db: Database, objectId: string, days: Period | null): ReportLine[] {
+  const lines = days ? startLines(db, objectId, days) : [];
+  return lines.some(line => line.qty_billed > 0) ? lines : [];
+}
+
 /** What a new report has to bill: of the days since the last one, or else of earlier ones. */
 function nextBill(db: Database, objectId: string, today: string) {
   for (const daysOf of [
@@ -57,8 +63,8 @@ function nextBill(db: Database, objectId: string, today: string) {
     () => skippedDays(db, objectId),
   ]) {
     const days = daysOf();
-    const lines = days ? startLines(db, objectId, days) : [];
-    if (lines.some(line => line.qty_billed > 0)) return {days, lines};
+    const lines = linesToBill(db, objectId, days);
+    if (lines.length > 0) return {days, lines};
   }
   return {days: null, lines: []};
 }

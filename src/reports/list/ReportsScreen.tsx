@@ -5,7 +5,7 @@ import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
-import {neverBilled} from '#/reports/lines/never-billed';
+import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
 import {continueDraft, createReport, nextReportPeriod, openDraft} from '#/reports/records/records';
 import {askToContinue, tellNothingNew} from '#/reports/session/questions';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
@@ -54,11 +54,12 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     const draft = openDraft(db, objectId, today);
     if (draft) {
       const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
-      const since = (from: string) => create({from, to: today});
+      const later = {from: draft.openSince ?? today, to: today};
+      const isMore = linesToBill(db, objectId, later).length > 0;
       return askToContinue(
         appAlert,
         {...draft, billed},
-        {goOn: () => goOn(draft.id), begin: since},
+        {goOn: () => goOn(draft.id), begin: isMore ? () => create(later) : null},
       );
     }
     const {next, versions} = neverBilled(db, objectId, today);

@@ -27,17 +27,18 @@ export function askToUnaccept(ask: Ask, unaccept: () => void): void {
 export function askToContinue(
   ask: Ask,
   {period, billed, openSince}: {period: Period; billed: Money; openSince: string | null},
-  answers: {goOn: () => void; begin: (since: string) => void},
+  answers: {goOn: () => void; begin: ((since: string) => void) | null},
 ): void {
+  const {goOn, begin} = answers;
   const goesOn = openSince ? 'Он продолжится по сегодня, ваши' : 'Ваши';
   ask(
     'Есть неотправленный черновик',
     `${formatPeriod(period)}, ${formatRub(billed)}. ${goesOn} цены и строки останутся.`,
     [
       {text: 'Отмена', style: 'cancel'},
-      {text: 'Продолжить черновик', onPress: answers.goOn},
-      ...(openSince
-        ? [{text: `Новый с ${formatDate(openSince)}`, onPress: () => answers.begin(openSince)}]
+      {text: 'Продолжить черновик', onPress: goOn},
+      ...(openSince && begin
+        ? [{text: `Новый с ${formatDate(openSince)}`, onPress: () => begin(openSince)}]
         : []),
     ],
   );
