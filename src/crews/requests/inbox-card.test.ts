@@ -4,6 +4,7 @@ import {AT, uuid} from '../../../tests/server/team-replies';
 import {ITEM_LINE, requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
 import {
   bookingNote,
+  correctionNote,
   crewMoneyNote,
   inboxFlags,
   missingRateNote,
@@ -47,6 +48,15 @@ describe('the card of a request', () => {
   ])('%s', (_, fields, raised) => {
     const flags = Object.entries(inboxFlags(requestWith(fields)));
     expect(flags.flatMap(([flag, on]) => (on ? flag : [])).join(' ')).toBe(raised);
+  });
+
+  it.each([
+    [null, false, /^Ошибка в записи\? Отмените приёмку/],
+    [uuid(2), false, /отмените приёмку и верните отчёт/],
+    [uuid(2), true, /её сумма - ваш долг, приёмку уже не отменить/],
+  ])('leads to the correction in report %s, accepted %s', (report_id, isBilled, note) => {
+    const request = requestWith({status: 'applied', report_id});
+    expect(correctionNote(request, isBilled)).toMatch(note);
   });
 
   const failed: Fields = {unaccept_phase: 'failed', unaccept_error: 'уже списан'};

@@ -90,12 +90,12 @@ const TO_CORRECT =
 const IN_SENT_REPORT =
   'Запись в отчёте бригады, который ждёт приёмки. Чтобы её поправить, отмените приёмку и верните отчёт.';
 
-const IN_ACCEPTED_REPORT =
+const BILLED =
   'Запись в принятом отчёте бригады: её сумма - ваш долг, приёмку уже не отменить. Изменить можно только исправлением в кабинете.';
 
 /** What the owner may do about a mistake in an accepted record. */
 export function correctionNote(req: OwnerRequest, isBilled: boolean): string {
-  if (isBilled) return IN_ACCEPTED_REPORT;
+  if (isBilled) return BILLED;
   return req.report_id ? IN_SENT_REPORT : TO_CORRECT;
 }
 
