@@ -211,25 +211,14 @@ export function workTakenOut(lines: readonly ReportLine[]): Money {
   );
 }
 
-/** Sums are agreed in round figures: up to a tenth less than the work is a discount, and nothing forgotten. */
-const MOST_DISCOUNT = 0.1;
-
-export function isAgreedFor(work: Money, sum: Money): boolean {
-  return sum >= work * (1 - MOST_DISCOUNT);
-}
-
-/** What the bill charges by lines of its own, such as an agreed sum; not for the material, and no discounts. */
-export function ownCharges(lines: readonly ReportLine[]): Money[] {
-  return lines
-    .filter(line => line.kind === 'extra' && percentOfMaterial(line) === null)
-    .map(line => lineAmount(line.qty_billed, line.price_billed))
-    .filter(amount => amount > 0);
-}
-
-/** What of it the bill doesn't make up for by charges of its own. */
-export function workLeftOut(lines: readonly ReportLine[]): Money {
-  const [taken, own] = [workTakenOut(lines), sumKopecks(ownCharges(lines))];
-  return isAgreedFor(taken, own) ? 0 : kopecks(taken - own);
+/** Whether the bill has charges of its own, such as an agreed sum or delivery: only the user knows if one stands for work that he took out. */
+export function hasOwnCharges(lines: readonly ReportLine[]): boolean {
+  return lines.some(
+    line =>
+      line.kind === 'extra' &&
+      percentOfMaterial(line) === null &&
+      line.qty_billed * line.price_billed > 0,
+  );
 }
 
 export function sectionTotals(

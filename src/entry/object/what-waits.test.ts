@@ -26,10 +26,13 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
 ])(
   'names what the customer was never billed for: %i and %i',
   (work, material, versions, isNext, told) => {
-    const text = unbilledText({work, material, versions, next: isNext ? MARCH : null})?.replaceAll(
-      '\u00a0',
-      ' ',
-    );
+    const text = unbilledText({
+      work,
+      perhaps: 0,
+      material,
+      versions,
+      next: isNext ? MARCH : null,
+    })?.replaceAll('\u00a0', ' ');
     expect(text ?? null).toBe(told && `Заказчику не выставлено: ${told}`);
   },
 );

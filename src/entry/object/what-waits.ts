@@ -98,12 +98,15 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
 
 /** What was paid for on the spot waits for no bill. */
 function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
-  const text = unbilledText(never);
-  if (!text) return [];
   const {billed, received} = getObjectsRevenue(db, [objectId]).get(objectId)!;
-  if (!isWorthReminding(billed + never.material - received)) return [];
-  return [{text, way: {label: 'Открыть отчёты', route: reportsRoute(objectId)}}];
+  const isOpen = isWorthReminding(billed + never.material - received);
+  const texts = [isOpen && unbilledText(never), never.perhaps > 0 && takenOutText(never.perhaps)];
+  const way = {label: 'Открыть отчёты', route: reportsRoute(objectId)};
+  return texts.flatMap(text => (text ? [{text, way}] : []));
 }
+
+const takenOutText = (amount: Money) =>
+  `Из отчётов убраны работы на ${formatRub(amount)}. Проверьте, заменяет ли их ваша строка.`;
 
 const reportsRoute = (objectId: string): Href => ({
   pathname: '/report/[objectId]',

@@ -1,6 +1,7 @@
 import type {Money, ReportLine} from '#/domain';
 import {
   formatRub,
+  hasOwnCharges,
   isUsedByWork,
   lineAmount,
   linesToStore,
@@ -9,7 +10,6 @@ import {
   reportTotals,
   sumKopecks,
   visibleLines,
-  workLeftOut,
   workTakenOut,
 } from '#/domain';
 import type {ObjectMarkup} from '#/reports/records/markup';
@@ -61,13 +61,12 @@ export function materialWarning({lines, includeMaterials}: ReportEditState): str
 
 /** Work that was done and that this report leaves to nobody: the next one begins after its days. */
 export function workWarning({lines}: ReportEditState): string | null {
-  const left = workLeftOut(lines);
-  if (left === 0) return null;
-  // With the lines back beside an agreed sum the customer would pay twice.
-  if (left < workTakenOut(lines)) {
-    return `Убрано работ на ${formatRub(left)} больше, чем вписано своими строками. В следующий отчёт эта разница сама не войдёт.`;
-  }
-  return `Работы на ${formatRub(left)} убраны из отчёта. В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.`;
+  const taken = workTakenOut(lines);
+  if (taken === 0) return null;
+  const back = hasOwnCharges(lines)
+    ? 'если их не заменяет ваша строка, верните их здесь'
+    : 'чтобы выставить их позже, верните строки здесь';
+  return `Работы на ${formatRub(taken)} убраны из отчёта. В следующий они сами не войдут: ${back} и отправьте новую версию.`;
 }
 
 /** What is stored, with the lines of these places as they were edited; one taken away stays away. */

@@ -39,6 +39,7 @@ it('is the work and the material since the last report, and work that was taken 
   expect(neverBilled(db, site, '2026-04-07')).toEqual({
     ...{
       work: 700_00,
+      perhaps: 0,
       material: 150_00,
       versions: [{id, from, to}],
       next: {from: '2026-04-06', to: '2026-04-07'},
@@ -48,7 +49,7 @@ it('is the work and the material since the last report, and work that was taken 
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({
-    ...{work: 0, material: 100_00, versions: [{id, from, to}], next: null},
+    ...{work: 0, perhaps: 0, material: 100_00, versions: [{id, from, to}], next: null},
   });
 
   const house = crewObject();
@@ -106,32 +107,30 @@ it('names only what is done after the record was corrected to what is billed', (
 });
 
 it.each([
-  ['agreed sum, a little lower', extraLine('Под ключ', 'усл', 1, 24_000_00), 0],
-  ['agreed sum for a part', extraLine('Под ключ', 'усл', 1, 15_000_00), 9_750_00],
-  ['higher agreed sum', extraLine('Под ключ', 'усл', 1, 25_000_00), 0],
-  ['discount', extraLine('Скидка', 'усл', 1, -1_000_00), 24_750_00],
-  ['share of the material', extraLine('Закупка', 'усл', 1, 1_000_00, 10), 24_750_00],
-])('names what work that was taken out exceeds the own lines by: %s', (_, own, unbilled) => {
-  const off = (lines: ReportLine[]) => lines.map(line => ({...line, qty_billed: 0}));
-  expect(openRooms(lines => [...off(lines), own]).unbilled()).toBe(unbilled);
-});
-
-it.each([
-  ['as much', 15_750_00, 0],
-  ['a little less', 15_000_00, 0],
-  ['something else', 500_00, 15_750_00],
+  ['agreed sum', extraLine('Под ключ', 'усл', 1, 24_000_00), true],
+  ['delivery', extraLine('Доставка', 'усл', 1, 2_000_00), true],
+  ['discount', extraLine('Скидка', 'усл', 1, -1_000_00), false],
+  ['share of the material', extraLine('Закупка', 'усл', 1, 1_000_00, 10), false],
 ])(
-  'takes a room off the list once the next bill charges %s by a line of its own',
-  (_, sum, left) => {
-    const {db, deps, site, unbilled} = openRooms(billRoom(0));
-    deps.at('2026-04-07T12:00:00.000Z');
-    const own = extraLine('Гостиная', 'усл', 1, sum);
-    const id = createReport(db, site, () => [own], deps);
-    const {period_from: from, period_to: to} = getReportHead(db, id)!;
-    sendReport(db, id, {period: {from, to}, lines: [own], format: 'pdf'}, deps);
-    expect(unbilled()).toBe(left);
+  'leaves to the user whether a line of his own stands for what he took out: %s',
+  (_, own, may) => {
+    const {db, site} = openRooms(lines => [...billRoom(0)(lines), own]);
+    const {work, perhaps} = neverBilled(db, site, '2026-04-05');
+    expect({work, perhaps}).toEqual(
+      may ? {work: 0, perhaps: 15_750_00} : {work: 15_750_00, perhaps: 0},
+    );
   },
 );
+
+it('takes a line of the next bill for one that may stand for a room left out of this one', () => {
+  const {db, deps, site} = openRooms(billRoom(0));
+  deps.at('2026-04-07T12:00:00.000Z');
+  const own = extraLine('Гостиная', 'усл', 1, 15_000_00);
+  const id = createReport(db, site, () => [own], deps);
+  const {period_from: from, period_to: to} = getReportHead(db, id)!;
+  sendReport(db, id, {period: {from, to}, lines: [own], format: 'pdf'}, deps);
+  expect(neverBilled(db, site, '2026-04-07')).toMatchObject({work: 0, perhaps: 15_750_00});
+});
 
 it('finds days before the first report for which work was entered later', () => {
   const {db, site, priced, work} = openRooms(lines => lines);

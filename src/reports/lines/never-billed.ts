@@ -1,13 +1,12 @@
 import type {Database} from '#/db/database';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
-  isAgreedFor,
+  hasOwnCharges,
   kopecks,
-  ownCharges,
   reportsInForce,
   reportTotals,
   sumKopecks,
-  workLeftOut,
+  workTakenOut,
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {countedReportsByObject} from '#/ledger/bills/billing';
@@ -19,6 +18,8 @@ import {changedReports, linesAnew} from './report-changes';
 
 export interface NeverBilled {
   work: Money;
+  /** Work that was taken out of bills, and that a charge of theirs or of a later one may stand for. */
+  perhaps: Money;
   /** As reports made today would charge it. */
   material: Money;
   /** The sent reports of which a new version would charge some of it. */
@@ -71,35 +72,32 @@ function nextBill(db: Database, objectId: string, today: string) {
 
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
-  if (isBrigadeObject(db, objectId)) return {work: 0, material: 0, versions: [], next: null};
+  if (isBrigadeObject(db, objectId))
+    return {work: 0, perhaps: 0, material: 0, versions: [], next: null};
   const next = nextBill(db, objectId, today);
   const isLate = new Set(unbilledParts(db, objectId).map(({report}) => report?.id));
   const changed = new Set(changedReports(db, objectId).map(({id}) => id));
   const sent = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
   const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
-  /** Sums of own lines that stand for work of an earlier report; each does so once. */
-  const charged = sent.flatMap(({id, from}) =>
-    ownCharges(linesOf.get(id)!).map(sum => ({from, sum})),
-  );
-  const isChargedLater = (work: Money, day: string) => {
-    const found = charged.findIndex(
-      ({from, sum}) => from > day && isAgreedFor(work, sum) && isAgreedFor(sum, work),
-    );
-    return found >= 0 && charged.splice(found, 1).length > 0;
-  };
+  const lastCharged = sent
+    .filter(({id}) => hasOwnCharges(linesOf.get(id)!))
+    .map(({to}) => to)
+    .sort()
+    .at(-1);
   const inSent = sent.map(({id, from, to}) => {
     const stored = linesOf.get(id)!;
     const isOpen = changed.has(id);
     // The record of what was taken out may have been corrected since.
-    const now = isOpen || workLeftOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
+    const now = isOpen || workTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
-    // Work that was taken out counts as covered, and nothing else reminds of it.
-    const left = workLeftOut(now);
-    const isCharged = left > 0 && isChargedLater(left, to);
-    const work = kopecks((isCharged ? 0 : left) + hiddenWork(now, stored));
+    // It counts as covered, and nothing else reminds of it.
+    const taken = workTakenOut(now);
+    const isPerhapsCharged = lastCharged !== undefined && lastCharged >= to;
+    const work = kopecks((isPerhapsCharged ? 0 : taken) + hiddenWork(now, stored));
     return {
       period: {id, from, to},
       work,
+      perhaps: isPerhapsCharged ? taken : 0,
       material,
       isUnbilled: work + material > 0 || isLate.has(id),
     };
@@ -108,6 +106,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const material = sumKopecks(inSent.map(report => report.material));
   return {
     work: kopecks(getObjectFinance(db, objectId).unbilled + work),
+    perhaps: sumKopecks(inSent.map(report => report.perhaps)),
     material: kopecks(materialIn(next.lines) + material),
     versions: inSent
       .filter(report => report.isUnbilled)

@@ -253,20 +253,20 @@ test('the contents say what differs from the books and what to look at', () => {
   });
 });
 
-const BACK =
-  'В следующий они сами не войдут: чтобы выставить их позже, верните строки здесь и отправьте новую версию.';
+const BACK = 'чтобы выставить их позже, верните строки здесь и отправьте новую версию.';
+const REPLACED = 'если их не заменяет ваша строка, верните их здесь и отправьте новую версию.';
 
 test.each<[string, number, number, string | null]>([
-  ['all', 0, 0, `Работы на 200 ₽ убраны из отчёта. ${BACK}`],
-  ['a part', 0.5, 0, `Работы на 100 ₽ убраны из отчёта. ${BACK}`],
+  ['all', 0, 0, `Работы на 200 ₽ убраны из отчёта. В следующий они сами не войдут: ${BACK}`],
+  ['a part', 0.5, 0, `Работы на 100 ₽ убраны из отчёта. В следующий они сами не войдут: ${BACK}`],
   [
-    'all for a lower agreed sum',
+    'all beside a charge of its own',
     0,
     150_00,
-    'Убрано работ на 50 ₽ больше, чем вписано своими строками. В следующий отчёт эта разница сама не войдёт.',
+    `Работы на 200 ₽ убраны из отчёта. В следующий они сами не войдут: ${REPLACED}`,
   ],
-  ['all for an agreed sum', 0, 200_00, null],
-])('the contents name work that was taken out and is billed nowhere: %s', (_, part, own, text) => {
+  ['nothing', 1, 150_00, null],
+])('the contents name work that was taken out in full: %s', (_, part, own, text) => {
   const {lines} = dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>;
   const left = lines.map(line => ({...line, qty_billed: line.qty_fact * part}));
   const agreed = own > 0 ? [{...extraLine('Под ключ', 'усл', 1, own), uid: 99}] : [];
