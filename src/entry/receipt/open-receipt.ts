@@ -1,6 +1,5 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {receiptPrefill} from '#/assistant/handoffs/prefill';
-import type {Database} from '#/db/database';
 import {toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
