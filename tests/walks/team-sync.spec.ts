@@ -149,7 +149,9 @@ test('what two devices have both changed stops the sync until "Повторит�
   await rename(page, 'Дом на горе');
   await expect.poll(() => onServer(standIn, 'objects', 'name')).toContain('Дом на горе');
   await rename(desk, 'Дом у реки');
-  await expect(shown(desk, 'Обмен с вашими устройствами стоит - нажмите «Повторить»')).toBeVisible();
+  await expect(
+    shown(desk, 'Обмен с вашими устройствами стоит - нажмите «Повторить»'),
+  ).toBeVisible();
   await expect(shown(desk, 'Объект · Дом у реки')).toBeVisible();
   await button(desk, 'Повторить').click();
   await expect(shown(desk, ALL_SENT)).toBeVisible();
