@@ -17,7 +17,7 @@ export function filledOutput(db: Database, opened: OpenedOutput, state: OutputSt
   const left = worksOffList(price, savedWorks, entry.qty);
   const sources = {price, recorded: new Set(savedWorks), removed: objectWorksByIds(db, left)};
   const rows = workRows({...sources, pending: []}, new Map(), []);
-  const {items, refused} = readVolumes(rows, entry.qty, prices);
+  const {items, refused} = readVolumes(rows, entry, prices);
   const norms = normLines(
     draftWriteoffs(db, items),
     entry,

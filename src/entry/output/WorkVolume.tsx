@@ -4,13 +4,13 @@ import type {Money} from '#/domain';
 import {parseQty, pricePerUnit} from '#/domain';
 import {PROPOSED_MARK} from '#/team/proposals/proposal';
 import {Field} from '#/ui/kit/Field';
+import {SquareButton} from '#/ui/kit/SquareButton';
 import {Body, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {spacing} from '#/ui/theme';
-import type {OpenWorks} from './output-state';
-import type {WorkRow} from './output-works';
+import type {PickedWorks, WorkRow} from './output-works';
 
-export type ChangeWorks = (edit: (old: OpenWorks) => OpenWorks) => void;
+export type ChangeWorks = (edit: (old: PickedWorks) => PickedWorks) => void;
 
 type WorkVolumeProps = {
   work: WorkRow;
@@ -22,9 +22,11 @@ type WorkVolumeProps = {
   /** By a crew member, to the object's owner. */
   isProposed: boolean;
   /** The user has just picked the work, to type its volume at once. */
-  isPicked: boolean;
+  isJustPicked: boolean;
   changeWorks: ChangeWorks;
   takeListed: (lineId: string) => void;
+  /** For a work that the user picked, and that must get a volume or go. */
+  remove: ((lineId: string) => void) | null;
 };
 
 /** One of many: a keystroke in one must not draw the others. */
@@ -34,9 +36,10 @@ export const WorkVolume = memo(function WorkVolume({
   listed,
   volume,
   isProposed,
-  isPicked,
+  isJustPicked,
   changeWorks,
   takeListed,
+  remove,
 }: WorkVolumeProps) {
   const {object_work_id: id, name, unit} = work;
   return (
@@ -49,15 +52,22 @@ export const WorkVolume = memo(function WorkVolume({
           onPress={() => takeListed(id)}
         />
       )}
-      <Field
-        label={`Объём, ${unit} - можно «12+8+15»`}
-        value={volume}
-        onChangeText={text => changeWorks(old => ({...old, qty: {...old.qty, [id]: text}}))}
-        placeholder="0"
-        parse={parseQty}
-        autoFocus={isPicked}
-        calc
-      />
+      <View style={styles.volume}>
+        <View style={styles.grows}>
+          <Field
+            label={`Объём, ${unit} - можно «12+8+15»`}
+            value={volume}
+            onChangeText={text => changeWorks(old => ({...old, qty: {...old.qty, [id]: text}}))}
+            placeholder="0"
+            parse={parseQty}
+            autoFocus={isJustPicked}
+            calc
+          />
+        </View>
+        {remove && (
+          <SquareButton icon="trash-2" label={`Убрать «${name}»`} onPress={() => remove(id)} />
+        )}
+      </View>
     </View>
   );
 });
@@ -75,4 +85,6 @@ function remark({pending, removed}: WorkRow): string {
 
 const styles = StyleSheet.create({
   work: {gap: spacing.xs, paddingVertical: spacing.xs},
+  volume: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
+  grows: {flex: 1},
 });

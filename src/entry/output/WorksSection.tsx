@@ -20,7 +20,14 @@ import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {sameObjectWork} from './add-work';
 import type {OutputState} from './output-state';
-import {atListedPrice, openAddedWork, withAddedWork, withTypedWork} from './output-state';
+import {
+  atListedPrice,
+  pickWork,
+  unpickWork,
+  withAddedWork,
+  withoutAddedWork,
+  withTypedWork,
+} from './output-state';
 import type {WorkList} from './output-works';
 import {fewWorks, listedPrice, missingWork} from './output-works';
 import type {ChangeOutput} from './useOutputDraft';
@@ -39,7 +46,7 @@ type WorksSectionProps = {
 
 export function WorksSection({objectId, state, works, change, changeWorks}: WorksSectionProps) {
   const db = useWorkspaceDb();
-  const [picked, setPicked] = useState<string | null>(null);
+  const [justPicked, setJustPicked] = useState<string | null>(null);
   const [query, setQuery] = useState('');
   const {entry, prices, list} = state;
   const {newWork} = entry;
@@ -51,6 +58,13 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     change(old => ({...old, list: {...old.list, ...changed}}));
 
   const takeListed = useCallback((id: string) => change(old => atListedPrice(old, id)), [change]);
+  const remove = useCallback(
+    (id: string) => {
+      changeWorks(old => unpickWork(old, id));
+      change(old => withoutAddedWork(old, id));
+    },
+    [change, changeWorks],
+  );
 
   const pullWorks = () => {
     let count = 0;
@@ -75,7 +89,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     if (id === null) return;
     works.readAgain();
     change(old => withAddedWork(old, id));
-    changeWorks(old => openAddedWork(old, id, work.qty));
+    changeWorks(old => pickWork(old, id, work.qty));
   };
   const startNewWork = () => {
     const searched = showsAll ? list.filter : query;
@@ -127,9 +141,10 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             listed={isCrewObject ? null : listedPrice(row, prices)}
             volume={entry.qty[row.object_work_id] ?? ''}
             isProposed={works.proposed.has(row.object_work_id)}
-            isPicked={row.object_work_id === picked}
+            isJustPicked={row.object_work_id === justPicked}
             changeWorks={changeWorks}
             takeListed={takeListed}
+            remove={entry.picked.includes(row.object_work_id) ? remove : null}
           />
         ))}
         {showsAll ? (
@@ -144,8 +159,8 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             query={query}
             onSearch={setQuery}
             onOpen={id => {
-              setPicked(id);
-              changeList({opened: [...list.opened, id]});
+              setJustPicked(id);
+              changeWorks(old => pickWork(old, id));
             }}
             onShowAll={() => changeList({showAll: true})}
           />

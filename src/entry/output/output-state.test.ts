@@ -3,7 +3,7 @@ import {formatRub} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
-import type {OpenWorks, OutputState} from './output-state';
+import type {OutputState} from './output-state';
 import {
   changeWorks,
   chooseObject,
@@ -13,17 +13,18 @@ import {
   movedOutput,
   moveQuestion,
   newOutput,
-  openAddedWork,
+  pickWork,
   outputInput,
   withTypedWriteoff,
 } from './output-state';
-import type {Volumes} from './output-works';
+import type {PickedWorks, Volumes} from './output-works';
 
 const TODAY = '2026-03-10';
 const DRAFT: ManualOutputDraft = {
   date: '2026-03-08',
   note: '2-й этаж',
   qty: {cable: '12,5'},
+  picked: ['point'],
   wo: {wire: '13'},
   woOff: {clip: true},
   woSwap: {wire: 'wire2'},
@@ -148,10 +149,9 @@ describe('new volumes', () => {
 
   it('are none when only a work is picked', () => {
     const state = opened('126');
-    const pick = (old: OpenWorks) => openAddedWork(old, 'new', ' ');
+    const pick = (old: PickedWorks) => pickWork(old, 'new', ' ');
     const picked = changeWorks(state, pick, normsOf);
-    expect(picked.entry).toEqual(state.entry);
-    expect(picked.list.opened).toEqual(['new']);
+    expect(picked.entry).toEqual({...state.entry, picked: ['new']});
   });
 });
 

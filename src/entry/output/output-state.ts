@@ -11,14 +11,18 @@ import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
-import type {Volumes, WorkList} from './output-works';
+import type {PickedWorks, Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
 
 /** What the form writes: a new entry, a stored record once more, or that record for another day. */
 export type OutputMode = 'new' | 'edit' | 'copy';
 
 /** What the user entered: all of it goes into the draft. */
-export interface OutputEntry extends Omit<ManualOutputDraft, 'date' | 'saved_at' | 'extraWo'> {
+export interface OutputEntry extends Omit<
+  ManualOutputDraft,
+  'date' | 'saved_at' | 'extraWo' | 'picked'
+> {
+  picked: readonly string[];
   /** As typed. */
   date: string;
   extraWo: (ManualOutputDraft['extraWo'][number] & {key: number})[];
@@ -43,13 +47,14 @@ export interface OutputMove {
   note: string;
 }
 
-const CLOSED_LIST = {opened: [], showAll: false, filter: ''};
+const CLOSED_LIST = {showAll: false, filter: ''};
 
 export function emptyEntry(date: string): OutputEntry {
   return {
     date,
     note: '',
     qty: {},
+    picked: [],
     wo: {},
     woOff: {},
     woSwap: {},
@@ -76,6 +81,7 @@ export function continueDraft(state: OutputState, draft: ManualOutputDraft): Out
   const {date, saved_at, extraWo, ...rest} = draft;
   const entry = {
     ...rest,
+    picked: rest.picked ?? [],
     date: date ? formatDate(date) : state.entry.date,
     extraWo: extraWo.map((line, key) => ({...line, key})),
   };
@@ -146,11 +152,13 @@ export function draftOf({
   date,
   extraWo,
   newWork,
+  picked,
   woFor = {},
   ...entry
 }: OutputEntry): Omit<ManualOutputDraft, 'saved_at'> {
   return {
     ...entry,
+    ...(picked.length > 0 && {picked}),
     ...(Object.keys(woFor).length > 0 && {woFor}),
     ...(newWork && isBegun(newWork) && {newWork}),
     date: parseRuDate(date),
@@ -160,8 +168,8 @@ export function draftOf({
 
 /** What is lost where the form is left without a draft; how its lists are shown is not. */
 export function enteredOutput({objectId, entry}: OutputState) {
-  const {woFor: _, extraWo, ...entered} = draftOf(entry);
-  return {objectId, ...entered, extraWo: extraWo.map(({qtyFor: __, ...line}) => line)};
+  const {woFor: _, picked: __, extraWo, ...entered} = draftOf(entry);
+  return {objectId, ...entered, extraWo: extraWo.map(({qtyFor: ___, ...line}) => line)};
 }
 
 /** Whether the draft is what the form has stored of itself. */
@@ -171,19 +179,17 @@ export function holdsDraft({entry}: OutputState, draft: ManualOutputDraft): bool
   return sameData(stored, typed);
 }
 
-/** The part of the form in which works get their volumes. */
-export interface OpenWorks {
-  qty: Volumes;
-  /** Works in view because the user picked or added them. */
-  opened: readonly string[];
-}
-
-/** A work just added comes into view, with the volume typed with it. */
-export function openAddedWork({qty, opened}: OpenWorks, lineId: string, volume: string): OpenWorks {
+/** A work comes into view, with the volume that was typed with it. */
+export function pickWork({qty, picked}: PickedWorks, lineId: string, volume = ''): PickedWorks {
   return {
     qty: volume.trim() ? {...qty, [lineId]: volume} : qty,
-    opened: opened.includes(lineId) ? opened : [...opened, lineId],
+    picked: picked.includes(lineId) ? picked : [...picked, lineId],
   };
+}
+
+export function unpickWork({qty, picked}: PickedWorks, lineId: string): PickedWorks {
+  const {[lineId]: _, ...others} = qty;
+  return {qty: others, picked: picked.filter(id => id !== lineId)};
 }
 
 /** Opens the form for a work that the price list lacks, if it isn't open yet. */
@@ -200,6 +206,12 @@ export function withAddedWork(state: OutputState, lineId: string): OutputState {
   return {...state, entry, list};
 }
 
+/** It goes back among the other works of the price list. */
+export function withoutAddedWork(state: OutputState, lineId: string): OutputState {
+  const added = state.list.added.filter(id => id !== lineId);
+  return {...state, list: {...state.list, added}};
+}
+
 export function withNewExtra(lines: Readonly<OutputEntry['extraWo']>): OutputEntry['extraWo'] {
   return [...lines, {key: newLineKey(lines), material_id: null, qty: ''}];
 }
@@ -213,14 +225,14 @@ export function atListedPrice(state: OutputState, lineId: string): OutputState {
 /** `normsOf` gives the material that the norms ask for at the volumes. */
 export function changeWorks(
   state: OutputState,
-  edit: (old: OpenWorks) => OpenWorks,
+  edit: (old: PickedWorks) => PickedWorks,
   normsOf: (qty: Volumes) => NormMaterials,
 ): OutputState {
-  const {entry, list} = state;
-  const {qty, opened} = edit({qty: entry.qty, opened: list.opened});
-  const changed = {...state, list: {...list, opened}};
-  if (qty === entry.qty) return changed;
-  return {...changed, entry: {...followVolumes(entry, normsOf(entry.qty)), qty: {...qty}}};
+  const {entry} = state;
+  const {qty, picked} = edit(entry);
+  if (qty === entry.qty) return {...state, entry: {...entry, picked}};
+  const followed = followVolumes(entry, normsOf(entry.qty));
+  return {...state, entry: {...followed, qty: {...qty}, picked}};
 }
 
 /** What stays of the write-offs keeps in mind for which volumes it was entered. */
@@ -264,7 +276,7 @@ export function movedOutput(
   return {
     ...state,
     objectId: object.id,
-    entry: {...state.entry, qty},
+    entry: {...state.entry, qty, picked: []},
     prices,
     move: {plan, works, note: moveNote(object.name, plan)},
     list: {...CLOSED_LIST, added: state.list.added},

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import type {WorkList, WorkRow} from './output-works';
+import type {PickedWorks, Volumes, WorkList, WorkRow} from './output-works';
 import {
   fewWorks,
   mergedLines,
@@ -21,7 +21,8 @@ function row(id: string, values: Partial<WorkRow> = {}): WorkRow {
   return {...line(id), removed: false, pending: false, pinned: false, ...values};
 }
 
-const CLOSED: WorkList = {opened: [], added: [], showAll: false, filter: ''};
+const CLOSED: WorkList = {added: [], showAll: false, filter: ''};
+const typedFor = (qty: Volumes, picked: string[] = []) => ({qty, picked});
 const idsOf = (rows: readonly {object_work_id: string}[]) => rows.map(work => work.object_work_id);
 
 describe('the list of works', () => {
@@ -51,13 +52,13 @@ describe('the list of works', () => {
     ]);
   });
 
-  test.each<[string, Partial<WorkList>, string[]]>([
+  test.each<[string, Partial<WorkList & PickedWorks>, string[]]>([
     ['only wanted works', {}, ['pinned', 'typed', 'space']],
-    ['a work picked from the search', {opened: ['b']}, ['pinned', 'typed', 'space', 'b']],
+    ['a work picked from the search', {picked: ['b']}, ['pinned', 'typed', 'space', 'b']],
     ['all works', {showAll: true, filter: 'аб'}, ['pinned', 'typed', 'space', 'a', 'b']],
     ['matches besides', {showAll: true, filter: 'штроба'}, ['pinned', 'typed', 'space', 'b']],
     ['no matches of a closed list', {filter: 'штроба'}, ['pinned', 'typed', 'space']],
-  ])('shows %s of many', (_, list, shown) => {
+  ])('shows %s of many', (_, {picked = [], ...list}, shown) => {
     const rows = [
       row('pinned', {pinned: true}),
       row('typed'),
@@ -65,14 +66,18 @@ describe('the list of works', () => {
       row('a', {name: 'Кабель'}),
       row('b', {name: 'Штроба'}),
     ];
-    const works = splitWorks(rows, {typed: '5', space: ' ', a: ''}, {...CLOSED, ...list});
+    const works = splitWorks(
+      rows,
+      {qty: {typed: '5', space: ' ', a: ''}, picked},
+      {...CLOSED, ...list},
+    );
     expect(idsOf(works.shown)).toEqual(shown);
     expect(works.shown.length + works.hidden.length).toBe(5);
   });
 
   it('shows up to four works whole', () => {
     const four = ['a', 'b', 'c', 'd'].map(id => row(id));
-    expect(splitWorks(four, {}, CLOSED).hidden).toEqual([]);
+    expect(splitWorks(four, {qty: {}, picked: []}, CLOSED).hidden).toEqual([]);
     expect([4, 5].map(fewWorks)).toEqual([true, false]);
   });
 });
@@ -99,19 +104,27 @@ describe('typed volumes', () => {
     ['1,2346', [1.235], []],
     ['0,0004', [], ['a']],
   ])('«%s» is recorded or refused, and never lost', (typed, items, refused) => {
-    const volumes = readVolumes([row('a')], {a: typed, gone: '7'}, {});
+    const volumes = readVolumes([row('a')], typedFor({a: typed, gone: '7'}), {});
     expect(volumes.items.map(item => item.qty)).toEqual(items);
     expect(volumes.refused).toEqual(refused);
   });
 
+  it('are missed for a work that was picked, and only there', () => {
+    const rows = ['cable', 'point', 'zero', 'other'].map(id => row(id));
+    const typed = typedFor({cable: '30', zero: '0'}, ['cable', 'point', 'zero']);
+    const {items, refused} = readVolumes(rows, typed, {});
+    expect(idsOf(items)).toEqual(['cable']);
+    expect(refused).toEqual(['point', 'zero']);
+  });
+
   it('cost what the record was saved at, or what the price list says', () => {
-    const {items} = readVolumes([row('a'), row('b')], {a: '2', b: '0,5'}, {a: 0});
+    const {items} = readVolumes([row('a'), row('b')], typedFor({a: '2', b: '0,5'}), {a: 0});
     expect(items.map(item => item.price)).toEqual([0, 9000]);
     expect(outputTotal(items)).toBe(4500);
   });
 
   it('come to no total when a phone number was typed', () => {
-    const {items} = readVolumes([row('a')], {a: '79161234567890'}, {});
+    const {items} = readVolumes([row('a')], typedFor({a: '79161234567890'}), {});
     expect(items).toHaveLength(1);
     expect(outputTotal(items)).toBeNull();
   });
@@ -132,7 +145,7 @@ test.each([
     {object_work_id: 'a', qty: 10, price: 350_00},
     {object_work_id: 'a', qty: 3, price: 500_00},
   ];
-  const {items} = readVolumes([row('a')], {a: typed}, {a: mergedLines(saved)[0]!.price});
+  const {items} = readVolumes([row('a')], typedFor({a: typed}), {a: mergedLines(saved)[0]!.price});
   const lines = withSavedLines(items, saved);
   expect(lines.map(({qty, price}) => [qty, price])).toEqual(expected);
   expect(outputTotal(lines)).toBe(total);

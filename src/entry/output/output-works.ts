@@ -22,10 +22,15 @@ export interface WorkRow extends PriceLineState {
   pinned: boolean;
 }
 
+/** The part of the form in which works get their volumes. */
+export interface PickedWorks {
+  qty: Volumes;
+  /** Works that the user picked or added, to give each a volume. */
+  picked: readonly string[];
+}
+
 /** How the list of works is shown; no part of the record. */
 export interface WorkList {
-  /** Picked from the search, in this order. */
-  opened: readonly string[];
   /** New works that the user added while the form was open, in this order. */
   added: readonly string[];
   showAll: boolean;
@@ -94,13 +99,13 @@ export function fewWorks(count: number): boolean {
 
 export function splitWorks(
   rows: readonly WorkRow[],
-  qty: Volumes,
-  {opened, showAll, filter}: WorkList,
+  {qty, picked}: PickedWorks,
+  {showAll, filter}: WorkList,
 ): {shown: WorkRow[]; hidden: WorkRow[]} {
   const isShown = (row: WorkRow) =>
     fewWorks(rows.length) ||
     row.pinned ||
-    opened.includes(row.object_work_id) ||
+    picked.includes(row.object_work_id) ||
     Boolean(qty[row.object_work_id]) ||
     (showAll && matchesQuery(row.name, filter));
   return {shown: rows.filter(isShown), hidden: rows.filter(row => !isShown(row))};
@@ -118,10 +123,10 @@ function volumeOf({kind, value}: TypedNumber): Quantity {
   return kind === 'bad' || (rounded === 0 && value) ? -1 : rounded;
 }
 
-/** `refused` names the works whose volumes stand there and can't be recorded. */
+/** `refused` names the works whose volumes can't be recorded, and those that were picked and got none. */
 export function readVolumes(
   rows: readonly WorkRow[],
-  qty: Volumes,
+  {qty, picked}: PickedWorks,
   prices: Readonly<Record<string, Money>>,
 ): {items: PricedLine[]; refused: string[]} {
   const lines = rows.map(({object_work_id, price}) => {
@@ -133,7 +138,12 @@ export function readVolumes(
   });
   return {
     items: lines.filter(line => line.qty > 0),
-    refused: rows.filter((_, index) => lines[index]!.qty < 0).map(row => row.name),
+    refused: rows
+      .filter(({object_work_id: id}, index) => {
+        const volume = lines[index]!.qty;
+        return volume < 0 || (volume === 0 && picked.includes(id));
+      })
+      .map(row => row.name),
   };
 }
 

@@ -22,6 +22,7 @@ import {
 export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) {
   const db = useWorkspaceDb();
   const {objectId, entry, prices, move, list} = state;
+  const {qty, picked} = entry;
   const version = useTableVersion(['object_works', 'work_types']);
   const [reading, readAgain] = useReducer((count: number) => count + 1, 0);
 
@@ -45,17 +46,20 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
 
   // The same text, and so the same rows, until another work is missing from the price list.
   const left =
-    move || mode === 'copy' ? '' : worksOffList(read.price, read.savedWorks, entry.qty).join(' ');
+    move || mode === 'copy' ? '' : worksOffList(read.price, read.savedWorks, qty).join(' ');
   const rows = useMemo(() => {
     const removed = left ? objectWorksByIds(db, left.split(' ')) : [];
     return workRows({...read, removed}, read.uses, list.added);
   }, [db, read, left, list.added]);
-  const volumes = useMemo(() => readVolumes(rows, entry.qty, prices), [rows, entry.qty, prices]);
+  const volumes = useMemo(
+    () => readVolumes(rows, {qty, picked}, prices),
+    [rows, qty, picked, prices],
+  );
   const lines = withSavedLines(volumes.items, mode === 'edit' && saved ? saved.items : []);
   return {
     count: rows.length,
     proposed: read.proposed,
-    ...splitWorks(rows, entry.qty, list),
+    ...splitWorks(rows, entry, list),
     ...volumes,
     /** What is saved, where `items` has one entry a work. */
     lines,

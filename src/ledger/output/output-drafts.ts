@@ -18,6 +18,8 @@ export interface ManualOutputDraft {
   note: string;
   /** By price line. */
   qty: Record<string, string>;
+  /** The price lines that were picked to get a volume. */
+  picked?: readonly string[];
   /** Quantities typed over the write-offs that norms propose, by material. */
   wo: Record<string, string>;
   /** Proposed write-offs switched off, or back on, by material. */
@@ -85,10 +87,12 @@ function membersOf<Member>(
 /** Keeps what is readable of a stored draft, field by field. */
 function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
   const newWork = isRecord(stored.newWork) && storedWork(stored.newWork);
+  const picked = listOf(stored.picked).filter(isText);
   return {
     date: isText(stored.date) ? stored.date : null,
     note: isText(stored.note) ? stored.note : '',
     qty: membersOf(stored.qty, isText),
+    ...(picked.length > 0 && {picked}),
     wo: membersOf(stored.wo, isText),
     woOff: membersOf(stored.woOff, isFlag),
     woSwap: membersOf(stored.woSwap, isText),
