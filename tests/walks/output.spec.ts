@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
-import {expectReady, openTabs, shown} from './opening';
+import {expectReady, expectShown, openTabs, shown} from './opening';
 import {answer} from './steps';
 
 /** Two houses, a work with its cable norm, and 200 m of cable for 50 ₽ on the warehouse. */
@@ -181,4 +181,44 @@ test('material made from the form goes into its write-off, and a mistyped price 
   await answer(page, stayed, 'Провести всё равно');
   await expect(shown(page, 'Прокладка кабеля: 1 м')).toBeVisible();
   expect(await books(page)).toContain('Дом: 80 ₽, кабель 4.05');
+});
+
+test('a mistyped price of a new work is mended with one answer, and a picked work needs a volume', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    for (const name of ['Штроба', 'Розетка', 'Щит', 'Люстра', 'Бра']) {
+      ledger.createWorkType(db, {name, unit: 'шт', default_price: 50000}, deps);
+    }
+    ledger.createObject(db, {name: 'Баня'}, deps);
+  });
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Баня'}).click();
+  await page.getByRole('radio', {name: 'Люстра'}).click();
+  await button(page, 'Работа, которой нет в прайсе').click();
+  await page.getByLabel('Название').fill('Тёплый пол');
+  await page.getByRole('radio', {name: 'м²', exact: true}).click();
+  await page.getByLabel('Цена, ₽').fill('8000');
+  await page.getByRole('textbox', {name: /^Объём, м²/}).fill('6');
+  await button(page, 'Добавить').click();
+  await expectShown(page, 'Итого выработка 48 000 ₽');
+  // The app may be ended by a call before the volume is typed.
+  await page.reload();
+  await button(page, 'Провести выработку').click();
+  await answer(page, 'Проверьте число: «Люстра»');
+  await button(page, 'Убрать «Люстра»').click();
+  await button(page, 'Провести выработку').click();
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+
+  await page.getByRole('tab', {name: 'Объекты'}).click();
+  await shown(page, 'Баня', {exact: true}).click();
+  await button(page, 'Прайс объекта').click();
+  await page.getByRole('button', {name: /^Цена «Тёплый пол»/}).click();
+  await page.getByRole('textbox', {name: /^Цена «/}).fill('800');
+  await page.keyboard.press('Enter');
+  await answer(page, /записанная работа, 6.м²: 48.000.₽, станет 4.800.₽/, 'Исправить и там');
+  await expect(page.getByRole('dialog')).toBeHidden();
+  expect(await books(page)).toContain('Баня: 4800 ₽, кабель 0');
 });

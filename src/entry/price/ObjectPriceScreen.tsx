@@ -3,6 +3,7 @@ import {objectBulkRows} from '#/assistant/prices/bulk-prices';
 import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
+import type {Money} from '#/domain';
 import {pricePerUnit} from '#/domain';
 import {isBrigadeObject, OWNER_PRICES} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
@@ -28,7 +29,9 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
+import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
+import {askAboutOldPrice} from './old-price';
 import type {EditorLine} from './price-lines';
 import {priceLines} from './price-lines';
 import {PriceEditor} from './PriceEditor';
@@ -82,8 +85,18 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
   const bulk = useBulkPrices({db, objectId: id, rows: toSelect});
 
-  const setPrice = (lineId: string, price: number) =>
-    attempt(() => setObjectWorkPrice(db, lineId, price, seedDeps));
+  const {offer, sheet: offerSheet} = useObjectPriceOffer(db);
+
+  const setPrice = (lineId: string, price: Money) => {
+    const line = rows.find(({object_work_id}) => object_work_id === lineId);
+    const isSet = attempt(() => setObjectWorkPrice(db, lineId, price, seedDeps));
+    if (isSet && line && line.price !== price) {
+      const corrected = {...line, old_price: line.price, price};
+      const offerOthers = () => offer([corrected]);
+      askAboutOldPrice(db, corrected, {deps: seedDeps, attempt, offerOthers});
+    }
+    return isSet;
+  };
   const rename = (lineId: string, name: string) => {
     const row = rows.find(({object_work_id}) => object_work_id === lineId);
     return row !== undefined && attempt(() => renameWorkType(db, row.work_type_id, name, seedDeps));
@@ -173,6 +186,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
       </ObjectVoicePrices>
       {/* Inside the price list, a browser would not let the sheet's own list scroll. */}
       {sheet}
+      {offerSheet}
     </>
   );
 }

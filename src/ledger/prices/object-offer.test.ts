@@ -1,6 +1,13 @@
 import {describe, expect, it} from 'vitest';
+import {listOutputs} from '#/ledger/output/outputs';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {applyObjectOffer, buildObjectOffer, setAllOffer} from './object-offer';
+import {
+  applyObjectOffer,
+  buildObjectOffer,
+  setAllOffer,
+  toggleOffer,
+  workInOffer,
+} from './object-offer';
 import {listObjectPrice, removeObjectWork} from './object-price-list';
 import {setWorkTypePrice} from './work-types';
 
@@ -21,7 +28,7 @@ function openChangedPrice() {
   setWorkTypePrice(db, work, 150, deps);
   const update = {work_type_id: work, name: 'Штроба', old_price: 100, price: 150};
   const priceAt = (objectId: string) => listObjectPrice(db, objectId).map(line => line.price);
-  return {...books, house: house!, shed: shed!, lines, update, priceAt};
+  return {...books, house: house!, sauna: sauna!, shed: shed!, lines, update, priceAt};
 }
 
 describe('a new default price', () => {
@@ -46,5 +53,18 @@ describe('a new default price', () => {
     expect(applyObjectOffer(db, setAllOffer(offered, true), deps)).toBe(2);
     expect(priceAt(shed)).toEqual([150]);
     expect(buildObjectOffer(db, [update])).toEqual([]);
+  });
+
+  it('corrects the work recorded at the old one, where that is asked for and ticked', () => {
+    const {db, deps, update, lines, house, sauna, shed, work} = openChangedPrice();
+    work(house, lines.house, {items: [{object_work_id: lines.house, qty: 3}]});
+    work(sauna, lines.sauna);
+    work(shed, lines.shed);
+    deps.at('2026-03-12T08:00:00.000Z');
+    const [group] = toggleOffer(buildObjectOffer(db, [update]), lines.sauna);
+    expect(workInOffer(db, group!)).toEqual({qty: 3, unit: 'м', amount: 300, corrected: 450});
+    applyObjectOffer(db, [group!], deps, {withRecorded: true});
+    const totals = [house, sauna, shed].map(id => listOutputs(db, id).map(({total}) => total));
+    expect(totals).toEqual([[450], [100], [120]]);
   });
 });

@@ -2,6 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ObjectPriceRow} from '#/domain';
 import {objectOffer} from '#/domain';
+import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
+import {correctRecordedPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
 import {applyObjectPrices, listObjectsWithWork} from './object-price-list';
 import type {PriceUpdate} from './work-types';
 
@@ -25,16 +27,26 @@ export function buildObjectOffer(db: Database, updates: readonly PriceUpdate[]):
     .filter(group => group.rows.length > 0);
 }
 
+const tickedLines = ({rows}: OfferGroup) =>
+  rows.filter(row => row.checked).map(row => row.object_work_id);
+
+/** What was recorded at the old price on the ticked objects. */
+export function workInOffer(db: Database, group: OfferGroup): WorkAtOldPrice | null {
+  return workAtOldPrice(db, tickedLines(group), group.update);
+}
+
 /** Gives the number of object prices that were set. */
 export function applyObjectOffer(
   db: Database,
   groups: readonly OfferGroup[],
   deps: ServiceDeps,
+  {withRecorded = false} = {},
 ): number {
   return db.transaction(tx => {
-    const counts = groups.map(({update, rows}) => {
-      const ticked = rows.filter(row => row.checked).map(row => row.object_work_id);
-      return applyObjectPrices(tx, ticked, update.price, deps);
+    const counts = groups.map(group => {
+      const ticked = tickedLines(group);
+      if (withRecorded) correctRecordedPrice(tx, ticked, group.update, deps);
+      return applyObjectPrices(tx, ticked, group.update.price, deps);
     });
     return counts.reduce((sum, count) => sum + count, 0);
   });

@@ -2,7 +2,7 @@ import type {SQL} from 'drizzle-orm';
 import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
@@ -171,13 +171,24 @@ export function addObjectWork(
   db: Database,
   objectId: string,
   work: NewWork,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string {
   assertNotBrigadePrice(db, objectId);
+  const deps = atOneMoment(clock);
   return db.transaction(tx => {
     const workTypeId = addNewWork(worksByName(tx, objectId), work, deps);
     return addKnownWorkToObject(tx, objectId, workTypeId, work.price, deps);
   });
+}
+
+/** Whether the work was typed for this object: its default price was taken from here, not the other way round. */
+export function isWorkOfLine(db: Database, lineId: string): boolean {
+  const isAsOld = and(
+    eq(workTypes.id, objectWorks.work_type_id),
+    eq(workTypes.created_at, objectWorks.created_at),
+  );
+  const lines = db.select({id: objectWorks.id}).from(objectWorks).innerJoin(workTypes, isAsOld);
+  return lines.where(eq(objectWorks.id, lineId)).all().length > 0;
 }
 
 function addNewWork(
@@ -307,9 +318,10 @@ export function applyObjectPriceChanges(
   objectId: string,
   rows: readonly PriceChange[],
   {alsoDefault}: Pick<NewWork, 'alsoDefault'>,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): PriceChangeCounts {
   assertNotBrigadePrice(db, objectId);
+  const deps = atOneMoment(clock);
   return db.transaction(tx => {
     const everOnObject = new Set(linesByWork(tx, objectId).keys());
     const works = worksByName(tx, objectId);

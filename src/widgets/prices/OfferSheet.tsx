@@ -1,6 +1,7 @@
 import {FlatList, StyleSheet, Text, View} from 'react-native';
-import {formatRub} from '#/domain';
+import {formatRub, qtyWithUnit} from '#/domain';
 import type {OfferGroup, OfferRow} from '#/ledger/prices/object-offer';
+import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {setAllOffer, toggleOffer} from '#/ledger/prices/object-offer';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
@@ -10,14 +11,16 @@ import {fs, spacing, tabular, type, usePalette} from '#/ui/theme';
 
 type OfferSheetProps = {
   groups: readonly OfferGroup[];
+  /** Work on the ticked objects that can be corrected along with the price. */
+  recorded: WorkAtOldPrice | null;
   onChange: (groups: OfferGroup[]) => void;
-  onApply: () => void;
+  onApply: (options: {withRecorded: boolean}) => void;
   onClose: () => void;
 };
 
 const TITLE = 'Обновить на объектах, где была такая же цена:';
 
-export function OfferSheet({groups, onChange, onApply, onClose}: OfferSheetProps) {
+export function OfferSheet({groups, recorded, onChange, onApply, onClose}: OfferSheetProps) {
   const rows = groups.flatMap(group => group.rows);
   const ticked = rows.filter(row => row.checked).length;
   const isAll = ticked === rows.length;
@@ -44,8 +47,20 @@ export function OfferSheet({groups, onChange, onApply, onClose}: OfferSheetProps
       <Button
         title={ticked > 0 ? `Обновить (${ticked})` : 'Обновить'}
         disabled={ticked === 0}
-        onPress={onApply}
+        onPress={() => onApply({withRecorded: false})}
       />
+      {recorded && (
+        <>
+          <Muted>
+            {`По старой цене уже записано ${qtyWithUnit(recorded.qty, recorded.unit)} на ${formatRub(recorded.amount)}. Если она была ошибкой, станет ${formatRub(recorded.corrected)}.`}
+          </Muted>
+          <Button
+            title="Исправить и записанную работу"
+            kind="secondary"
+            onPress={() => onApply({withRecorded: true})}
+          />
+        </>
+      )}
       <Button title="Не надо" kind="secondary" onPress={onClose} />
     </BottomSheet>
   );

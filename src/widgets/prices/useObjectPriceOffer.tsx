@@ -3,7 +3,7 @@ import {useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {OfferGroup} from '#/ledger/prices/object-offer';
-import {applyObjectOffer, buildObjectOffer} from '#/ledger/prices/object-offer';
+import {applyObjectOffer, buildObjectOffer, workInOffer} from '#/ledger/prices/object-offer';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {attempt} from '#/ui/errors/show-error';
 import {OfferSheet} from './OfferSheet';
@@ -20,6 +20,8 @@ type ObjectPriceOffer = {
 /** After default prices have changed: offers to carry them to objects. */
 export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
   const [groups, setGroups] = useState<readonly OfferGroup[]>([]);
+  /** Several new prices at once are a new price list, which says nothing of recorded work. */
+  const [isCorrection, setIsCorrection] = useState(false);
   const waiting = useRef<OfferDone>(undefined);
 
   const finish = (count: number) => {
@@ -29,16 +31,17 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
     setGroups([]);
     done?.(count);
   };
-  const apply = () => {
+  const apply = ({withRecorded}: {withRecorded: boolean}) => {
     let count = 0;
     const isApplied = attempt(() => {
-      count = applyObjectOffer(db, groups, seedDeps);
+      count = applyObjectOffer(db, groups, seedDeps, {withRecorded});
     });
     if (isApplied) finish(count);
   };
   return {
     offer: (updates, done) => {
       waiting.current = done;
+      setIsCorrection(updates.length === 1);
       let offered: OfferGroup[] = [];
       attempt(() => {
         offered = buildObjectOffer(db, updates);
@@ -47,7 +50,13 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
       else finish(0);
     },
     sheet: groups.length > 0 && (
-      <OfferSheet groups={groups} onChange={setGroups} onApply={apply} onClose={() => finish(0)} />
+      <OfferSheet
+        groups={groups}
+        recorded={isCorrection ? workInOffer(db, groups[0]!) : null}
+        onChange={setGroups}
+        onApply={apply}
+        onClose={() => finish(0)}
+      />
     ),
   };
 }

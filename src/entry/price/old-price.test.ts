@@ -1,0 +1,138 @@
+import {afterEach, describe, expect, it, vi} from 'vitest';
+import {stamp} from '#/db/deps';
+import {reports} from '#/db/schema/records';
+import {deleteOutput} from '#/ledger/output/output-edits';
+import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
+import {
+  addKnownWorkToObject,
+  addObjectWork,
+  listObjectPrice,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {recordNow} from '#/ledger/trash/versions';
+import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {askAboutOldPrice} from './old-price';
+
+const MISTYPED = 8000_00;
+const PRICE = 800_00;
+
+/** «Тёплый пол» was typed at ten times its price, and recorded on two days: 4 and 2 m². */
+function openMistyped({alsoDefault = true} = {}) {
+  const books = openWorkBooks();
+  const {db, deps, object, work, material, buy, at} = books;
+  const house = object();
+  const floor = {name: 'Тёплый пол', unit: 'м²', price: MISTYPED, alsoDefault} as const;
+  const line = addObjectWork(db, house, floor, deps);
+  const cable = material();
+  buy(cable, 100, 50);
+  const writeoffs = [{material_id: cable, qty: 30}];
+  const recorded = [
+    work(house, line, {items: [{object_work_id: line, qty: 4}], writeoffs, note: 'Кухня'}),
+    work(house, line, {items: [{object_work_id: line, qty: 2}], work_date: '2026-03-11'}),
+  ];
+
+  deps.at('2026-03-12T08:00:00.000Z');
+  const offerOthers = vi.fn();
+  const correct = (price = PRICE, on = house) => {
+    const [listed] = listObjectPrice(db, on);
+    setObjectWorkPrice(db, listed!.object_work_id, price, deps);
+    const corrected = {...listed!, old_price: listed!.price, price};
+    const attempt = (write: () => void) => {
+      write();
+      return true;
+    };
+    askAboutOldPrice(db, corrected, {deps, attempt, offerOthers});
+    return currentDialog();
+  };
+  const prices = () => ({
+    default: listWorkTypes(db).map(type => type.default_price),
+    work: listOutputs(db).map(({total}) => total),
+  });
+  return {
+    ...books,
+    house,
+    line,
+    recorded,
+    offerOthers,
+    correct,
+    prices,
+    cable: () => at(cable, null),
+  };
+}
+
+function answer(text: string): void {
+  const dialog = currentDialog()!;
+  const button = dialog.buttons.find(shown => shown.text === text);
+  if (!button) throw new Error(`No «${text}» in ${dialog.buttons.map(shown => shown.text).join()}`);
+  closeDialog(dialog.id, button);
+}
+
+afterEach(() => {
+  expect(currentDialog()).toBeNull();
+});
+
+describe('after the price of an object was corrected', () => {
+  it.each([
+    ['Исправить и там', [PRICE], [1600_00, 3200_00], 1],
+    ['Только записанную работу', [MISTYPED], [1600_00, 3200_00], 0],
+    ['Оставить: новая цена на будущее', [MISTYPED], [16000_00, 32000_00], 0],
+  ])('«%s» does so, and touches nothing else', (text, inDefault, work, told) => {
+    const {db, correct, prices, offerOthers, recorded, cable, object, priced} = openMistyped();
+    priced(object('Баня'), MISTYPED, listWorkTypes(db)[0]!.id);
+    expect(correct()).toMatchObject({
+      title: '«Тёплый пол»: старая цена осталась',
+      message: [
+        '8\u00a0000\u00a0₽ за м² ещё стоит здесь:',
+        '• записанная работа, 6\u00a0м²: 48\u00a0000\u00a0₽, станет 4\u00a0800\u00a0₽',
+        '• прайс по умолчанию, с него начнётся следующий объект',
+      ].join('\n'),
+    });
+    answer(text);
+    expect(prices()).toEqual({default: inDefault, work});
+    expect(offerOthers).toHaveBeenCalledTimes(told);
+    expect(cable()).toEqual([70, 0]);
+    // Each record goes on as itself.
+    const now = recorded.map(id => recordNow(db, 'output', id));
+    expect(now.map(id => getOutputDetails(db, id).items.map(({qty}) => qty))).toEqual([[4], [2]]);
+    expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня']);
+  });
+
+  it('asks of work in no bill that was sent, on this object and at the very price', () => {
+    const {db, deps, house, line, object, priced, work, correct, prices} = openMistyped({
+      alsoDefault: false,
+    });
+    const [other] = [object('Баня')];
+    work(other!, priced(other!, MISTYPED, listObjectPrice(db, house)[0]!.work_type_id), {});
+    work(house, line, {items: [{object_work_id: line, qty: 1, price: 700_00}]});
+    const bill = {
+      ...stamp(deps),
+      object_id: house,
+      sent_at: deps.now(),
+      total_billed: 1,
+      total_fact: 1,
+    };
+    db.insert(reports)
+      .values({...bill, period_from: '2026-03-01', period_to: '2026-03-10'})
+      .run();
+    expect(correct()?.message).toContain('2\u00a0м²: 16\u00a0000\u00a0₽, станет 1\u00a0600\u00a0₽');
+    answer('Исправить и там');
+    expect(prices().work.sort()).toEqual([1600_00, 32000_00, 700_00, MISTYPED].sort());
+  });
+
+  it('asks of the default price alone only where that was taken from this object', () => {
+    const {db, deps, object, correct, prices} = openMistyped();
+    const [type] = listWorkTypes(db);
+    const sauna = object('Баня');
+    addKnownWorkToObject(db, sauna, type!.id, MISTYPED, deps);
+    expect(correct(PRICE, sauna)).toBeNull();
+    for (const {id} of listOutputs(db)) deleteOutput(db, id, deps);
+    expect(correct()?.message).not.toContain('записанная');
+    answer('Исправить и там');
+    expect(prices().default).toEqual([PRICE]);
+    expect(correct(900_00)?.message).toContain('по умолчанию');
+    answer('Оставить: цена этого объекта');
+    expect(correct(950_00)).toBeNull();
+  });
+});

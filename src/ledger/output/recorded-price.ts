@@ -1,0 +1,100 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
+import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
+import type {Money, Quantity} from '#/domain';
+import {lineAmount, roundQty, sumKopecks} from '#/domain';
+import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
+import {getOutputForEdit, takenMaterial, updateOutput} from './output-edits';
+
+type PriceChange = Pick<PriceUpdate, 'old_price' | 'price'>;
+
+/** Work that was recorded at a price that its list has no more. */
+export interface WorkAtOldPrice {
+  qty: Quantity;
+  unit: string;
+  amount: Money;
+  /** What it comes to at the new price. */
+  corrected: Money;
+}
+
+/** Work that the customer was sent a bill of stays as he knows it. */
+function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money) {
+  return db
+    .select({
+      output_id: outputItems.output_id,
+      object_id: outputs.object_id,
+      work_date: outputs.work_date,
+      qty: outputItems.qty,
+      amount: outputItems.amount,
+      unit: workTypes.unit,
+    })
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(
+      and(
+        isOneOf(outputItems.object_work_id, lineIds),
+        eq(outputItems.price, price),
+        isNull(outputItems.deleted_at),
+        isNull(outputs.deleted_at),
+      ),
+    )
+    .all()
+    .filter(line => sentReportWarning(db, line.object_id, line.work_date) === null);
+}
+
+/** One work, by its lines in the price lists of objects; null for none. */
+export function workAtOldPrice(
+  db: Database,
+  lineIds: readonly string[],
+  {old_price, price}: PriceChange,
+): WorkAtOldPrice | null {
+  const lines = linesAtOldPrice(db, lineIds, old_price);
+  const [line] = lines;
+  if (!line) return null;
+  return {
+    unit: line.unit,
+    qty: roundQty(lines.reduce((sum, line) => sum + line.qty, 0)),
+    amount: sumKopecks(lines.map(line => line.amount)),
+    corrected: sumKopecks(lines.map(line => lineAmount(line.qty, price))),
+  };
+}
+
+/** Each record becomes what an edit that takes the list's price would make of it. */
+export function correctRecordedPrice(
+  db: Database,
+  lineIds: readonly string[],
+  {old_price, price}: PriceChange,
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => {
+    const start = Date.parse(deps.now());
+    const records = new Set(linesAtOldPrice(tx, lineIds, old_price).map(line => line.output_id));
+    [...records].forEach((id, index) => {
+      const saved = getOutputForEdit(tx, id)!;
+      const isCorrected = (line: (typeof saved.items)[number]) =>
+        line.price === old_price && lineIds.includes(line.object_work_id);
+      const items = saved.items.map(line => ({
+        object_work_id: line.object_work_id,
+        qty: line.qty,
+        price: isCorrected(line) ? price : line.price,
+      }));
+      const {object_id, work_date} = saved.output;
+      const corrected = {
+        object_id,
+        work_date,
+        items,
+        writeoffs: takenMaterial(saved),
+        photo_uris: saved.photos,
+        allow_removed_work_ids: items.map(line => line.object_work_id),
+      };
+      // A new version is known by its moment, so no two records may share one.
+      const now = new Date(start + index).toISOString();
+      updateOutput(tx, id, corrected, {...deps, now: () => now});
+    });
+  });
+}
