@@ -187,12 +187,12 @@ test('a mistyped price of a new work is mended with one answer, and a picked wor
   page,
 }) => {
   await openBooks(page);
-  await page.evaluate(() => {
+  const sauna = await page.evaluate(() => {
     const {appDb: db, seedDeps: deps, ledger} = app;
     for (const name of ['Штроба', 'Розетка', 'Щит', 'Люстра', 'Бра']) {
       ledger.createWorkType(db, {name, unit: 'шт', default_price: 50000}, deps);
     }
-    ledger.createObject(db, {name: 'Баня'}, deps);
+    return ledger.createObject(db, {name: 'Баня'}, deps);
   });
   await page.goto('/output/new');
   await page.getByRole('radio', {name: 'Баня'}).click();
@@ -212,9 +212,7 @@ test('a mistyped price of a new work is mended with one answer, and a picked wor
   await button(page, 'Провести выработку').click();
   await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
 
-  await page.getByRole('tab', {name: 'Объекты'}).click();
-  await shown(page, 'Баня', {exact: true}).click();
-  await button(page, 'Прайс объекта').click();
+  await page.goto(`/object/${sauna}/price`);
   await page.getByRole('button', {name: /^Цена «Тёплый пол»/}).click();
   await page.getByRole('textbox', {name: /^Цена «/}).fill('800');
   await page.keyboard.press('Enter');

@@ -104,7 +104,7 @@ describe('after the price of an object was corrected', () => {
       alsoDefault: false,
     });
     const [other] = [object('Баня')];
-    work(other!, priced(other!, MISTYPED, listObjectPrice(db, house)[0]!.work_type_id), {});
+    work(other, priced(other, MISTYPED, listObjectPrice(db, house)[0]!.work_type_id), {});
     work(house, line, {items: [{object_work_id: line, qty: 1, price: 700_00}]});
     const bill = {
       ...stamp(deps),
