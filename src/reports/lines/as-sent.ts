@@ -48,8 +48,11 @@ export function asSent(
     if (!first || !earlier) return own;
     const isSettled = isAgreed && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
+    // Rooms don't travel to the owner's other devices, so there the books name them.
+    const hasRooms = earlier.some(({zone}) => zone) || !own.some(({zone}) => zone);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
-    if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));
+    if (isSame && hasRooms && !first.stock)
+      return earlier.flatMap(line => asRecorded(line, first.price_base));
     const pairs = pairLines(own, earlier);
     const keepsPrice = isSame && isSettled && own.length === earlier.length;
     return own.map(line => {

@@ -98,7 +98,7 @@ test('a correction that has lost to a later one leaves no price behind', async (
   const {phone, desk, buy, lines, meet, prices} = await openDevices();
   buy(phone, 10, 100);
   const pipes = (qty: number) => ({...lines(0, 0), items: [{material_id: pipe, qty, price: 100}]});
-  const pipe = phone.material();
+  const pipe = phone.material({name: 'Труба'});
   const purchase = createManualPurchase(phone.db, pipes(10), phone.deps);
   await meet();
   phone.deps.at(`${DAY}T11:00:00.000Z`);
@@ -115,7 +115,7 @@ test('a long receipt has its prices at the desk although the app was ended meanw
     isEnded && name === 'pause' ? Promise.reject(new Error('Ended')) : work();
   const {db, deps, site, material, secondPhone, sync} = await openSyncingBooks();
   const desk = await secondPhone(waiting);
-  const cards = Array.from({length: 25}, () => material());
+  const cards = Array.from({length: 25}, (_, i) => material({name: `Кабель ${i}`}));
   for (const [hour, price] of [100, 300].entries()) {
     deps.at(`${DAY}T1${hour}:00:00.000Z`);
     const items = cards.map(material_id => ({material_id, qty: 1, price}));
