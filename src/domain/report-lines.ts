@@ -1,4 +1,4 @@
-import {kopecks, lineAmount, roundMoney, sumKopecks} from './money';
+import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
 import {requirePositiveQty, roundQty} from './quantity';
 import type {Quantity} from './quantity';
