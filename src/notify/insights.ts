@@ -146,7 +146,7 @@ function missingIncome(
       ...(found
         ? {hint: `${found}.`, action: {label: 'Открыть склад', route: 'warehouse'}}
         : {
-            hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
+            hint: 'Похоже, не внесён чек - внесите приход, и остаток сойдётся.',
             action: {label: 'Внести чек', route: 'receipt'},
           }),
     },
