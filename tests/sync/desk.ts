@@ -109,6 +109,6 @@ export function doubledNames(db: Database): string[] {
   return column(
     db,
     `SELECT name FROM materials WHERE name IN (${names}) AND deleted_at IS NULL
-    GROUP BY 1 HAVING count(*) > 1`,
+    GROUP BY name, unit HAVING count(*) > 1`,
   );
 }
