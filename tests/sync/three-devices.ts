@@ -57,9 +57,9 @@ export async function openDevices() {
   const garage = books.object('Гараж');
   const pipe = material({name: 'Труба'});
   buy(pipe, 20, 0, site);
-  const done = (qty: number) => ({
+  const done = (qty: number, pipes = qty) => ({
     ...{object_id: site, work_date: DAY, items: [{object_work_id: line, qty}]},
-    writeoffs: [{material_id: pipe, qty}],
+    writeoffs: [{material_id: pipe, qty: pipes}],
   });
   const output = createOutput(db, done(1), deps);
   const paid = (amount: number) => ({
@@ -116,6 +116,7 @@ export async function openDevices() {
     }),
     'deletes the payment': on => deleteCashOp(on.db, versionOn(on, payment), on.deps),
     'corrects the output to 2 m': corrects(updateOutput, output, done(2)),
+    'corrects the output to 2 m that took 5': corrects(updateOutput, output, done(2, 5)),
     'corrects the output to 4 m': corrects(updateOutput, output, done(4)),
     'deletes the output': ({db, deps}) => deleteOutput(db, output, deps),
     'corrects the write-off to 4 m': corrects(updateWriteoff, writeoff, taken(4)),

@@ -40,6 +40,7 @@ test.each<[Act, Act]>([
   ['corrects the payment to 2000', 'corrects the payment to 3000'],
   ['corrects the purchase to 12 m', 'corrects the purchase to 15 m'],
   ['corrects the output to 2 m', 'corrects the output to 4 m'],
+  ['corrects the output to 2 m', 'corrects the output to 2 m that took 5'],
 ])('the user decides when the phone %j and the desk %j', async (onPhone, onDesk) => {
   const {devices, act} = await openDevices();
   act('phone', [onPhone], 0);

@@ -12,16 +12,17 @@ import {isPart, KINDS} from './rival-versions';
 
 // Two devices may have deleted the same record, or corrected it in the same way. Then nobody has to decide.
 
-/** The lines that say what a purchase or an output is of. */
-const LINES: Partial<Record<Entity, Entity>> = {
-  purchases: 'purchase_items',
-  outputs: 'output_items',
+/** All that a purchase or an output says beside its own row. */
+const LINES: Partial<Record<Entity, readonly Entity[]>> = {
+  purchases: ['purchase_items', 'purchase_photos', 'cash_ops'],
+  outputs: ['output_items', 'output_photos', 'writeoffs'],
 };
-const MADE_OF_LINES = Object.values(LINES);
+const MADE_OF_LINES = Object.values(LINES).flat();
 
-/** What differs between two versions that say the same. */
+/** What differs between two versions that say the same; each device has prices and a warehouse of its own. */
 const APART: readonly string[] = [
   ...['created_at', 'purchase_id', 'output_id', 'transcript', 'source'],
+  ...['cost', 'customer_qty', 'object_own_qty'],
   ...FILE_FIELDS,
 ];
 
@@ -78,25 +79,27 @@ export class Agreement {
     if (waiting.length < ids.length) return null;
     const lines = LINES[entity];
     if (!lines) return waiting.map(record => sayingOf(record, []));
-    const {link} = PARENTS[lines]!;
+    const {link} = PARENTS[lines[0]!]!;
     return waiting.map(record => {
-      const own = db.values<[string]>(sql`
-        SELECT id FROM ${sql.identifier(lines)}
-        WHERE ${sql.identifier(link)} = ${record.id} AND deleted_at IS NULL`);
-      return sayingOf(
-        record,
-        waitingRecords(db, lines, own.flat()).map(line => line.record),
-      );
+      const own = lines.flatMap(line => {
+        const ids = db.values<[string]>(sql`
+          SELECT id FROM ${sql.identifier(line)}
+          WHERE ${sql.identifier(link)} = ${record.id} AND deleted_at IS NULL`);
+        return waitingRecords(db, line, ids.flat()).map(found => found.record);
+      });
+      return sayingOf(record, own);
     });
   }
 
   /** Null where the other device has gone on with one. */
   private ofServer({entity, updated_at}: RemoteRecord): string[] | null {
     const lines = LINES[entity];
-    const made = this.made.get(`${lines ?? entity} ${updated_at}`) ?? [];
+    const made = (lines ?? [entity])
+      .flatMap(one => this.made.get(`${one} ${updated_at}`) ?? [])
+      .filter(record => isPart(record) === Boolean(lines));
     if (made.some(({deleted}) => deleted)) return null;
-    if (!lines) return made.filter(record => !isPart(record)).map(record => sayingOf(record, []));
-    const {link} = PARENTS[lines]!;
+    if (!lines) return made.map(record => sayingOf(record, []));
+    const {link} = PARENTS[lines[0]!]!;
     return [...groupBy(made, ({data}) => data[link] as string)].map(([id, own]) => {
       const whole = this.records.get(`${entity} ${id}`);
       return whole ? sayingOf(whole, own) : id;
