@@ -3,6 +3,9 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {takeCopy} from '../../../tests/backup/copies';
 import {column, DOWNLOAD, openSyncingBooks, PUSH, UPLOAD} from '../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
+import {forgetTeamSync} from '#/sync/pass/step-store';
+import type {FileSource} from './file-intake';
+import {FileIntake} from './file-intake';
 
 const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
 const DAY = '2026-03-10';
@@ -171,4 +174,20 @@ test('a restored copy sends no photo again, and gets those that it had no room f
   expect(onServer().map(({data}) => data)).toEqual(
     expect.arrayContaining(sent.map(({data}) => data)),
   );
+});
+
+test('files of books that are replaced meanwhile are left alone', async () => {
+  const {db, deps, sync, account} = await openPhotos();
+  await sync();
+  db.run(`UPDATE _team_files SET sha256 = NULL`);
+  const files: FileSource = {
+    fetch: () => Promise.reject(new Error('Nothing is missing')),
+    takeOver: (id, store) => {
+      forgetTeamSync(db);
+      store.expectFile(id);
+      return Promise.resolve();
+    },
+  };
+  expect(await new FileIntake(db, account(), {...deps, files}).run()).toBeNull();
+  expect(column(db, NAMED).every(isHere)).toBe(true);
 });

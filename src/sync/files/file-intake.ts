@@ -30,9 +30,19 @@ export class FileIntake {
 
   /** Gives in how many milliseconds to go on; null when there is nothing left to fetch. */
   async run(): Promise<number | null> {
-    const {db, deps} = this;
-    const store = new StepStore(db, deps);
+    const store = new StepStore(this.db, this.deps);
     if (store.state().account !== this.account) return null;
+    try {
+      return await this.bring(store);
+    } catch (error) {
+      // Other books have other files.
+      if (store.isOvertaken()) return null;
+      throw error;
+    }
+  }
+
+  private async bring(store: StepStore): Promise<number | null> {
+    const {db, deps} = this;
     for (const id of unseenFiles(db)) {
       await deps.files.takeOver(id, store);
       await store.pause();
@@ -46,7 +56,7 @@ export class FileIntake {
         store.tx(tx => showFile(tx, id, uri));
         lost = this.vainRuns = 0;
       } catch (error) {
-        if (store.isOvertaken()) return null;
+        if (store.isOvertaken()) throw error;
         if (isPermanentTeamError(error)) this.refusedAt.set(id, this.nowMs());
         else lost++;
       }
