@@ -6,6 +6,7 @@ import type {TeamState} from '#/sync/capture/state';
 import {forgetIncoming} from '#/sync/pass/pull/incoming';
 import {deleteCancelledExpenses} from '#/sync/pass/pull/payout-expenses';
 import {bringBackUsed} from '#/sync/pass/rivals/deleted-objects';
+import {handOnPhotos} from '#/sync/pass/rivals/kept-photos';
 import {handOnKeptTools} from '#/sync/pass/rivals/kept-tools';
 import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
 import {joinRestored} from '#/sync/pass/rivals/restored-twice';
@@ -67,6 +68,7 @@ export class StepStore extends TeamStore {
     await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
     joinRestored(this.db, this.deps);
     handOnKeptTools(this.db);
+    handOnPhotos(this.db);
     deleteCancelledExpenses(this.db, this.deps);
   }
 }

@@ -14,8 +14,11 @@ export const EDITED_IN_PLACE: readonly Entity[] = [
   'buy_items',
 ];
 
-/** Corrections of other records change what these took, carried or cost. */
-export const REFIGURED: readonly Entity[] = ['writeoffs', 'stock_moves', 'material_uses'];
+/** Corrections of other records change what these took, carried or cost, or what they belong to. */
+export const REFIGURED: readonly Entity[] = [
+  ...(['writeoffs', 'stock_moves', 'material_uses'] as const),
+  ...(['output_photos', 'purchase_photos'] as const),
+];
 
 /** A record's state on one side. */
 export type Change = Pick<WireRecord, 'deleted' | 'updated_at'>;

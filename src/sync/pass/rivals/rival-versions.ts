@@ -13,6 +13,7 @@ import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
+import {handOnPhotos, isPhotos} from './kept-photos';
 import type {Change} from './later-change';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
@@ -138,6 +139,7 @@ export class RivalVersions {
  * rest goes, too. Capture must be on.
  */
 export function followParent(tx: Database, entity: Entity, ids: readonly string[]): void {
+  if (isPhotos(entity)) handOnPhotos(tx);
   for (const [whole, parts] of Object.entries(PARTS)) {
     const link = parts.find(([part]) => part === entity)?.[1];
     if (!link) continue;
