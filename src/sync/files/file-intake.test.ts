@@ -191,3 +191,21 @@ test('files of books that are replaced meanwhile are left alone', async () => {
   expect(await new FileIntake(db, account(), {...deps, files}).run()).toBeNull();
   expect(column(db, NAMED).every(isHere)).toBe(true);
 });
+
+test('what was bought is known to all before its receipt has gone up', async () => {
+  const {db, deps, site, material, photo, sync, standIn, later, fresh} = await openPhotos(1);
+  await fresh.sync();
+  const items = [{material_id: material(), qty: 5, price: 100}];
+  const photo_uris = [photo('receipt')];
+  createManualPurchase(db, {doc_date: DAY, object_id: site, items, photo_uris}, deps);
+  standIn.faults.dropRequest(UPLOAD);
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  await fresh.sync();
+  const bought = 'SELECT total FROM purchases WHERE deleted_at IS NULL';
+  const receipts = 'SELECT photo_uri FROM purchases WHERE photo_uri IS NOT NULL';
+  expect([column(fresh.db, bought), column(fresh.db, receipts)]).toEqual([[500], []]);
+  later(3600);
+  expect(await sync()).toMatchObject(DONE);
+  await fresh.sync();
+  expect(column(fresh.db, receipts).map(isHere)).toEqual([true]);
+});

@@ -25,6 +25,9 @@ const UPLOADS_AT_ONCE = 5;
 /** So many failed uploads in a row, and there is no network. */
 const MOST_FAILED = 3;
 
+/** In place of a capture's number: its row stays in the outbox, for the photo to follow. */
+const STAYING = Number.MAX_SAFE_INTEGER;
+
 /** It passes by itself, whatever the server has said. */
 class UploadError extends Error {}
 
@@ -109,7 +112,8 @@ export class Batches {
         bytes += jsonBytes(change);
         if (changes.length > 0 && bytes > BATCH_BYTES) break;
         changes.push(change);
-        dirty.push({entity: record.entity, id: row.id, seq: row.seq});
+        const seq = this.withFiles.get(recordKey(row)) === row ? STAYING : row.seq;
+        dirty.push({entity: record.entity, id: row.id, seq});
         this.blocked.delete(recordKey(row));
         if (uploads) this.failedInRow = 0;
       } else {
@@ -135,7 +139,7 @@ export class Batches {
       if (!namesFile(record)) return record;
       if (uploads || this.isThere(record)) return await this.prepare(record);
       this.withFiles.set(recordKey(row), row);
-      return null;
+      return this.isReceiptOfNew(record) ? await this.prepare(withoutReceipt(record)) : null;
     } catch (error) {
       if (error instanceof TeamRecordError) unfit.push({...row, reason: error.message});
       else if (error instanceof UploadError) this.putOff(row, error);
@@ -150,6 +154,11 @@ export class Batches {
       const address = data[field] as string | null | undefined;
       return !address?.startsWith('file:') || Boolean(this.parts.store.fileForUri(address));
     });
+  }
+
+  /** What was bought can't wait for a photo: over a bad line nobody else would know of it for hours. */
+  private isReceiptOfNew({entity, id, deleted}: WireRecord): boolean {
+    return entity === 'purchases' && !deleted && !this.parts.store.version(entity, id);
   }
 
   /** Till the next run. One failed upload stops no other. */
@@ -213,6 +222,11 @@ export class Batches {
     }
   }
 }
+
+const withoutReceipt = (record: WireRecord): WireRecord => ({
+  ...record,
+  data: {...record.data, photo_uri: null},
+});
 
 function mayBeNull(entity: Entity, field: string): boolean {
   return !syncColumn(entity, field).notNull;

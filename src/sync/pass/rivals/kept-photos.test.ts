@@ -46,14 +46,16 @@ const STORIES: Record<string, Story> = {
   },
 };
 
-test.each<[keyof typeof STORIES, number, 'before' | 'while']>([
-  ['output', 1, 'before'],
-  ['output', 1, 'while'],
-  ['purchase', 2, 'before'],
-  ['purchase', 2, 'while'],
+test.each<[keyof typeof STORIES, count: number, gone: number, when: 'before' | 'while']>([
+  ['output', 1, 0, 'before'],
+  ['output', 1, 0, 'while'],
+  ['purchase', 2, 0, 'before'],
+  ['purchase', 2, 0, 'while'],
+  ['purchase', 2, 1, 'before'],
+  ['purchase', 2, 1, 'while'],
 ])(
-  'of the %s all photos (%i) stay when the desk corrects it %s the last one goes up',
-  async (kind, count, when) => {
+  'of the %s all photos (%i) stay when %i have gone up and the desk corrects it %s the next one does',
+  async (kind, count, gone, when) => {
     const {enter, correct, photos} = STORIES[kind]!;
     const phone = await openSyncingBooks();
     const {standIn, later, deps} = phone;
@@ -67,8 +69,8 @@ test.each<[keyof typeof STORIES, number, 'before' | 'while']>([
       correct(desk);
       expect(await desk.sync()).toMatchObject(DONE);
     };
-    if (count > 1) standIn.faults.add(UPLOAD, (request, pass) => pass(request));
-    if (when === 'before') standIn.faults.dropRequest(UPLOAD);
+    if (gone > 0) standIn.faults.add(UPLOAD, (request, pass) => pass(request), gone);
+    if (when === 'before') standIn.faults.dropRequest(UPLOAD, Infinity);
     else {
       standIn.faults.add(UPLOAD, async (request, pass) => {
         await correctThere();
@@ -76,6 +78,7 @@ test.each<[keyof typeof STORIES, number, 'before' | 'while']>([
       });
     }
     await phone.sync();
+    standIn.faults.clear();
     if (when === 'before') await correctThere();
     later(3600);
     desk.deps.at(deps.now());

@@ -14,10 +14,13 @@ export const EDITED_IN_PLACE: readonly Entity[] = [
   'buy_items',
 ];
 
-/** Corrections of other records change what these took, carried or cost, or what they belong to. */
+/**
+ * Corrections of other records change what these took, carried or cost, or what they belong to, and a
+ * purchase gets its receipt later.
+ */
 export const REFIGURED: readonly Entity[] = [
   ...(['writeoffs', 'stock_moves', 'material_uses'] as const),
-  ...(['output_photos', 'purchase_photos'] as const),
+  ...(['output_photos', 'purchase_photos', 'purchases'] as const),
 ];
 
 /** A record's state on one side. */
