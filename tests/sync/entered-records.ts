@@ -97,7 +97,14 @@ export class EnteredRecords {
     );
     const touched = [...this.acts.keys()];
     const emptied = new Set(devices.flatMap(emptiedMoves));
-    const doubled = touched.filter(id => this.actsOn(id).filter(isKept).length > 1);
+    // What came back from the trash twice, as after a restored copy, did so under one id.
+    const versionsOf = (id: string) =>
+      new Set(
+        this.actsOn(id)
+          .filter(isKept)
+          .map(({came}) => came.join()),
+      );
+    const doubled = touched.filter(id => versionsOf(id).size > 1);
     return [
       ...lost.map(id => `${id} is lost`),
       ...doubled.map(id => `${id} stands in two versions`),
