@@ -64,13 +64,20 @@ function openSite() {
     wish: (qty: number) =>
       addBuyItem(db, {name: '', material_id: pipe, qty, object_id: site, who: 'self'}, deps),
     close: () => setObjectStatus(db, site, 'done', deps),
-    /** All that the app advises, with the way it leads. */
-    advice: () => [
-      ...auditFindings(db).map(({title, target}) => ({title, way: target && targetRoute(target)})),
-      ...whatWaits(db, site, TODAY).map(({text, way}) => ({title: text, way: way.route})),
-      ...leftBehind(db).map(({note, route}) => ({title: note, way: route})),
-      ...collectInsights(db, new Date(`${TODAY}T09:00:00Z`)).map(({title}) => ({title, way: null})),
-    ],
+    /** All that the app advises, with the way it leads; what is said before closing stands there afterwards. */
+    advice: () =>
+      distinct([
+        ...auditFindings(db).map(({title, target}) => ({
+          title,
+          way: target && targetRoute(target),
+        })),
+        ...whatWaits(db, site, TODAY).map(({text, way}) => ({title: text, way: way.route})),
+        ...leftBehind(db, TODAY).map(({note, route}) => ({title: note, way: route})),
+        ...collectInsights(db, new Date(`${TODAY}T09:00:00Z`)).map(({title}) => ({
+          title,
+          way: null,
+        })),
+      ]),
     /** In metres and roubles. */
     figures: () => {
       const {billed, debt} = getObjectFinance(db, site);
@@ -83,6 +90,10 @@ function openSite() {
       };
     },
   };
+}
+
+function distinct<Advice extends {title: string}>(advice: readonly Advice[]): Advice[] {
+  return [...new Map(advice.map(given => [given.title, given])).values()];
 }
 
 type Site = ReturnType<typeof openSite>;
@@ -184,7 +195,7 @@ test.each<[string, Case]>([
     'work that was never billed on an object that is done',
     {
       happens: site => (site.lay(10), site.close()),
-      advice: /^Сделано на 2\s000\s₽ без отчёта/,
+      advice: /^Заказчику не выставлено: работы на 2\s000\s₽/,
       before: {revenue: 2000, debt: 0},
       after: {revenue: 2000, debt: 2000},
     },

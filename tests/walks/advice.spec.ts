@@ -64,5 +64,5 @@ test('forgotten work is entered from the check, and what waits is told before th
     'На закрытых объектах',
     'Купить: Фитинг угловой 20 шт',
   );
-  await expectShown(page, 'Сделано на 4 800 ₽ без отчёта');
+  await expectShown(page, 'Заказчику не выставлено: работы на 4 800 ₽');
 });

@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {Fragment} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
+import {toIsoDate} from '#/domain';
 import type {LeftBehind} from '#/entry/object/what-waits';
 import {leftBehind} from '#/entry/object/what-waits';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
@@ -45,7 +46,9 @@ export function JobsScreen() {
     }));
     return {items, reportDrafts};
   }, [db]);
-  const [left] = useDbQuery(() => leftBehind(db), [db], {untilSettled: NOTHING_LEFT});
+  const [left] = useDbQuery(() => leftBehind(db, toIsoDate(new Date())), [db], {
+    untilSettled: NOTHING_LEFT,
+  });
   const [hasConsent] = useDbQuery(() => hasAiConsent(appDb));
   const cards = {hasConsent, actionOf: useJobActions(recountAttention)};
   const refreshTeam = useScreenRefresh();

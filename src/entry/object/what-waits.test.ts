@@ -1,11 +1,19 @@
 import {expect, it, test} from 'vitest';
+import type {ReportLine} from '#/domain';
+import {extraLine} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {createCashOp} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {setObjectStatus} from '#/ledger/objects/objects';
+import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
+import {createReport, getReportHead} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {unbilledText, whatWaits} from './what-waits';
+import {leftBehind, unbilledText, whatWaits} from './what-waits';
 
 const TODAY = '2026-04-05';
 
@@ -14,14 +22,14 @@ const VERSION = 'новую версию отчёта за 01.03.2026 - 31.03.20
 
 test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
   [0, 0, [], true, null],
-  [3_600_00, 0, [], true, 'работы на 3 600 ₽. Сначала отправьте новый отчёт.'],
-  [0, 500_00, [MARCH], false, `материал на 500 ₽. Сначала отправьте ${VERSION}.`],
+  [3_600_00, 0, [], true, 'работы на 3 600 ₽. Отправьте новый отчёт.'],
+  [0, 500_00, [MARCH], false, `материал на 500 ₽. Отправьте ${VERSION}.`],
   [
     3_600_00,
     500_00,
     [MARCH],
     true,
-    `работы на 3 600 ₽, материал на 500 ₽. Сначала отправьте новый отчёт и ${VERSION}.`,
+    `работы на 3 600 ₽, материал на 500 ₽. Отправьте новый отчёт и ${VERSION}.`,
   ],
 ])(
   'names what the customer was never billed for: %i and %i',
@@ -74,8 +82,48 @@ it('names all that was begun on the object or is meant for it, with its sum and 
     ['Не проведены чеки: 1 на 5 000 ₽.', '/jobs'],
     ['Ещё в списке «Купить»: Лампа 3 шт.', {pathname: '/buy/edit', params: {id: wish}}],
     [
-      'Заказчику не выставлено: работы на 700 ₽. Сначала отправьте новый отчёт.',
+      'Заказчику не выставлено: работы на 700 ₽. Отправьте новый отчёт.',
       {pathname: '/report/[objectId]', params: {objectId: site}},
     ],
   ]);
 });
+
+test.each<[string, ReportLine[], string]>([
+  ['as unbilled', [], 'Заказчику не выставлено: работы на 3 500 ₽. Отправьте новую версию отчёта'],
+  [
+    'as a question where an own line may stand for it',
+    [extraLine('Выезд', 'усл', 1, 1_500_00)],
+    'Из отчётов убраны работы на 3 500 ₽. Проверьте, заменяет ли их ваша строка.',
+  ],
+])(
+  'keeps work that was taken off a paid bill in view once the object is closed, %s',
+  (_, own, told) => {
+    const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    work(priced('Розетка', 350_00), 2);
+    const bath = priced('Ванна', 3_500_00);
+    work(bath, 1);
+    const id = createReport(db, site, period => startLines(db, site, period), deps);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    const send = (qtyOfBath: number) => {
+      const lines = startLines(db, site, {from, to}).filter(line => line.kind !== 'extra');
+      const billed = lines.map(line => ({
+        ...line,
+        ...(line.name === 'Ванна' && {qty_billed: qtyOfBath, is_adjusted: true}),
+      }));
+      sendReport(db, id, {period: {from, to}, lines: [...billed, ...own], format: 'pdf'}, deps);
+    };
+    send(0);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+    const amount = getObjectFinance(db, site).debt;
+    createCashOp(db, {...payment, amount, object_id: site}, deps);
+    const before = whatWaits(db, site, TODAY).map(({text}) => text);
+    expect(before.map(text => text.replaceAll('\u00a0', ' '))).toEqual([
+      expect.stringContaining(told),
+    ]);
+
+    setObjectStatus(db, site, 'done', deps);
+    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(before);
+    send(1);
+    expect(leftBehind(db, TODAY)).toEqual([]);
+  },
+);

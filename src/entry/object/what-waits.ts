@@ -17,12 +17,12 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, jobCrew, listJobs} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
 import {workToBill} from '#/ledger/money/work-to-bill';
-import {getObjectsRevenue} from '#/ledger/objects/object-finance';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {neverBilled} from '#/reports/lines/never-billed';
+import {neverBilled, objectsWithWorkTakenOut} from '#/reports/lines/never-billed';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -44,7 +44,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...unheard(jobs.filter(job => job.kind === 'voice_output' && job.status !== 'done')),
     ...unbooked(jobs.filter(job => job.kind !== 'voice_output')),
     ...wanted(wishes),
-    ...toBill(db, objectId, neverBilled(db, objectId, today)),
+    ...toBill(db, objectId, today),
   ];
 }
 
@@ -97,9 +97,10 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
 }
 
 /** What was paid for on the spot waits for no bill. */
-function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
-  const {billed, received} = getObjectsRevenue(db, [objectId]).get(objectId)!;
-  const isOpen = isWorthReminding(billed + never.material - received);
+function toBill(db: Database, objectId: string, today: string): Waiting[] {
+  const never = neverBilled(db, objectId, today);
+  const {billed, unbilled, received} = getObjectFinance(db, objectId);
+  const isOpen = isWorthReminding(billed - unbilled + never.work + never.material - received);
   const texts = [isOpen && unbilledText(never), never.perhaps > 0 && takenOutText(never.perhaps)];
   const way = {label: 'Открыть отчёты', route: reportsRoute(objectId)};
   return texts.flatMap(text => (text ? [{text, way}] : []));
@@ -123,7 +124,7 @@ export function unbilledText({work, material, versions, next}: NeverBilled): str
     ...(next ? ['новый отчёт'] : []),
     ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
   ];
-  const advice = missing.length > 0 ? ` Сначала отправьте ${missing.join(' и ')}.` : '';
+  const advice = missing.length > 0 ? ` Отправьте ${missing.join(' и ')}.` : '';
   return `Заказчику не выставлено: ${named.join(', ')}.${advice}`;
 }
 
@@ -136,33 +137,20 @@ export interface LeftBehind {
 }
 
 /** What has stayed behind on objects that are out of work; begun records stand in lists of their own. */
-export function leftBehind(db: Database): LeftBehind[] {
+export function leftBehind(db: Database, today: string): LeftBehind[] {
   const wishes = groupBy(listOpenBuy(db), item => item.object_id);
-  const work = workToBill(db, objectBalances(db));
+  // To work out what was never billed takes too long for every object of ten years.
+  const isLookedAt = new Set([
+    ...workToBill(db, objectBalances(db)).keys(),
+    ...objectsWithWorkTakenOut(db),
+  ]);
   return listObjects(db, ['done', 'archived']).flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
-    const amount = work.get(id) ?? 0;
+    const bought = `Купить: ${items.map(wishText).join(', ')}`;
+    const unbilled = isLookedAt.has(id) ? toBill(db, id, today) : [];
     return [
-      ...(items.length > 0
-        ? [
-            {
-              key: `buy:${id}`,
-              title,
-              note: `Купить: ${items.map(wishText).join(', ')}`,
-              route: wishRoute(items),
-            },
-          ]
-        : []),
-      ...(amount > 0
-        ? [
-            {
-              key: `bill:${id}`,
-              title,
-              note: `Сделано на ${formatRub(amount)} без отчёта`,
-              route: reportsRoute(id),
-            },
-          ]
-        : []),
-    ];
+      ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),
+      ...unbilled.map(({text, way}) => ({note: text, route: way.route})),
+    ].map(left => ({key: `${id}:${left.note}`, title, ...left}));
   });
 }

@@ -1,4 +1,6 @@
+import {and, eq, isNotNull, isNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   hasOwnCharges,
@@ -114,4 +116,20 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
       .sort((a, b) => (a.from < b.from ? -1 : 1)),
     next: next.days,
   };
+}
+
+/** Where `neverBilled` may find work though the records are all covered. */
+export function objectsWithWorkTakenOut(db: Database): string[] {
+  const isTakenOut = and(
+    eq(reportLines.kind, 'work'),
+    lt(reportLines.qty_billed, reportLines.qty_fact),
+    isNull(reportLines.deleted_at),
+  );
+  return db
+    .selectDistinct({id: reports.object_id})
+    .from(reportLines)
+    .innerJoin(reports, eq(reports.id, reportLines.report_id))
+    .where(and(isTakenOut, isNotNull(reports.sent_at), isNull(reports.deleted_at)))
+    .all()
+    .map(({id}) => id);
 }
