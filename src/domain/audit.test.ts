@@ -181,10 +181,10 @@ test.each([
 );
 
 test.each([
-  ['active', 11_000, []],
-  ['done', 10_999, []],
-  ['done', 11_000, ['overpaid:o']],
-  ['archived', 11_000, ['overpaid:o']],
+  ['active', 20_000, []],
+  ['done', 19_999, []],
+  ['done', 20_000, ['overpaid:o']],
+  ['archived', 20_000, ['overpaid:o']],
 ] as const)('an object %s, billed 10 000, received %d', (status, received, ids) => {
   const object = {id: 'o', name: 'Дом', status, billed: 10_000, received, payment_id: 'p'};
   const findings = audit({objects: [object]});

@@ -38,6 +38,8 @@ export interface OpenDebts {
   owed: Money;
   /** What they have paid ahead, which nobody else's debt makes up for. */
   advances: Money;
+  /** Whether anybody has paid more ahead than what is left of round sums, however many such rests there are. */
+  hasAdvance: boolean;
 }
 
 /**
@@ -48,8 +50,8 @@ export function debtAfterWork(debt: Money, unbilled: Money): Money {
   return debt < 0 ? Math.min(0, kopecks(debt + unbilled)) : debt;
 }
 
-/** Bills end in kopecks and are paid in round sums: nobody is reminded of a smaller rest. */
-const SMALLEST_DEBT: Money = 1000;
+/** Customers round to the next hundred: nobody is reminded of a smaller rest, on either side. */
+const SMALLEST_DEBT: Money = 100_00;
 
 export function isWorthReminding(debt: Money): boolean {
   return debt >= SMALLEST_DEBT;
@@ -59,6 +61,7 @@ export function openDebts(debts: readonly Money[]): OpenDebts {
   return {
     owed: sumKopecks(debts.filter(debt => debt > 0)),
     advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
+    hasAdvance: debts.some(debt => isWorthReminding(-debt)),
   };
 }
 

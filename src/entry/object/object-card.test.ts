@@ -54,11 +54,11 @@ describe('the money of an object', () => {
     [{billed: 0}, false, 0, 'Выручка 0 ₽ neutral'],
     [{material: 500}, false, 1, 'Материал › −5 ₽ minus'],
     [{material: 0}, false, 1, 'Материал › 0 ₽ neutral'],
-    [{debt: 5000}, false, 3, 'Заказчик должен 50 ₽ plus'],
-    [{debt: 5000}, true, 3, 'Заказчик должен 50 ₽ minus'],
+    [{debt: 500_00}, false, 3, 'Заказчик должен 500 ₽ plus'],
+    [{debt: 500_00}, true, 3, 'Заказчик должен 500 ₽ minus'],
     [{debt: 400}, false, 3, 'Заказчик должен 4 ₽ neutral'],
     [{debt: 0}, false, 3, 'Заказчик должен 0 ₽ neutral'],
-    [{debt: -5000}, false, 3, 'Мы должны (аванс) 50 ₽ minus'],
+    [{debt: -500_00}, false, 3, 'Мы должны (аванс) 500 ₽ minus'],
     [{debt: -400}, false, 3, 'Мы должны (аванс) 4 ₽ neutral'],
   ])('%j, overdue %s', (finance, overdue, cell, text) => {
     expect(money(finance, {}, {overdue}).cells[cell]).toBe(text);

@@ -26,31 +26,33 @@ describe('payments', () => {
     const books = openBilledBooks();
     const object = crew ? books.crewObject() : books.object();
     const accepted = crew ? {accepted_at: SENT} : {};
-    const first = books.report(object, MARCH, {total_billed: 10_000, sent_at: SENT, ...accepted});
-    const second = books.report(object, APRIL, {total_billed: 5_000, sent_at: SENT, ...accepted});
+    const first = books.report(object, MARCH, {total_billed: 100_000, sent_at: SENT, ...accepted});
+    const second = books.report(object, APRIL, {total_billed: 50_000, sent_at: SENT, ...accepted});
     return {...books, object, first, second};
   }
 
   it('cover the oldest report first', () => {
     const {db, object, first, second, payment} = twoReports();
-    payment(object, 12_000);
+    payment(object, 120_000);
     expect([...reportPayments(db, object)]).toEqual([
-      [first, {status: 'paid', billed: 10_000, paid: 10_000}],
-      [second, {status: 'sent', billed: 5_000, paid: 2_000}],
+      [first, {status: 'paid', billed: 100_000, paid: 100_000}],
+      [second, {status: 'sent', billed: 50_000, paid: 20_000}],
     ]);
   });
 
   it('cover the report they were made for, and with the rest the others', () => {
     const {db, object, first, second, payment} = twoReports();
-    payment(object, 7_000, second);
-    expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', paid: 2_000});
-    expect(reportPayments(db, object).get(second)).toMatchObject({status: 'paid', paid: 5_000});
+    payment(object, 70_000, second);
+    expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', paid: 20_000});
+    expect(reportPayments(db, object).get(second)).toMatchObject({status: 'paid', paid: 50_000});
   });
 
   it('beyond all bills belong to no report', () => {
     const {db, object, payment} = twoReports();
-    payment(object, 100_000);
-    expect([...reportPayments(db, object).values()].map(({paid}) => paid)).toEqual([10_000, 5_000]);
+    payment(object, 1_000_000);
+    expect([...reportPayments(db, object).values()].map(({paid}) => paid)).toEqual([
+      100_000, 50_000,
+    ]);
   });
 
   it('for a draft or a deleted report join the others', () => {
@@ -65,7 +67,7 @@ describe('payments', () => {
   it('never pay a report that bills nothing, and leave other cash alone', () => {
     const {db, object, report, payment} = twoReports();
     const free = report(object, APRIL, {sent_at: SENT, accepted_at: SENT});
-    payment(object, 100_000);
+    payment(object, 1_000_000);
     db.run(sql`update cash_ops set category = 'other'`);
     expect([...reportStatuses(db, object).values()]).toEqual(['sent', 'sent', 'accepted']);
     db.run(sql`update cash_ops set category = 'customer_payment'`);

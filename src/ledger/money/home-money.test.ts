@@ -137,6 +137,7 @@ describe('home money', () => {
     const standing = {
       owed: 8_500,
       advances: 0,
+      hasAdvance: false,
       unbilled: 2_700,
       brigadePending: 0,
       brigadeToReport: 0,

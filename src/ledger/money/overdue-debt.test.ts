@@ -10,8 +10,8 @@ test.each([
   ['14 days after the last payment', '2026-03-24T09:00:00.000Z', {paid: 10_000}, true],
   ['13 days after the last payment', '2026-03-23T09:00:00.000Z', {paid: 10_000}, false],
   ['paid in full long ago', '2026-06-01T09:00:00.000Z', {paid: 50_000}, false],
-  ['paid in round sums, kopecks aside', '2026-06-01T09:00:00.000Z', {paid: 49_001}, false],
-  ['ten roubles short', '2026-06-01T09:00:00.000Z', {paid: 49_000}, true],
+  ['paid in round sums', '2026-06-01T09:00:00.000Z', {paid: 40_001}, false],
+  ['a hundred roubles short', '2026-06-01T09:00:00.000Z', {paid: 40_000}, true],
 ])('a debt is overdue: %s', (_, now, {paid}: {paid?: number}, expected) => {
   const {db, object, report, payment} = openBilledBooks();
   const [other, indebted] = [object(), object()];
@@ -51,9 +51,9 @@ describe('a debt is as old as the bill that made it', () => {
       '2026-04-15',
     ],
     [
-      'an earlier bill was paid but for a few roubles',
+      'an earlier bill was paid but for the rest of a round sum',
       ({report, payment}, site) => {
-        payment(site, 49_600, report(site, FEBRUARY!, sentAt('2026-03-01')));
+        payment(site, 42_100, report(site, FEBRUARY!, sentAt('2026-03-01')));
         report(site, MARCH!, sentAt('2026-04-01'));
       },
       '2026-04-15',

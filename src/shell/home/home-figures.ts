@@ -1,14 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {
-  debtAfterWork,
-  formatMonth,
-  formatRub,
-  isWorthReminding,
-  monthPeriod,
-  openDebts,
-  sumKopecks,
-} from '#/domain';
+import {debtAfterWork, formatMonth, formatRub, monthPeriod, openDebts, sumKopecks} from '#/domain';
 import {workOutsideReports} from '#/ledger/bills/billed-work';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
@@ -103,7 +95,7 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
 
 /** The grid under the month's margin; `openDebts` leads to the objects. */
 export function homeCells(
-  {revenue, material, consumables, owed, advances}: HomeMoney,
+  {revenue, material, consumables, owed, advances, hasAdvance}: HomeMoney,
   overdue: boolean,
   openDebts: () => void,
 ): StatCell[] {
@@ -119,7 +111,7 @@ export function homeCells(
       onPress: openDebts,
     },
   ];
-  if (isWorthReminding(advances)) {
+  if (hasAdvance) {
     cells.push({label: 'мы должны (аванс)', ...outgoing(advances), onPress: openDebts});
   }
   return cells;

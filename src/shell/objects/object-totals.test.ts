@@ -16,6 +16,13 @@ test.each([
       'Мы должны (аванс) −9 000 ₽ minus',
     ],
   ],
+  [
+    [
+      {...advance, debt: -60_00},
+      {...advance, debt: -60_00},
+    ],
+    ['0 ₽ neutral', '18 000 ₽', '−1 000 ₽', 'Заказчики должны 0 ₽ neutral'],
+  ],
   [[], ['0 ₽ neutral', '0 ₽', '0 ₽', 'Заказчики должны 0 ₽ neutral']],
 ])('adds the shown objects up %#', (finances, expected) => {
   const cells = totalCells(finances).map(({label, value, tone}) => {
@@ -28,9 +35,10 @@ test.each([
 test.each([
   [0, 0, 'рассчитались'],
   [0, 600_00, 'долга пока нет'],
-  [-10_00, 600_00, 'мы должны'],
-  [10_00, 0, 'долг нам'],
-  [4_00, 0, 'рассчитались'],
+  [-100_00, 600_00, 'мы должны'],
+  [100_00, 0, 'долг нам'],
+  [99_99, 0, 'рассчитались'],
+  [-99_99, 0, 'рассчитались'],
 ])('a debt of %d beside %d of unbilled work: %s', (debt, unbilled, caption) => {
   expect(debtCaption({debt, unbilled})).toBe(caption);
 });

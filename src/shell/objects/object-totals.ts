@@ -30,14 +30,14 @@ type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin' | 'deb
 export function totalCells(finances: readonly Figures[]): StatCell[] {
   const total = (figure: keyof Figures) => sumKopecks(finances.map(finance => finance[figure]));
   const billed = total('billed');
-  const {owed, advances} = openDebts(finances.map(finance => finance.debt));
+  const {owed, advances, hasAdvance} = openDebts(finances.map(finance => finance.debt));
   const cells: StatCell[] = [
     {label: 'Выручка', value: formatRub(billed), tone: billed > 0 ? 'plus' : 'neutral'},
     {label: 'Получено', value: formatRub(total('received'))},
     {label: 'Маржа', value: formatRub(total('margin'))},
     {label: 'Заказчики должны', value: formatRub(owed), tone: owed > 0 ? 'plus' : 'neutral'},
   ];
-  if (isWorthReminding(advances)) {
+  if (hasAdvance) {
     cells.push({label: 'Мы должны (аванс)', value: `−${formatRub(advances)}`, tone: 'minus'});
   }
   return cells;
