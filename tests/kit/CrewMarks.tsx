@@ -70,7 +70,7 @@ export function CrewMarks() {
       <CrewCards
         object={{id: 'house', shared_at: '2026-03-01'}}
         crews={CREWS}
-        requests={{pending: 2, toApply: 1}}
+        requests={{pending: 2, asked: 0, toApply: 1}}
       />
       <TeamSyncStatus view={SYNC} held={[HELD]} />
       <TeamSyncStatus view={{...SYNC, status: 'conflict'}} clash={`${HELD.name} · Дом`} />

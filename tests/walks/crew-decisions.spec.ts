@@ -160,7 +160,11 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
     await expect(chip(worker, 'Заказчику: просите отменить приёмку')).toBeVisible();
 
     await returnToHouse(owner);
-    await chip(owner, 'просит отменить приёмку').first().click();
+    await expect(chip(owner, 'просит отменить приёмку').first()).toBeVisible();
+    await expectShown(owner, 'Просят отменить приёмку: 1.');
+    await shown(owner, /^От бригад: 1/).click();
+    await expectShown(owner, 'Бригада просит отменить приёмку: «было 15 метров»');
+    await button(owner, 'Открыть запись').click();
     await expectShown(owner, 'Бригада просит отменить приёмку', '«было 15 метров»');
     await button(owner, 'Отменить приёмку').click();
     await answer(owner, 'Отменить приёмку?', 'Отменить приёмку');

@@ -6,7 +6,8 @@ import {tellApart} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
-import {correctedSince} from '#/team/owner/inbox/corrected-since';
+import type {Doubts} from '#/team/owner/inbox/report-doubts';
+import {reportDoubts} from '#/team/owner/inbox/report-doubts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
 import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
@@ -40,7 +41,7 @@ const TABS = [
   ['returned', 'Возвращены'],
 ] as const;
 
-const AS_SENT: ReadonlyMap<string, string> = new Map();
+const NO_DOUBTS: Doubts = new Map();
 
 /** Whom the open form pays, and for which report if it is for one. */
 interface Paying {
@@ -100,9 +101,9 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, object, loaded, version]);
 
-  const [corrected] = useDbQuery(() => {
+  const [doubts] = useDbQuery(() => {
     const waiting = (loaded?.reports ?? []).filter(({status}) => status === 'submitted');
-    return new Map(waiting.map(({id, lines}) => [id, correctedSince(db, lines)]));
+    return new Map(waiting.map(report => [report.id, reportDoubts(db, report)]));
   }, [db, loaded]);
 
   // Saved, one form would let the screen go with what is typed in the other.
@@ -141,11 +142,11 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
       reportCard({
         r,
         left: left.get(r.id) ?? r.total,
-        corrected: corrected.get(r.id) ?? AS_SENT,
+        doubts: doubts.get(r.id) ?? NO_DOUBTS,
         busy,
         open: open[r.id] ?? false,
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
-        onAccept: () => desk.accept(r, corrected.get(r.id) ?? AS_SENT),
+        onAccept: () => desk.accept(r, doubts.get(r.id) ?? NO_DOUBTS),
         reason: reason(r.id),
         onReturn: text => desk.sendBack(r, text, reason(r.id).close),
         onPay:

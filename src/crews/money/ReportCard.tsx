@@ -4,6 +4,7 @@ import {ToRates} from '#/crews/rates/ToRates';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
+import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {cardSlices} from '#/ui/kit/Card';
@@ -11,13 +12,7 @@ import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
-import {
-  correctedText,
-  recordLabel,
-  recordLineText,
-  reportStanding,
-  reportTitle,
-} from './desk-texts';
+import {doubtTexts, recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
 
 const REASON_MAX = 300;
 
@@ -25,8 +20,7 @@ type ReportCardProps = {
   r: OwnerReport;
   /** What is left to pay on it, once it is accepted. */
   left: Money;
-  /** What the owner's books say of its records by now, where that is something else. */
-  corrected: ReadonlyMap<string, string>;
+  doubts: Doubts;
   busy: boolean;
   /** Whether its records are shown. */
   open: boolean;
@@ -40,21 +34,21 @@ type ReportCardProps = {
 
 /** One report of a crew, as rows of a `LongScreen`: it may have hundreds of records. */
 export function reportCard(props: ReportCardProps): ReactElement[] {
-  const {r, open, corrected} = props;
+  const {r, open, doubts} = props;
   return cardSlices([
     <Summary key={r.id} {...props} />,
     ...(open ? r.lines : []).map(record => (
       <ReportRecord
         key={`${r.id} ${record.request_id}`}
         record={record}
-        corrected={corrected.get(record.request_id)}
+        doubt={doubts.get(record.request_id)?.text}
       />
     )),
     ...(r.status === 'submitted' ? [<Decision key={`${r.id} decision`} {...props} />] : []),
   ]);
 }
 
-function Summary({r, left, corrected, busy, open, onToggle, onPay}: ReportCardProps) {
+function Summary({r, left, doubts, busy, open, onToggle, onPay}: ReportCardProps) {
   const isWaiting = r.status === 'submitted';
   const isAccepted = r.status === 'accepted';
   return (
@@ -80,7 +74,11 @@ function Summary({r, left, corrected, busy, open, onToggle, onPay}: ReportCardPr
           note={`Без расценки работ: ${r.unpriced}. Задайте расценку бригады, потом примите.`}
         />
       )}
-      {corrected.size > 0 && <Body danger>{correctedText(r, corrected)}</Body>}
+      {doubtTexts(r, doubts).map(text => (
+        <Body key={text} danger>
+          {text}
+        </Body>
+      ))}
       {r.return_reason ? <Muted>{`Причина возврата: ${r.return_reason}`}</Muted> : null}
       {onPay && left > 0 && (
         <Button title="Выплатить по отчёту" kind="secondary" disabled={busy} onPress={onPay} />
@@ -94,18 +92,18 @@ function Summary({r, left, corrected, busy, open, onToggle, onPay}: ReportCardPr
   );
 }
 
-type ReportRecordProps = {record: MemberReportLine; corrected: string | undefined};
+type ReportRecordProps = {record: MemberReportLine; doubt: string | undefined};
 
-function ReportRecord({record, corrected}: ReportRecordProps) {
+function ReportRecord({record, doubt}: ReportRecordProps) {
   return (
     <>
       <Row secondary label={recordLabel(record)} value={formatRub(record.total)} />
       {record.lines.map((line, index) => (
         <Muted key={index}>{recordLineText(line)}</Muted>
       ))}
-      {corrected && (
+      {doubt && (
         <>
-          <Body danger>{corrected}</Body>
+          <Body danger>{doubt}</Body>
           <Button
             title="Открыть запись"
             kind="secondary"

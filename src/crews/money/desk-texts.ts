@@ -1,6 +1,7 @@
 import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
+import type {Doubt, Doubts} from '#/team/owner/inbox/report-doubts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import type {ObjectNames} from './debts';
 import {crewName} from './people';
@@ -36,16 +37,40 @@ export function reportStanding(r: OwnerReport): string {
   return `${period(r)} · ${REPORT_STATUS[r.status]}${day}`;
 }
 
-/** For a report with records that the owner has corrected or deleted in his books since he accepted them. */
-export function correctedText(r: OwnerReport, corrected: ReadonlyMap<string, string>): string {
-  const records = r.lines.filter(line => corrected.has(line.request_id));
-  const total = formatRub(sumKopecks(records.map(line => line.total)));
-  return `В вашем учёте другое: записей ${records.length}, бригаде за них ${total}. Откройте их в списке записей и отмените приёмку, иначе сумма станет долгом.`;
+const DOUBTS: [Doubt['kind'], about: string, advice: string][] = [
+  [
+    'asked',
+    'Бригада просит отменить приёмку',
+    'Откройте их в списке записей и решите, иначе сумма станет долгом.',
+  ],
+  [
+    'corrected',
+    'В вашем учёте другое',
+    'Откройте их в списке записей и отмените приёмку, иначе сумма станет долгом.',
+  ],
+  [
+    'undone',
+    'Приёмка отменена, но записи не исправлены',
+    'Верните отчёт: без этого их не поправить, и они примутся как есть.',
+  ],
+];
+
+/** What speaks against accepting a report as it is. */
+export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
+  return DOUBTS.flatMap(([kind, about, advice]) => {
+    const records = r.lines.filter(line => doubts.get(line.request_id)?.kind === kind);
+    if (records.length === 0) return [];
+    const total = formatRub(sumKopecks(records.map(line => line.total)));
+    return `${about}: записей ${records.length}, бригаде за них ${total}. ${advice}`;
+  });
 }
 
-export function acceptQuestion(r: OwnerReport, corrected: ReadonlyMap<string, string>): string {
-  const warning = corrected.size > 0 ? `${correctedText(r, corrected)}\n\n` : '';
-  return `${reportTitle(r)}\n${period(r)}: ${formatRub(r.total)}.\n\n${warning}Сумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся по текущей ставке и проведутся у вас как обычно.`;
+export function acceptQuestion(r: OwnerReport, doubts: Doubts): string {
+  return [
+    `${reportTitle(r)}\n${period(r)}: ${formatRub(r.total)}.`,
+    ...doubtTexts(r, doubts),
+    'Сумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся по текущей ставке и проведутся у вас как обычно.',
+  ].join('\n\n');
 }
 
 export function returnQuestion(reason: string): string {

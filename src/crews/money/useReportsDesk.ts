@@ -8,6 +8,7 @@ import {deviceApplyDeps} from '#/sync/files/attachments';
 import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
+import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {batchKey} from '#/team/owner/payouts/payout-rows';
 import {cancelPayout, listPayouts, retryPayout} from '#/team/owner/payouts/payouts';
@@ -78,8 +79,8 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
 
   return {
     ...{loaded, error, busy, load, refresh},
-    accept: (report: OwnerReport, corrected: ReadonlyMap<string, string>) =>
-      appAlert('Принять отчёт?', acceptQuestion(report, corrected), [
+    accept: (report: OwnerReport, doubts: Doubts) =>
+      appAlert('Принять отчёт?', acceptQuestion(report, doubts), [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Принять', onPress: () => run(() => acceptNow(report.id))},
       ]),

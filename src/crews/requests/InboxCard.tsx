@@ -82,9 +82,7 @@ export function InboxCard({session, req}: InboxCardProps) {
       {undoable && <CorrectionCard {...{session, req, busy, run}} />}
       <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
       {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
-      {edit.editable && (
-        <KnownMaterials {...{req, known, choices, busy}} onChange={setChoices} />
-      )}
+      {edit.editable && <KnownMaterials {...{req, known, choices, busy}} onChange={setChoices} />}
       {pending && !edit.changed && (
         <Verdict
           req={req}

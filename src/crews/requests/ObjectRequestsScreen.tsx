@@ -4,6 +4,7 @@ import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {askedBack} from '#/team/owner/inbox/waiting';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -11,6 +12,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspace} from '#/ui/workspace/context';
 import {useRemarks} from '#/widgets/forms/useRemarks';
+import {AskedBack} from './AskedBack';
 import {ownerSession, pendingOn, toApplyOn} from './owner-session';
 import {RequestCard} from './RequestCard';
 import {useDecisions} from './useDecisions';
@@ -55,6 +57,7 @@ export function ObjectRequestsScreen({id}: {id: string}) {
   const decisions = useDecisions(load);
   const reason = useRemarks(pending?.map(req => req.id));
   const refresh = useTeamLive({askServer: load});
+  const [asked] = useDbQuery(() => askedBack(db, id), [db, id]);
   // An accepted purchase may have added some.
   const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending], {still: true});
 
@@ -83,9 +86,12 @@ export function ObjectRequestsScreen({id}: {id: string}) {
         </Card>
       )}
       {!pending && error === '' && <Muted>Загружаем...</Muted>}
+      {asked.map(req => (
+        <AskedBack key={req.id} req={req} />
+      ))}
       {toApply.length > 0 && <Title>{`Принято, не проведено: ${toApply.length}`}</Title>}
       {toApply.map(card)}
-      {pending?.length === 0 && toApply.length === 0 && (
+      {pending?.length === 0 && toApply.length + asked.length === 0 && (
         <Card>
           <Muted>Записей, которые ждут решения, нет.</Muted>
         </Card>

@@ -5,12 +5,15 @@ import {isObjectShared} from '#/ledger/crews/sharing';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedGen} from '#/team/owner/apply/journal';
 import {genOf} from '#/team/owner/apply/request-terms';
+import {askedBack} from '#/team/owner/inbox/waiting';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspace} from '#/ui/workspace/context';
 import {fetchInbox, ownerSession, pendingOn, toApplyOn} from './owner-session';
 
 export interface RequestCounts {
   pending: number;
+  /** Accepted, and the crew wants them back. */
+  asked: number;
   /** Accepted, and not in the books yet. */
   toApply: number;
 }
@@ -31,6 +34,7 @@ export function useRequestCounts(
       accepted.filter(request => appliedGen(workspace.db, request.id) !== genOf(request)).length,
     [workspace, accepted],
   );
+  const [asked] = useDbQuery(() => askedBack(workspace.db, objectId).length, [workspace, objectId]);
   const refresh = useCallback(
     async (forced = false) => {
       const session = ownerSession(workspace);
@@ -46,5 +50,5 @@ export function useRequestCounts(
     [workspace, objectId],
   );
   useFocusEffect(useCallback(() => void refresh(true), [refresh]));
-  return [{pending, toApply}, refresh];
+  return [{pending, asked, toApply}, refresh];
 }

@@ -97,10 +97,15 @@ export function CrewCards({object: {id, shared_at}, crews, requests}: CrewCardsP
           onPress={() => router.push({pathname: '/team/reports', params: {object: id}})}
         />
       )}
-      {shared_at && requests.pending > 0 && (
+      {shared_at && requests.pending + requests.asked > 0 && (
         <NoticeCard
-          title={`От бригад: ${requests.pending}`}
-          note="Записи ждут решения: принять или отклонить."
+          title={`От бригад: ${requests.pending + requests.asked}`}
+          note={[
+            requests.asked > 0 && `Просят отменить приёмку: ${requests.asked}.`,
+            requests.pending > 0 && 'Записи ждут решения: принять или отклонить.',
+          ]
+            .filter(Boolean)
+            .join(' ')}
           onPress={openRequests}
         />
       )}

@@ -9,8 +9,8 @@ import {listTrash} from '#/ledger/trash/trash';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {applyDepsInMemory} from '../../../../tests/team/applying';
 import {workingMember} from '../../../../tests/team/member-books';
-import {correctedSince} from './corrected-since';
 import {crewPay} from './crew-pay';
+import {reportDoubts} from './report-doubts';
 import {inboxViews, refreshInbox} from './stored-requests';
 import {finishUnaccept} from './unaccept';
 
@@ -64,10 +64,7 @@ async function openAccepted() {
   };
   const undo = async () =>
     finishUnaccept(db, team, space, await team.unaccept(space, (await look()).id), deps);
-  /** As a mistake is mended: the request says what was done, and is accepted once more. */
-  const mend = async (metres: number) => {
-    expect(inboxFlags(await look()).undoable).toBe(true);
-    expect(await undo()).toBe('done');
+  const acceptAs = async (metres: number) => {
     const request = await look();
     if (metres === 0) return team.reject(space, request.id, 'Дважды');
     const lines = [{qty: String(metres), price: ''}];
@@ -75,18 +72,41 @@ async function openAccepted() {
     await team.ownerEdit(space, request.id, edit);
     return accept();
   };
+  /** As a mistake is mended: the request says what was done, and is accepted once more. */
+  const mend = async (metres: number) => {
+    expect(inboxFlags(await look()).undoable).toBe(true);
+    expect(await undo()).toBe('done');
+    return acceptAs(metres);
+  };
   const figures = async () => {
     const {earned, labor} = getObjectFinance(db, house.id);
     const {members} = await team.settlement(space);
     return {earned: earned / 100, labor: labor / 100, owed: members[0]!.debt / 100};
   };
   const reported = async () => {
-    const [report] = await team.memberReports(space);
-    return [...correctedSince(db, report!.lines).values()].map(text => text.replaceAll(/\s/g, ' '));
+    const [report] = await team.memberReports(space, {status: 'submitted'});
+    return [...reportDoubts(db, report!).values()].map(({text}) => text.replaceAll(/\s/g, ' '));
+  };
+  const ask = async (reason: string) => {
+    await member.team.askUnaccept(space, (await look()).id, reason);
+    await look();
   };
   const payShown = () =>
     listOutputs(db).flatMap(({id}) => (crewPay(db, id)?.amount ?? 0) / 100 || []);
-  return {owner, space, acts, bill, acceptReport, undo, mend, figures, reported, payShown};
+  return {
+    owner,
+    space,
+    acts,
+    bill,
+    acceptReport,
+    undo,
+    mend,
+    figures,
+    reported,
+    payShown,
+    ask,
+    acceptAs,
+  };
 }
 
 type Act = keyof Awaited<ReturnType<typeof openAccepted>>['acts'];
@@ -133,6 +153,25 @@ test.each(CASES)(
     expect(await figures()).toEqual({...right, owed: metres * CREW});
   },
 );
+
+test('the crew asks a record in its report back, and the owner sees it there until it is mended', async () => {
+  const {owner, space, acts, bill, undo, acceptAs, figures, reported, acceptReport, ask} =
+    await openAccepted();
+  const report = await bill();
+  await ask('9 м, лишний ноль');
+  const asked = 'Бригада просит отменить приёмку: «9 м, лишний ноль»';
+  expect(await reported()).toEqual([asked]);
+  acts['corrects it down']();
+  expect(await reported()).toEqual([`${asked}. У вас в этой записи: Штроба - 9 м`]);
+  expect(await undo()).toBe('done');
+  expect(await reported()).toEqual(['Приёмка отменена: «9 м, лишний ноль»']);
+  await owner.team.returnReport(space, report, 'Метры');
+  await acceptAs(9);
+  const mended = await bill();
+  expect(await reported()).toEqual([]);
+  await acceptReport(mended);
+  expect(await figures()).toEqual({earned: 9 * OWNER, labor: 9 * CREW, owed: 9 * CREW});
+});
 
 test.each(CASES)('the owner %s after that is his debt, which stays', async (act, metres) => {
   const {acts, bill, acceptReport, undo, figures} = await openAccepted();

@@ -61,6 +61,12 @@ export function lostAcceptances(db: Database, objectId: string): OwnerRequest[] 
   );
 }
 
+/** The object's acceptances of which the crew wants an undo, or an undo has failed: it is the owner's turn. */
+export function askedBack(db: Database, objectId: string): OwnerRequest[] {
+  const onObject = viewsWhere(db, and(eq(teamInbox.object_id, objectId), IS_OPEN_UNACCEPT));
+  return onObject.filter(request => inboxRow(request).attention);
+}
+
 export function totalOf(rows: readonly InboxRow[]): Money {
   return sumKopecks(rows.map(row => row.amount));
 }

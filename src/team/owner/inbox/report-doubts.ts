@@ -1,0 +1,46 @@
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {teamInbox} from '#/db/schema/team';
+import type {OwnerReport} from '#/server/formats/team/crew-reports';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {hasOpenUndo} from '#/team/owner/apply/request-terms';
+import {correctedSince} from './corrected-since';
+import {viewsWhere} from './stored-requests';
+
+/** Why a record of a waiting report may be billed wrongly. */
+export interface Doubt {
+  /** The crew wants it back, its acceptance was undone and nothing else, or the owner's books differ. */
+  kind: 'asked' | 'undone' | 'corrected';
+  text: string;
+}
+
+/** By request. */
+export type Doubts = ReadonlyMap<string, Doubt>;
+
+export function reportDoubts(
+  db: Database,
+  {lines, submitted_at}: Pick<OwnerReport, 'lines' | 'submitted_at'>,
+): Doubts {
+  const doubts = new Map<string, Doubt>();
+  for (const [id, text] of correctedSince(db, lines)) doubts.set(id, {kind: 'corrected', text});
+  const billed = lines.flatMap(line => (line.counted ? line.request_id : []));
+  for (const request of viewsWhere(db, isOneOf(teamInbox.request_id, billed))) {
+    const doubt = undoDoubt(request, submitted_at);
+    if (!doubt) continue;
+    const text = [doubt.text, doubts.get(request.id)?.text].filter(Boolean).join('. ');
+    doubts.set(request.id, {...doubt, text});
+  }
+  return doubts;
+}
+
+/** Neither side can change a record while it lies in a report: undone there, it is as wrong as before. */
+function undoDoubt(request: OwnerRequest, submittedAt: string): Doubt | null {
+  const {status, unaccepted_at, unaccept_reason: reason} = request;
+  const said = reason ? `: «${reason}»` : '';
+  if (status === 'pending') {
+    const isUndone = unaccepted_at && Date.parse(unaccepted_at) >= Date.parse(submittedAt);
+    return isUndone ? {kind: 'undone', text: `Приёмка отменена${said}`} : null;
+  }
+  const isAsked = request.unaccept_requested_at && hasOpenUndo(request);
+  return isAsked ? {kind: 'asked', text: `Бригада просит отменить приёмку${said}`} : null;
+}
