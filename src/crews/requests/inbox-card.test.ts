@@ -53,7 +53,7 @@ describe('the card of a request', () => {
   it.each([
     [null, false, /^Ошибка в записи\? Отмените приёмку/],
     [uuid(2), false, /отмените приёмку и верните отчёт/],
-    [uuid(2), true, /её сумма - ваш долг, приёмку уже не отменить/],
+    [uuid(2), true, /приёмку уже не отменить и долг не уменьшить\. .* из следующей записи бригады/],
   ])('leads to the correction in report %s, accepted %s', (report_id, isBilled, note) => {
     const request = requestWith({status: 'applied', report_id});
     expect(correctionNote(request, isBilled)).toMatch(note);
@@ -123,6 +123,8 @@ describe('the card of a request', () => {
     const own = {...BOUGHT, material_terms: 'member'};
     expect(termsLine(requestWith(own))).toMatch(/не войдёт$/);
     expect(termsLine(requestWith({...own, status: 'applied'}))).toContain('зафиксировано');
+    const billed = termsLine(requestWith({...own, status: 'applied', report_id: uuid(2)}));
+    expect(billed).toMatch(/зафиксировано при приёмке$/);
     expect(termsLine(requestWith({status: 'applied'}))).toBeNull();
   });
 });

@@ -14,7 +14,8 @@ export const IN_CREW_REPORT =
 export const PROPOSALS_FIRST =
   'Сначала решите по предложенной бригадой работе - добавьте её или отклоните строку.';
 
-const TERMS_FIXED = '. Условие зафиксировано при приёмке - изменить можно через «Отменить приёмку»';
+const TERMS_FIXED = '. Условие зафиксировано при приёмке';
+const UNTIL_BILLED = ' - изменить можно через «Отменить приёмку»';
 
 /** What the state of a request lets the owner do with it. */
 export function inboxFlags(req: OwnerRequest) {
@@ -74,7 +75,8 @@ export function missingRateNote(req: OwnerRequest): string | null {
 
 export function termsLine(req: OwnerRequest): string | null {
   const note = termsNote(req);
-  return note && inboxFlags(req).accepted ? note + TERMS_FIXED : note;
+  if (!note || !inboxFlags(req).accepted) return note;
+  return note + TERMS_FIXED + (req.report_id ? '' : UNTIL_BILLED);
 }
 
 export interface UndoTexts {
@@ -91,11 +93,18 @@ const IN_SENT_REPORT =
   'Запись в отчёте бригады, который ждёт приёмки. Чтобы её поправить, отмените приёмку и верните отчёт.';
 
 const BILLED =
-  'Запись в принятом отчёте бригады: её сумма - ваш долг, приёмку уже не отменить. Изменить можно только исправлением в кабинете.';
+  'Запись в принятом отчёте бригады: её сумма - ваш долг, приёмку уже не отменить и долг не уменьшить.';
+
+// What the crew is paid and what stands in the books then come right together.
+const NEXT_WORK =
+  'Записано лишнее? Эту запись не правьте, а вычтите лишнее из следующей записи бригады с той же работой, пока та ждёт приёмки: сойдутся и объём, и оплата. Такой работы больше не будет - договоритесь с бригадой и заплатите меньше, разница останется в долге.';
+
+const PAY_LESS =
+  'Записано лишнее? Договоритесь с бригадой и заплатите меньше, разница останется в долге.';
 
 /** What the owner may do about a mistake in an accepted record. */
 export function correctionNote(req: OwnerRequest, isBilled: boolean): string {
-  if (isBilled) return BILLED;
+  if (isBilled) return `${BILLED} ${req.kind === 'work' ? NEXT_WORK : PAY_LESS}`;
   return req.report_id ? IN_SENT_REPORT : TO_CORRECT;
 }
 

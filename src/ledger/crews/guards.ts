@@ -12,7 +12,8 @@ import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisi
 export const ACCEPTED =
   'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
 /** The owner takes back no acceptance that he has been billed for. */
-export const IN_ACCEPTED_REPORT = 'В принятом отчёте - изменить можно только исправлением';
+export const IN_ACCEPTED_REPORT =
+  'Заказчик уже принял отчёт с этой записью, её не изменить. Ошиблись - скажите заказчику: разницу учтёте в следующей записи';
 export const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
 export const OTHER_ACCOUNT =
   'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';

@@ -11,6 +11,8 @@ export interface CrewPay {
   requestId: string;
   crew: string;
   amount: Money;
+  /** A report of the crew lists it: only the server knows whether that is accepted already. */
+  inReport: boolean;
 }
 
 /** Null for the owner's own records. */
@@ -19,14 +21,17 @@ export function crewPay(db: Database, recordId: string): CrewPay | null {
   const [request] = origin?.member_id ? inboxViews(db, {requestId: origin.request_id}) : [];
   if (!request || !isAcceptedRequest(request)) return null;
   const crew = request.brigade ? `бригада «${request.brigade}»` : 'бригада';
-  return {requestId: request.id, crew, amount: crewsShare(request)};
+  const inReport = Boolean(request.report_id);
+  return {requestId: request.id, crew, amount: crewsShare(request), inReport};
 }
 
-const NOT_CHANGED_HERE =
-  'Правка и удаление здесь этого не меняют. Чтобы изменить и оплату, отмените приёмку в записи бригады.';
+const NOT_CHANGED_HERE = 'Правка и удаление здесь этого не меняют.';
+const TO_UNDO = 'Чтобы изменить и оплату, отмените приёмку в записи бригады.';
+const BILLED = 'Она уже в отчёте бригады: сначала откройте запись бригады, там сказано, что можно.';
 
 /** To be read before the record is changed. */
-export function crewPayText({crew, amount}: CrewPay): string {
+export function crewPayText({crew, amount, inReport}: CrewPay): string {
   if (amount === 0) return `Запись прислала ${crew}.`;
-  return `Запись прислала ${crew} и получит за неё ${formatRub(amount)}. ${NOT_CHANGED_HERE}`;
+  const advice = inReport ? BILLED : TO_UNDO;
+  return `Запись прислала ${crew} и получит за неё ${formatRub(amount)}. ${NOT_CHANGED_HERE} ${advice}`;
 }
