@@ -15,6 +15,7 @@ import {
 } from '#/db/schema/ledger';
 import {mergedAverage, roundQty} from '#/domain';
 import {mergeLines} from '#/ledger/bills/line-sources';
+import {noteJoined} from '#/ledger/crews/material-names';
 import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
@@ -71,6 +72,7 @@ export function mergeMaterials(
     renameMaterialInDrafts(tx, dropId, keepId, deps);
     renameInJobs(tx, dropId, keepId);
     renameInImport(tx, dropId, keepId);
+    noteJoined(tx, drop, keep, deps);
     noteSuccessor(dropId, keepId);
   });
 }

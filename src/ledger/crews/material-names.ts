@@ -13,16 +13,20 @@ interface Named {
   unit: string;
 }
 
-/** By crew: which of the owner's cards its names mean, where he has said so. */
-type Meanings = Readonly<Partial<Record<string, Readonly<Partial<Record<string, string>>>>>>;
+/** By crew: which of the owner's cards its names mean, where he has said so. Null is taken back. */
+type Meanings = Readonly<Partial<Record<string, Readonly<Record<string, string | null>>>>>;
 
 const SETTING = 'crew_material_names';
+
+/** Stands for every crew that he has said nothing else of. */
+const ANY = 'any';
 
 const meanings = (db: Database) => (storedJson(getSetting(db, SETTING)) ?? {}) as Meanings;
 
 /** Finds the card that the owner has named for the crew's material before. */
 export function meantByCrew(db: Database, crew: string): (named: Named) => string | null {
-  const said = meanings(db)[crew] ?? {};
+  const all = meanings(db);
+  const said = {...all[ANY], ...all[crew]};
   return named => {
     const chosen = said[namesakeKey(named)];
     const card = chosen && idSince(db, chosen);
@@ -40,8 +44,29 @@ export function noteMeaning(
 ): void {
   if (meantByCrew(db, crew)(named) === card) return;
   const all = meanings(db);
-  const said = {...all[crew], [namesakeKey(named)]: card ?? undefined};
+  const said = {...all[crew], [namesakeKey(named)]: card};
   setSetting(db, SETTING, JSON.stringify({...all, [crew]: said}), deps);
+}
+
+/** Joining two cards says what the name of the dropped one means: a crew goes on using it. */
+export function noteJoined(
+  db: Database,
+  dropped: Named & {id: string},
+  kept: Named & {id: string},
+  deps: ServiceDeps,
+): void {
+  const key = namesakeKey(dropped);
+  const all = Object.entries(meanings(db)).map(([crew, said = {}]) => {
+    const now = Object.entries(said).flatMap(([name, card]) => {
+      if (card === dropped.id) return [[name, kept.id] as const];
+      return card === null && name === key ? [] : [[name, card] as const];
+    });
+    return [crew, Object.fromEntries(now)] as const;
+  });
+  const others: Meanings = Object.fromEntries(all);
+  const any = key === namesakeKey(kept) ? others[ANY] : {...others[ANY], [key]: kept.id};
+  const changed = JSON.stringify({...others, [ANY]: any});
+  if (changed !== (getSetting(db, SETTING) ?? '{}')) setSetting(db, SETTING, changed, deps);
 }
 
 /** For a crew that has joined again as another. */

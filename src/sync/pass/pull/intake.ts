@@ -141,7 +141,7 @@ export class Intake {
     const change = {entity, own: idsOf(givenUp), others: idsOf(news)};
     followInWarehouse(tx, change, this.deps, () => {
       withoutCapture(tx, () =>
-        followMerges(tx, entity, records, () => applyRows(tx, entity, records)),
+        followMerges(tx, entity, records, this.deps, () => applyRows(tx, entity, records)),
       );
       followParent(tx, entity, idsOf(records));
     });

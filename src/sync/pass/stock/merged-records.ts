@@ -1,10 +1,12 @@
 import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {marksOf} from '#/db/migrations/0046_merged_cards';
 import {isOneOf} from '#/db/one-of';
-import {purchaseItems} from '#/db/schema/ledger';
+import {materials, purchaseItems} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {groupBy} from '#/domain';
+import {noteJoined} from '#/ledger/crews/material-names';
 import {afterMerge, withCards} from '#/ledger/past/merged-cards';
 import {noteSuccessor} from '#/ledger/successors';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
@@ -22,6 +24,7 @@ export function followMerges(
   tx: Database,
   entity: Entity,
   records: readonly RemoteRecord[],
+  deps: ServiceDeps,
   apply: () => void,
 ): void {
   if (!ON_CARDS.includes(entity) || records.length === 0) return apply();
@@ -32,8 +35,14 @@ export function followMerges(
       coalesce((SELECT deleted_at FROM materials WHERE id = here.material_id), record.value ->> 2) AS at
     FROM json_each(${JSON.stringify(cards)}) record JOIN ${table} here ON here.id = record.value ->> 0
     WHERE here.material_id <> record.value ->> 1`);
-  for (const {id, dropped, kept, at} of merged) {
+  for (const [dropped, [{kept}]] of groupBy(merged, record => record.dropped)) {
     noteSuccessor(dropped, kept);
+    const [from, to] = [dropped, kept].map(id =>
+      tx.select().from(materials).where(eq(materials.id, id)).get(),
+    );
+    if (from && to) noteJoined(tx, from, to, deps);
+  }
+  for (const {id, at} of merged) {
     tx.run(sql`UPDATE ${table} SET merged_at = ${afterMerge(sql`merged_at`, at)} WHERE id = ${id}`);
   }
   apply();

@@ -1,5 +1,7 @@
 import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import {forgetSuccessors} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {handOnMeanings} from '#/ledger/crews/material-names';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -80,4 +82,27 @@ test('it is the crew’s own word, goes with a merged card, and can be taken bac
   expect(chosen(member)).toEqual({[MATERIAL_LINE]: {existing: kept}});
   noteChoices(db, request, {}, deps);
   expect(chosen(member)).toEqual({});
+});
+
+test('joining the card that a crew’s purchase has made with the owner’s tells what its name means', async () => {
+  const {db, deps, house, purchase, material, accept, wait, at, card} = openChoice();
+  const pipe = material({name: 'Гофротруба ПВХ 20 мм'});
+  const buy = () =>
+    accept(wait(purchase({lines: [itemLine({name: 'гофра', unit: 'м', qty: 15})]})));
+  await buy();
+  const made = listMaterials(db).find(({name}) => name === 'гофра')!.id;
+  mergeMaterials(db, pipe, made, deps);
+  deps.at('2026-03-12T10:00:00.000Z');
+  // The app is started anew, and a later merge covers what the card remembers of this one.
+  mergeMaterials(db, pipe, material({name: 'Гофра ПВХ'}), deps);
+  forgetSuccessors();
+  await buy();
+  expect(listMaterials(db).map(({name}) => name)).not.toContain('гофра');
+  expect(at(pipe, house)[0]).toBe(30);
+
+  const best = material({name: 'Гофротруба'});
+  mergeMaterials(db, best, pipe, deps);
+  forgetSuccessors();
+  await buy();
+  expect(card(best)[0]).toBe(45);
 });
