@@ -5,6 +5,7 @@ import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
 import {
   assertBrigadeRecordChangeable,
@@ -180,6 +181,19 @@ function writeOffAnew(
     return [newId];
   });
   return newId;
+}
+
+/** The same use in another quantity. Part of the caller's transaction. */
+export function correctWriteoffQty(
+  tx: Database,
+  writeoffId: string,
+  qty: Quantity,
+  deps: ServiceDeps,
+): string {
+  const old = freeWriteoff(tx, writeoffId);
+  const {material_id, object_id, from_report} = old;
+  const corrected = {material_id, object_id, qty, from_report, for_date: writeoffDay(old)};
+  return writeOffAnew(tx, old, corrected, atOneMoment(deps));
 }
 
 /** What the input leaves out stays: the day and whether a report made it. */

@@ -1,10 +1,14 @@
-import {memo, useState} from 'react';
+import {memo, useRef, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {markAdjusted, parseQty, parseRubles, resetLinePrice} from '#/domain';
-import {removePeriodWork, removeStockMaterial} from '#/reports/lines/additions';
+import {removePeriodWork, removeStockMaterial, writeOffAsBilled} from '#/reports/lines/additions';
 import type {EditedLine} from '#/reports/lines/edited-lines';
-import {askToRemoveWork, askToReturnMaterial} from '#/reports/session/questions';
+import {
+  askToRemoveWork,
+  askToReturnMaterial,
+  askToWriteOffAsBilled,
+} from '#/reports/session/questions';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
@@ -25,6 +29,7 @@ import {
   setPriceText,
   setQtyText,
   settleTexts,
+  writesOffOther,
 } from './line-card';
 import {leaveOut, replaceLine, takeOutWork, withoutLine} from './line-changes';
 
@@ -37,6 +42,8 @@ type LineCardProps = {
 export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
   const changeLines = useLineChange();
   const remove = useRemoval(line);
+  const offerWriteoff = useWriteoffOffer(line);
+  const hasTypedQty = useRef(false);
   const [texts, setTexts] = useState(() => openLine(line));
   if (texts.line !== line) setTexts(followLine(texts, line));
 
@@ -47,7 +54,16 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
     setTexts({...texts, ...typed});
     change(changed);
   };
+  const typeQty = (qty: string) => {
+    hasTypedQty.current = true;
+    type({qty}, setQtyText(line, qty));
+  };
   const settle = () => setTexts(settleTexts);
+  const settleQty = () => {
+    settle();
+    if (hasTypedQty.current) offerWriteoff();
+    hasTypedQty.current = false;
+  };
   const switchIn = (on: boolean) => {
     setTexts({...texts, out: !on});
     change(markAdjusted({...line, qty_billed: on ? line.qty_fact : 0}));
@@ -67,8 +83,8 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
             <Field
               label={`В отчёте, ${line.unit}`}
               value={qty}
-              onChangeText={typed => type({qty: typed}, setQtyText(line, typed))}
-              onBlur={settle}
+              onChangeText={typeQty}
+              onBlur={settleQty}
               parse={parseQty}
             />
           </View>
@@ -98,13 +114,40 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
   );
 });
 
-/** Takes back what the line has put into the books, once the user agrees. */
-function useRemoval({uid}: EditedLine): () => void {
+/** The line as it is at the moment of a press or an answer. */
+function useCurrentLine({uid}: EditedLine): () => EditedLine | undefined {
+  const {now} = useEditor();
+  return () => now().lines.find(line => line.uid === uid);
+}
+
+/** Asks whether the material that the line wrote off was mistyped as well. */
+function useWriteoffOffer(line: EditedLine): () => void {
   const db = useWorkspaceDb();
   const {appAlert} = useWorkspaceActions();
   const {now} = useEditor();
   const changeLines = useLineChange();
-  const current = () => now().lines.find(line => line.uid === uid);
+  const current = useCurrentLine(line);
+  const correct = () => {
+    const corrected = current();
+    if (!corrected) return;
+    attempt(() => {
+      const written = writeOffAsBilled(db, now().objectId, corrected, seedDeps);
+      changeLines(lines => replaceLine(lines, written));
+    });
+  };
+  return () => {
+    const typed = current();
+    if (typed && writesOffOther(typed)) askToWriteOffAsBilled(appAlert, typed, correct);
+  };
+}
+
+/** Takes back what the line has put into the books, once the user agrees. */
+function useRemoval(shown: EditedLine): () => void {
+  const {uid} = shown;
+  const db = useWorkspaceDb();
+  const {appAlert} = useWorkspaceActions();
+  const changeLines = useLineChange();
+  const current = useCurrentLine(shown);
 
   const removeWork = () => {
     const line = current();

@@ -38,7 +38,7 @@ describe('the card of', () => {
     [
       'material written off here',
       fromStock,
-      'со склада · списано на объект',
+      'со склада · списано на объект: 2 шт',
       'Убрать и вернуть на склад | 200 ₽',
     ],
     ['material only billed', onlyBilled, 'со склада · без списания', 'Убрать строку | 200 ₽'],

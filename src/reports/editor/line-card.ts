@@ -31,7 +31,9 @@ export function lineCaption(line: ReportLine): string {
   }
   if (line.reusable) return `многоразовое · себестоимость объекту ${formatRub(price_fact)}`;
   if (line.stock) {
-    return holds(line.writeoff_ids) ? 'со склада · списано на объект' : 'со склада · без списания';
+    return holds(line.writeoff_ids)
+      ? `со склада · списано на объект: ${qtyWithUnit(qty_fact, unit)}`
+      : 'со склада · без списания';
   }
   if (qty_fact === 0) return 'добавлено вручную';
   return `по факту: ${qtyWithUnit(qty_fact, unit)} × ${formatRub(price_fact)}`;
@@ -78,6 +80,11 @@ const removalTitle = ({writeoff_ids}: ReportLine) =>
 export function removalOf({output_ids, writeoff_ids}: ReportLine): 'work' | 'material' | 'line' {
   if (holds(output_ids)) return 'work';
   return holds(writeoff_ids) ? 'material' : 'line';
+}
+
+/** Whether the line has written off another quantity than it bills; one that is left out bills none. */
+export function writesOffOther({writeoff_ids, qty_billed, qty_fact}: ReportLine): boolean {
+  return holds(writeoff_ids) && qty_billed > 0 && qty_billed !== qty_fact;
 }
 
 /** How a number is typed; what doesn't read is null. */

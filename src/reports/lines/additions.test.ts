@@ -2,9 +2,16 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {addGiven} from '#/ledger/crews/reserve';
+import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
-import {addPeriodWork, addStockMaterial, removePeriodWork, removeStockMaterial} from './additions';
+import {
+  addPeriodWork,
+  addStockMaterial,
+  removePeriodWork,
+  removeStockMaterial,
+  writeOffAsBilled,
+} from './additions';
 import {reportDraft} from './draft-lines';
 import {getReportModel} from './period-model';
 
@@ -50,6 +57,45 @@ describe('material from stock', () => {
     ]);
     expect(lines()).toEqual([]);
     expectPlacesMatchCards(db);
+  });
+
+  it.each([
+    {taken: [20], billed: 12, left: [12]},
+    {taken: [20], billed: 25, left: [25]},
+    {taken: [12, 8], billed: 15, left: [12, 3]},
+    {taken: [12, 8], billed: 12, left: [12]},
+    {taken: [12, 8], billed: 5, left: [5]},
+    {taken: [12, 8], billed: 25, left: [12, 13]},
+  ])('mistyped, is written off as corrected: $taken as $billed', ({taken, billed, left}) => {
+    const {db, deps, site, cable, buy, card, take, lines} = open();
+    buy(cable, 30, 100);
+    for (const qty of taken) take(qty);
+    deps.at('2026-04-05T10:00:00.000Z');
+    const [line] = lines();
+    expect(line).toMatchObject({qty_fact: 20});
+    const corrected = writeOffAsBilled(db, site, {...line!, qty_billed: billed}, deps);
+    const {writeoff_ids} = corrected;
+    expect(writeoff_ids!.map(id => getWriteoff(db, id))).toMatchObject(
+      left.map(qty => ({qty, for_date: MARCH.to, from_report: true})),
+    );
+    expect(lines()).toMatchObject([{qty_fact: billed, writeoff_ids}]);
+    expect(card(cable)).toEqual([30 - billed, 0, 100]);
+    expectPlacesMatchCards(db);
+
+    removeStockMaterial(db, corrected, deps);
+    expect(card(cable)).toEqual([30, 0, 100]);
+    expect(lines()).toEqual([]);
+  });
+
+  it('is not corrected to more than there is', () => {
+    const {db, deps, site, cable, buy, take} = open();
+    buy(cable, 22, 100);
+    const line = {...take(20), qty_billed: 23};
+    expectRefused(
+      db,
+      () => writeOffAsBilled(db, site, line, deps),
+      'На объекте и складе 2\u00a0м - больше не списать. Материал на другом объекте сначала переместите.',
+    );
   });
 
   it('can be billed without leaving the warehouse', () => {

@@ -6,6 +6,7 @@ import {
   customerZone,
   kopecks,
   localDay,
+  markAdjusted,
   markupPrice,
   NO_ZONE,
   qtyWithUnit,
@@ -15,10 +16,11 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import type {Material} from '#/ledger/stock/materials';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
 import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
-import {getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
+import {correctWriteoffQty, getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {periodZoneCount} from './period-model';
 
 export interface StockMaterialInput {
@@ -66,6 +68,24 @@ function addedLine(
   };
 }
 
+function requireOwn(tx: Database, {id, name}: Material, objectId: string): void {
+  if (customerQtyFor(tx, id, objectId) === 0) return;
+  throw new DomainError(
+    `«${name}» на объекте есть от заказчика - его не выставляют. Спишите выработкой или вручную.`,
+  );
+}
+
+function requireAvailable(tx: Database, material: Material, objectId: string, qty: Quantity): void {
+  const available = availableForObject(tx, material.id, objectId);
+  if (qty <= available) return;
+  if (isBrigadeObject(tx, objectId)) {
+    throw new BrigadeShortError(tx, material, objectId, roundQty(qty - available));
+  }
+  throw new DomainError(
+    `На объекте и складе ${qtyWithUnit(available, material.unit)} - больше не списать. Материал на другом объекте сначала переместите.`,
+  );
+}
+
 /** Material from earlier purchases that goes into this report. */
 export function addStockMaterial(
   db: Database,
@@ -77,11 +97,7 @@ export function addStockMaterial(
   return db.transaction(tx => {
     const material = getMaterialOrThrow(tx, materialId);
     const {name, unit, avg_price, is_reusable} = material;
-    if (customerQtyFor(tx, materialId, objectId) > 0) {
-      throw new DomainError(
-        `«${name}» на объекте есть от заказчика - его не выставляют. Спишите выработкой или вручную.`,
-      );
-    }
+    requireOwn(tx, material, objectId);
     if (!writeoff) {
       const billed = addedLine(
         {source_id: materialId, name, unit, qty, price: avg_price},
@@ -96,15 +112,7 @@ export function addStockMaterial(
         `«${name}» - многоразовое: отметьте использование в дни отчёта («Склад» → «Списать»), и оно встанет в отчёт.`,
       );
     }
-    const available = availableForObject(tx, materialId, objectId);
-    if (qty > available) {
-      if (isBrigadeObject(tx, objectId)) {
-        throw new BrigadeShortError(tx, material, objectId, roundQty(qty - available));
-      }
-      throw new DomainError(
-        `На объекте и складе ${qtyWithUnit(available, unit)} - больше не списать. Материал на другом объекте сначала переместите.`,
-      );
-    }
+    requireAvailable(tx, material, objectId, qty);
     const for_date = recordDay(period, deps);
     const taken = {material_id: materialId, qty, object_id: objectId, for_date, from_report: true};
     const id = writeoffMaterial(tx, taken, deps);
@@ -168,4 +176,31 @@ export function removeStockMaterial(
   deps: ServiceDeps,
 ): void {
   db.transaction(tx => revertWriteoffs(tx, writeoff_ids, deps));
+}
+
+/** The line has written off what it bills. Of several write-offs the last ones give or take the difference. */
+export function writeOffAsBilled<Line extends ReportLine>(
+  db: Database,
+  objectId: string,
+  line: Line,
+  deps: ServiceDeps,
+): Line {
+  const {writeoff_ids = [], qty_billed, qty_fact} = line;
+  return db.transaction(tx => {
+    let missing = roundQty(qty_billed - qty_fact);
+    if (missing > 0) {
+      const material = getMaterialOrThrow(tx, line.source_id!);
+      requireOwn(tx, material, objectId);
+      requireAvailable(tx, material, objectId, missing);
+    }
+    const ids: string[] = [];
+    for (const id of [...writeoff_ids].reverse()) {
+      const {qty: before} = getWriteoff(tx, id);
+      const qty = Math.max(0, roundQty(before + missing));
+      missing = roundQty(missing - (qty - before));
+      if (qty === 0) revertWriteoffs(tx, [id], deps);
+      else ids.unshift(qty === before ? id : correctWriteoffQty(tx, id, qty, deps));
+    }
+    return markAdjusted({...line, qty_fact: qty_billed, writeoff_ids: ids});
+  });
 }

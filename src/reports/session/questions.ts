@@ -206,3 +206,16 @@ export function askToReturnMaterial(
     ],
   );
 }
+
+/** Billing less than was used is a discount, and a mistyped quantity is not: only the user knows. */
+export function askToWriteOffAsBilled(
+  ask: Ask,
+  {name, unit, qty_fact, qty_billed}: ReportLine,
+  correct: () => void,
+): void {
+  const [used, billed] = [qty_fact, qty_billed].map(qty => qtyWithUnit(qty, unit));
+  ask('Исправить и списание?', `«${name}»: в отчёте ${billed}, на объект списано ${used}.`, [
+    {text: `Оставить ${used}`, style: 'cancel'},
+    {text: `Списать ${billed}`, onPress: correct},
+  ]);
+}
