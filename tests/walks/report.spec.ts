@@ -195,3 +195,40 @@ test('no change of a bill is lost, whichever way its screen is left', async ({pa
   await expect(page).toHaveURL(new RegExp(`/report/${id}$`));
   expect(await closesTab()).toBe(true);
 });
+
+test('a bill of one’s own lines goes unless it is used, and a mistyped quantity comes back to the stock', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  const begin = async () => {
+    await button(page, 'Новый отчёт').click();
+    await answer(page, 'Новых работ и материала нет', 'Отчёт из своих строк');
+    await expect(button(page, 'Материал со склада')).toBeVisible();
+  };
+  await page.goto(`/report/${id}`);
+  await begin();
+  await button(page, 'Назад').click();
+  await expect(shown(page, /^Отчётов пока нет/)).toBeVisible();
+
+  await begin();
+  await button(page, 'Материал со склада').click();
+  await button(page, /^Кабель/).click();
+  await page.getByLabel('Количество, м').fill('20');
+  await button(page, 'Добавить в отчёт').click();
+  const qty = page.getByLabel('В отчёте, м');
+  const writtenOff = (metres: number) =>
+    expect(shown(page, new RegExp(`списано на объект: ${metres}\\sм$`))).toBeVisible();
+  await writtenOff(20);
+  await qty.fill('15');
+  await qty.blur();
+  await answer(page, 'Исправить и списание?', 'Оставить 20\u00a0м');
+  await writtenOff(20);
+  await qty.fill('12');
+  await qty.blur();
+  await answer(page, 'Исправить и списание?', 'Списать 12\u00a0м');
+  await writtenOff(12);
+  await expect(qty).toHaveValue('12');
+  await button(page, 'Назад').click();
+  await expect(button(page, /^Отчёт /)).toContainText('600');
+  await expectTexts(page, '/warehouse', 'Кабель', '88 м');
+});

@@ -67,7 +67,7 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
     const stopListening = onBackground(desk.saveNow);
     return () => {
       stopListening();
-      desk.saveNow();
+      desk.close();
     };
   }, [desk]);
   return [desk, session];

@@ -1,13 +1,15 @@
 import {afterEach, beforeEach, describe, expect, it, vi} from 'vitest';
 import type {ReportLine} from '#/domain';
+import {extraLine} from '#/domain';
 import {reportDraft, startLines} from '#/reports/lines/draft-lines';
 import type {EditedLine} from '#/reports/lines/edited-lines';
-import {billedLines} from '#/reports/lines/edited-lines';
+import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {objectMarkup, setObjectMarkup} from '#/reports/records/markup';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {quietScreen} from '../../../tests/books/report-screen';
 import type {ReportDesk} from './task-runner';
 import {openReportDesk} from './task-runner';
 import {billedModel, introText} from './transitions';
@@ -134,6 +136,41 @@ describe('a draft', () => {
     expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
     vi.advanceTimersByTime(800);
     expect(errors).toEqual([]);
+  });
+
+  describe('without a line', () => {
+    const begin = () => {
+      const books = openReportBooks();
+      const {db, deps, site} = books;
+      const id = createReport(db, site, period => startLines(db, site, period), deps);
+      return {...books, id, desk: openReportDesk(db, {objectId: site, id}, deps, quietScreen())};
+    };
+
+    it('goes with its screen', () => {
+      const {desk, db, id} = begin();
+      desk.saveNow();
+      expect(getReportHead(db, id)).not.toBeNull();
+      desk.close();
+      expect(getReportHead(db, id)).toBeNull();
+    });
+
+    it.each<[string, (books: ReturnType<typeof begin>) => void]>([
+      [
+        'a line of one’s own was typed',
+        ({desk}) =>
+          desk.tell({type: 'linesEdited', lines: [withUid(extraLine('Выезд', 'усл', 1, 5_00))]}),
+      ],
+      ['a text was typed', ({desk}) => desk.tell({type: 'introTyped', text: 'Добрый день'})],
+      ['other days were typed', ({desk}) => desk.tell({type: 'datesTyped', from: '01.03.2026'})],
+      ['a day is half typed', ({desk}) => desk.tell({type: 'datesTyped', from: '01.0'})],
+      ['work has come meanwhile', ({priced, work}) => work(priced('Щит', 1_00), 1, '2026-04-05')],
+    ])('stays when %s', (_, use) => {
+      const begun = begin();
+      begun.deps.at('2026-04-05T10:00:00.000Z');
+      use(begun);
+      begun.desk.close();
+      expect(getReportHead(begun.db, begun.id)).not.toBeNull();
+    });
   });
 
   it('loses no change when it can not be saved', () => {

@@ -59,8 +59,10 @@ export interface ReportDesk {
   /** Has `make` send the report as a link, which finds it stored as it was at the press. */
   linked: <T>(pressed: ReportSession, make: () => Promise<T>) => Promise<T>;
   subscribe: (listener: () => void) => () => void;
-  /** Saves a draft without waiting for the timer: its screen or the whole app goes out of sight. */
+  /** Saves a draft without waiting for the timer: the app goes out of sight. */
   saveNow: () => void;
+  /** The screen is gone: a draft is saved, or deleted if it was never used. */
+  close: () => void;
 }
 
 /** Keeps the session of one report and does in the books what it asks for. */
@@ -146,6 +148,8 @@ export function openReportDesk(
       case 'delete':
         if (screen.attempt(() => deleteDraft(db, id, deps))) tell({type: 'deleted'});
         return;
+      case 'discard':
+        return void screen.attempt(() => deleteDraft(db, id, deps));
       case 'readHead':
         return tell({type: 'headRead', head: getReportHead(db, id)});
       case 'saveLater':
@@ -197,6 +201,12 @@ export function openReportDesk(
       return () => listeners.delete(listener);
     },
     saveNow,
+    close() {
+      saveNow();
+      if (session.dirty) return;
+      reload();
+      tell({type: 'closed'});
+    },
   };
 }
 

@@ -75,6 +75,8 @@ export type SessionEvent =
   | {type: 'editsKept'; leaving?: boolean}
   | {type: 'editsDropped'}
   | {type: 'leaving'}
+  /** The screen is gone. */
+  | {type: 'closed'}
   | {type: 'deletionConfirmed'}
   | {type: 'deleted'};
 
@@ -86,6 +88,8 @@ export type SessionTask =
   | {do: 'splitZones'; on: boolean}
   | {do: 'storeIntro'; intro: Intro}
   | {do: 'delete'}
+  /** Deletes a draft that nobody looks at any more. */
+  | {do: 'discard'}
   | {do: 'readHead'}
   /** Starts the timer, anew when it runs already. */
   | {do: 'saveLater'}
@@ -374,6 +378,8 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'leaving':
       if (!session.dirty) return only({do: 'leave'});
       return isDraft(session) ? only(...saveDraftNow(session), {do: 'leave'}) : only({do: 'ask'});
+    case 'closed':
+      return isUnused(session) ? only({do: 'discard'}) : only();
     case 'deletionConfirmed':
       return only({do: 'delete'});
     case 'deleted':
@@ -383,6 +389,14 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
 
 function withIntro(session: ReportSession, intro: Intro): SessionStep {
   return {session: {...session, intro}, todo: [{do: 'storeIntro', intro}]};
+}
+
+/** A draft that holds nothing and that nobody has changed since it was begun. */
+function isUnused(session: ReportSession): boolean {
+  const {head, model, lines, intro} = session;
+  const isUnchanged = head?.updated_at === head?.created_at;
+  const hasIntro = intro === 'composed' || intro.typed !== '';
+  return isDraft(session) && isUnchanged && model !== null && lines.length === 0 && !hasIntro;
 }
 
 function isEditedSince(session: ReportSession, earlier = session): boolean {
