@@ -86,6 +86,22 @@ test('signs in by phone after a wrong code, and logs out only through the server
   await expect(shown(page, 'Вход по номеру')).toBeVisible();
 });
 
+test('keeps the typed name of the profile when the user goes on to sign in', async ({page}) => {
+  const name = field(page, 'Имя (в шапку отчёта)');
+  await openProfile(page);
+  await name.fill('Иван');
+  await button(page, 'Войти по SMS').click();
+  await expect(shown(page, 'Вход по номеру')).toBeVisible();
+  await page.reload();
+  await page.goto('/menu/profile');
+  await expect(name).toHaveValue('Иван');
+
+  await name.fill('Иван Петров');
+  await button(page, 'Назад').click();
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await expect(shown(page, 'Иван Петров')).toBeVisible();
+});
+
 test('signs in by e-mail, binds a number and deletes the account', async ({page, standIn}) => {
   await openSignIn(page);
   await button(page, 'Войти по почте').click();

@@ -1,12 +1,13 @@
-import {useState} from 'react';
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useEffect, useRef, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {getSetting, setSetting} from '#/db/settings';
+import {onBackground} from '#/platform/app-state';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Muted, Title} from '#/ui/kit/Text';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 
 /** The performer as customer reports name him. */
 export function ProfileCard() {
@@ -18,7 +19,6 @@ export function ProfileCard() {
   const [phone, setPhone] = useState(saved.phone);
   const typed = {name: name.trim(), phone: phone.trim()};
   const unsaved = typed.name !== saved.name || typed.phone !== saved.phone;
-  useLossQuestion(unsaved);
 
   const save = () => {
     const stored = attempt(() => {
@@ -27,6 +27,9 @@ export function ProfileCard() {
     });
     if (stored) setSaved(typed);
   };
+  useWhenLeft(() => {
+    if (unsaved) save();
+  });
   return (
     <Card>
       <Title>Профиль</Title>
@@ -42,4 +45,14 @@ export function ProfileCard() {
       )}
     </Card>
   );
+}
+
+/** Also when another screen covers this one, or another app does: the phone may end this one then. */
+function useWhenLeft(act: () => void): void {
+  const latest = useRef(act);
+  useEffect(() => {
+    latest.current = act;
+  });
+  useFocusEffect(useCallback(() => () => latest.current(), []));
+  useEffect(() => onBackground(() => latest.current()), []);
 }
