@@ -180,3 +180,23 @@ test.each([false, true])(
     expect(phone.record().owner_rev).toBe(1);
   },
 );
+
+test('a copy sends no version of a record that a later one has replaced since', async () => {
+  const {db, standIn, work, edit, rows, pass} = await workingMember();
+  const post = /^POST .*\/requests$/;
+  const id = work(10);
+  standIn.faults.dropRequest(post);
+  await pass().catch(() => {});
+  const restore = takeCopy(db);
+  edit(id, 12);
+  await pass();
+  const sent = standIn.requests(post).length;
+
+  restore();
+  await pass();
+  expect(rows().map(({rev, status}) => [rev, status])).toEqual([
+    [1, 'cancelled'],
+    [2, 'pending'],
+  ]);
+  expect(standIn.requests(post)).toHaveLength(sent);
+});

@@ -1,4 +1,4 @@
-import {and, eq, isNotNull} from 'drizzle-orm';
+import {and, eq, isNotNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
@@ -78,6 +78,18 @@ function addSentRevision(
     ...{status, reject_reason, error: null, created_at: now, updated_at: now},
   };
   tx.insert(teamDrafts).values(row).run();
+  // It left only after those before it had been withdrawn: sent now, they would be a second record.
+  tx.update(teamDrafts)
+    .set({status: 'cancelled', error: null, updated_at: now})
+    .where(
+      and(
+        eq(teamDrafts.account, previous.account),
+        eq(teamDrafts.record_id, previous.record_id!),
+        lt(teamDrafts.rev, rev!),
+        isOneOf(teamDrafts.status, ['draft', 'cancelling']),
+      ),
+    )
+    .run();
   return row;
 }
 
