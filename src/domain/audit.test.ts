@@ -1,12 +1,13 @@
 import {describe, expect, it, test} from 'vitest';
 import type {AuditData} from './audit';
-import {runAudit} from './audit';
+import {runAudit, usualPrice} from './audit';
 
 function audit(data: Partial<AuditData>) {
   return runAudit({
     materials: [],
     workTypes: [],
     objectPrices: [],
+    usualPrices: new Map(),
     purchases: [],
     outputs: [],
     manualWriteoffs: [],
@@ -24,7 +25,6 @@ function material(id: string, more: Partial<Material> = {}): Material {
     name: `Кабель ${id}`,
     unit: 'м',
     stock_qty: 0,
-    avg_price: 0,
     is_reusable: false,
     refs: 0,
     ...more,
@@ -97,7 +97,8 @@ it('names both prices of a work entered twice', () => {
 });
 
 describe('purchases', () => {
-  const materials = [material('m', {avg_price: 200})];
+  const materials = [material('m')];
+  const usualPrices = new Map([['m', 200]]);
 
   test.each([
     [800, false, []],
@@ -112,13 +113,29 @@ describe('purchases', () => {
 
   test.each([
     [300, undefined],
-    [302, 'Цена «Кабель m» в закупке отличается от средней на 51 %'],
-    [98, 'Цена «Кабель m» в закупке отличается от средней на 51 %'],
+    [302, 'Цена «Кабель m» в закупке отличается от обычной на 51 %'],
+    [98, 'Цена «Кабель m» в закупке отличается от обычной на 51 %'],
     [0, undefined],
-  ])('a price of %d against an average of 200', (price, title) => {
+  ])('a price of %d against the usual 200', (price, title) => {
     const items = [{material_id: 'm', qty: 1, price}];
-    const findings = audit({materials, purchases: [purchase('p', {total: price, items})]});
+    const findings = audit({
+      materials,
+      usualPrices,
+      purchases: [purchase('p', {total: price, items})],
+    });
     expect(findings[0]?.title).toBe(title);
+  });
+
+  test.each([
+    [[], 0],
+    [[60], 60],
+    [[60, 850], 60],
+    [[850, 85], 850],
+    [[60, 80, 70, 85, 850], 80],
+    [[60, 80, 850, 85], 80],
+    [[8.5, 85, 80], 80],
+  ])('after prices of %j the usual one is %d', (paid, usual) => {
+    expect(usualPrice(paid)).toBe(usual);
   });
 
   it('reports the receipt with its supplier, then its lines', () => {
@@ -127,7 +144,7 @@ describe('purchases', () => {
       {material_id: 'm', qty: 1, price: 1000},
     ];
     const receipt = purchase('p', {object_id: 'o', supplier: 'Леруа', total: 5000, items});
-    const findings = audit({materials, purchases: [receipt]});
+    const findings = audit({materials, usualPrices, purchases: [receipt]});
     expect(findings.map(finding => finding.id)).toEqual(['sum:p', 'outlier:p:m', 'outlier:p:m']);
     expect(findings[0]).toMatchObject({
       title: 'Сумма чека не сходится · Леруа',

@@ -22,6 +22,8 @@ export interface AuditData {
     price: Money;
     default_price: Money;
   }[];
+  /** By material. */
+  usualPrices: ReadonlyMap<string, Money>;
   /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
   /** Those whose material was never written off. */
@@ -55,7 +57,6 @@ interface AuditMaterial {
   unit: string;
   /** Without what customers have brought. */
   stock_qty: Quantity;
-  avg_price: Money;
   is_reusable: boolean;
   /** Live purchase lines and write-offs; what has no twin needs no count. */
   refs: number;
@@ -108,8 +109,8 @@ export interface AuditFinding {
   target?: AuditTarget;
 }
 
-/** A purchase price this much away from the average is worth a look. */
-export const PRICE_OUTLIER = 0.5;
+/** A purchase price this much away from the usual one is worth a look. */
+const PRICE_OUTLIER = 0.5;
 /** An object price this much below the default one is worth a look. */
 export const OBJECT_PRICE_BELOW = 0.2;
 /** Sums this close are the same. */
@@ -131,7 +132,7 @@ export function runAudit(data: AuditData): AuditFinding[] {
     ...materialTwins(data.materials),
     ...workTwins(data.workTypes),
     ...negativeStock(data),
-    ...purchaseErrors(data.purchases, data.materials),
+    ...purchaseErrors(data),
     ...outputsWithoutWriteoff(data.outputs),
     ...writeoffsWithoutOutput(data.manualWriteoffs),
     ...lowObjectPrices(data.objectPrices),
@@ -192,17 +193,19 @@ function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
     }));
 }
 
-function purchaseErrors(
-  purchases: AuditData['purchases'],
-  materials: AuditData['materials'],
-): AuditFinding[] {
+function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFinding[] {
   const materialById = new Map(materials.map(material => [material.id, material]));
   return purchases
     .filter(purchase => !purchase.is_customer_supplied)
     .flatMap(purchase => [
       ...sumMismatch(purchase),
       ...purchase.items.flatMap(({material_id, price}) =>
-        priceOutlier(purchase, price, materialById.get(material_id)),
+        priceOutlier(
+          purchase,
+          price,
+          usualPrices.get(material_id) ?? 0,
+          materialById.get(material_id),
+        ),
       ),
     ]);
 }
@@ -222,21 +225,39 @@ function sumMismatch({id, object_id, supplier, total, items}: AuditPurchase): Au
   ];
 }
 
+/**
+ * The middle one of what the purchases paid, the earliest first: an average holds the mistyped price, and
+ * so accuses all the right ones. Where two disagree, it is the earlier.
+ */
+export function usualPrice(paid: readonly Money[]): Money {
+  const byPrice = paid.map((price, at) => ({price, at})).sort((a, b) => a.price - b.price);
+  const half = paid.length / 2;
+  const middle = byPrice.slice(Math.max(0, Math.ceil(half) - 1), Math.floor(half) + 1);
+  return middle.sort((a, b) => a.at - b.at)[0]?.price ?? 0;
+}
+
+/** By how much of it the price is away from the usual one, where that is worth a look. */
+export function priceDeviation(price: Money, usual: Money): number | null {
+  if (usual <= 0 || price <= 0) return null;
+  const deviation = Math.abs(price - usual) / usual;
+  return deviation > PRICE_OUTLIER ? deviation : null;
+}
+
 function priceOutlier(
   {id, object_id}: AuditPurchase,
   price: Money,
+  usual: Money,
   material: AuditMaterial | undefined,
 ): AuditFinding[] {
-  if (!material || material.avg_price <= 0 || price <= 0) return [];
-  const deviation = Math.abs(price - material.avg_price) / material.avg_price;
-  if (deviation <= PRICE_OUTLIER) return [];
+  const deviation = priceDeviation(price, usual);
+  if (!material || deviation === null) return [];
   return [
     {
       id: `outlier:${id}:${material.id}`,
       kind: 'purchase_price_outlier',
       severity: 'info',
-      title: `Цена «${material.name}» в закупке отличается от средней на ${percent(deviation)}`,
-      detail: `В закупке ${wholeRubles(price)}, средняя ${wholeRubles(material.avg_price)} за ${material.unit}. Опечатка в цене или единице (метр/бухта)?`,
+      title: `Цена «${material.name}» в закупке отличается от обычной на ${percent(deviation)}`,
+      detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(usual)} за ${material.unit}. Опечатка в цене или единице (метр/бухта)?`,
       target: {screen: 'purchase', id, object_id},
     },
   ];

@@ -32,8 +32,9 @@ describe('what the audit looks over', () => {
     const data = collectAuditData(db);
     expect(data.materials).toMatchObject([
       {id: pipe, refs: 3},
-      {id: cable, refs: 3, stock_qty: 3, avg_price: 500},
+      {id: cable, refs: 3, stock_qty: 3},
     ]);
+    expect(data.usualPrices).toEqual(new Map([pipe, cable].map(id => [id, 500])));
     expect(data.workTypes).toMatchObject([{id: work, refs: 1}]);
     expect(data.purchases).toMatchObject([{id: late, total: 9000}, {id: early}]);
     expect(data.purchases[0]!.items).toEqual(items);
@@ -66,7 +67,7 @@ describe('what the audit looks over', () => {
     const {db, material, buy} = openWorkBooks();
     const cable = material();
     const fair = buy(cable, 100, 1000);
-    for (const price of [1490, 1520]) buy(cable, 0.001, price);
+    for (const price of [1000, 1000, 1490, 1520]) buy(cable, 0.001, price);
     const sum = (id: string, total: number) =>
       db.update(purchases).set({total}).where(eq(purchases.id, id)).run();
     const kinds = () => auditFindings(db).map(finding => finding.kind);
@@ -75,6 +76,22 @@ describe('what the audit looks over', () => {
     expect(kinds()).toEqual(['purchase_price_outlier']);
     sum(fair, 100_101);
     expect(kinds()).toEqual(['receipt_sum_mismatch', 'purchase_price_outlier']);
+  });
+
+  it('names the one mistyped price, and none of the right ones', () => {
+    const {db, object, material, buy} = openWorkBooks();
+    const pipe = material();
+    for (const price of [60_00, 80_00, 70_00, 85_00]) buy(pipe, 10, price);
+    const mistyped = buy(pipe, 100, 850_00);
+    buy(pipe, 10, 10_00, object(), {is_customer_supplied: true});
+    const told = auditFindings(db).map(({title, detail, target}) => [title, detail, target]);
+    expect(told).toEqual([
+      [
+        expect.stringContaining('в закупке отличается от обычной на 963'),
+        expect.stringMatching(/^В закупке 850\s₽, обычная 80\s₽ за м\./),
+        {screen: 'purchase', id: mistyped, object_id: null},
+      ],
+    ]);
   });
 
   it('knows which recorded work without write-offs has live norms', () => {

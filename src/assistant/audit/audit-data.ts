@@ -1,5 +1,19 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, count, desc, eq, gt, inArray, isNotNull, isNull, lt, lte, sql} from 'drizzle-orm';
+import {
+  and,
+  asc,
+  count,
+  desc,
+  eq,
+  gt,
+  inArray,
+  isNotNull,
+  isNull,
+  lt,
+  lte,
+  or,
+  sql,
+} from 'drizzle-orm';
 import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
@@ -16,15 +30,16 @@ import {
 import {isOneOf} from '#/db/one-of';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
-import type {AuditData, AuditFinding} from '#/domain';
+import type {AuditData, AuditFinding, Money} from '#/domain';
 import {
   duplicates,
   isIsoDate,
   localDay,
   MONEY_TOLERANCE,
   OBJECT_STATUSES,
-  PRICE_OUTLIER,
+  priceDeviation,
   runAudit,
+  usualPrice,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
@@ -39,9 +54,9 @@ import {workWithoutMaterial} from './missing-material';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
 
-/** All but the purchases, which take too long for one step. */
+/** All but the purchases and their prices, which take too long for one step. */
 type Readers = {
-  [Part in keyof Omit<AuditData, 'purchases'>]: (
+  [Part in keyof Omit<AuditData, 'purchases' | 'usualPrices'>]: (
     db: Database,
     objects: readonly BuildingObject[],
   ) => AuditData[Part];
@@ -109,10 +124,15 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
     .limit(1)
     .all();
   const middle = (last?.row ?? 0) / 2;
-  const older = readPurchases(db, lte(row, middle));
+  const paid = pricesPaid(db);
+  const usualPrices = new Map(Array.from(paid, ([id, prices]) => [id, usualPrice(prices)]));
   yield;
-  const newer = readPurchases(db, gt(row, middle));
-  return {...(data as AuditData), purchases: [...older, ...newer]};
+  const outlying = outlyingPurchases(db, paid, usualPrices);
+  yield;
+  const older = readPurchases(db, lte(row, middle), outlying);
+  yield;
+  const newer = readPurchases(db, gt(row, middle), outlying);
+  return {...(data as AuditData), usualPrices, purchases: [...older, ...newer]};
 }
 
 function namesOf(objects: readonly BuildingObject[]): (objectId: string) => string {
@@ -139,9 +159,9 @@ function references(
 
 function readMaterials(db: Database): AuditData['materials'] {
   const handedOver = hiddenBrigadeMaterials(db, null);
-  const {id, name, unit, avg_price, is_reusable} = materials;
+  const {id, name, unit, is_reusable} = materials;
   const cards = db
-    .select({id, name, unit, stock_qty: OWN_QTY, avg_price, is_reusable})
+    .select({id, name, unit, stock_qty: OWN_QTY, is_reusable})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))
@@ -153,6 +173,52 @@ function readMaterials(db: Database): AuditData['materials'] {
   const writtenOff = references(db, writeoffs, writeoffs.material_id, ids);
   for (const twin of twins) twin.refs = bought(twin.id) + writtenOff(twin.id);
   return cards;
+}
+
+const isPaidLine = and(
+  gt(purchaseItems.price, 0),
+  isNull(purchaseItems.deleted_at),
+  inArray(
+    purchaseItems.purchase_id,
+    sql`(select ${purchases.id} from ${purchases}
+      where ${purchases.deleted_at} is null and not ${purchases.is_customer_supplied})`,
+  ),
+);
+
+/** What the purchases paid for each material, in the order in which they were entered. */
+function pricesPaid(db: Database): Map<string, Money[]> {
+  const {material_id, price} = purchaseItems;
+  const row = storageOrder(purchaseItems);
+  const rows = db
+    .select({
+      id: material_id,
+      prices: sql`json_group_array(${price} order by ${row})`.mapWith(
+        (list: string) => JSON.parse(list) as Money[],
+      ),
+    })
+    .from(purchaseItems)
+    .where(isPaidLine)
+    .groupBy(material_id)
+    .all();
+  return new Map(rows.map(({id, prices}) => [id, prices]));
+}
+
+/** The purchases with a price far from the usual one: few, as are the materials that have any. */
+function outlyingPurchases(
+  db: Database,
+  paid: ReadonlyMap<string, Money[]>,
+  usual: ReadonlyMap<string, Money>,
+): string[] {
+  const isOutlying = (id: string, price: Money) => priceDeviation(price, usual.get(id)!) !== null;
+  const doubtful = [...paid].filter(([id, prices]) => prices.some(price => isOutlying(id, price)));
+  const {purchase_id, material_id, price} = purchaseItems;
+  const ids = doubtful.map(([id]) => id);
+  return db
+    .select({purchase_id, material_id, price})
+    .from(purchaseItems)
+    .where(and(isPaidLine, isOneOf(material_id, ids)))
+    .all()
+    .flatMap(line => (isOutlying(line.material_id, line.price) ? line.purchase_id : []));
 }
 
 function readWorkTypes(db: Database): AuditData['workTypes'] {
@@ -205,24 +271,18 @@ function agreedPrices(db: Database): Set<string> {
 }
 
 /** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
-function readPurchases(db: Database, which: SQL): AuditData['purchases'] {
+function readPurchases(
+  db: Database,
+  which: SQL,
+  outlying: readonly string[],
+): AuditData['purchases'] {
   const {material_id, qty, price} = purchaseItems;
-  const average = materials.avg_price;
-  const outlier = sql`abs(${price} - ${average}) > ${average} * ${PRICE_OUTLIER * 0.99}`;
   // Each line is rounded by half a kopeck at most.
   const mismatch = sql`abs(${purchases.total} - coalesce(sum(${qty} * ${price}), 0)) > ${MONEY_TOLERANCE} - count(*)`;
-  // SQLite joins the averages faster than it asks for each.
-  const doubtful = db
-    .select({is: sql`${mismatch} or max(${outlier})`})
+  const isDoubtful = db
+    .select({is: mismatch})
     .from(purchaseItems)
-    .crossJoin(materials)
-    .where(
-      and(
-        eq(purchaseItems.purchase_id, purchases.id),
-        eq(materials.id, material_id),
-        isNull(purchaseItems.deleted_at),
-      ),
-    );
+    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
   const line = sql`json_object('material_id', ${material_id}, 'qty', ${qty}, 'price', ${price})`;
   const lines = db
     .select({packed: sql`json_group_array(${line} order by ${storageOrder(purchaseItems)})`})
@@ -233,7 +293,13 @@ function readPurchases(db: Database, which: SQL): AuditData['purchases'] {
   return db
     .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items})
     .from(purchases)
-    .where(and(which, isNull(purchases.deleted_at), sql`${doubtful}`))
+    .where(
+      and(
+        which,
+        isNull(purchases.deleted_at),
+        or(isOneOf(purchases.id, outlying), sql`${isDoubtful}`),
+      ),
+    )
     .orderBy(storageOrder(purchases))
     .all();
 }
