@@ -78,7 +78,7 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
     return `позиций ${writeoffs.length}`;
   };
   const save = useSave(() => bookHandoff(handoff, book), close);
-  const stock = useStockAt(place, materials, writeoffs);
+  const stock = useStockAt(place, materials, writeoffs, date.iso);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (

@@ -84,7 +84,13 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
     return null;
   };
   const save = useSave(write, marked => (marked && use ? tellMarked(db, use, marked) : goBack()));
-  const stock = useStockAt(place, materials, writeoff ? [writeoff] : [], opened.taken);
+  const stock = useStockAt(
+    place,
+    materials,
+    writeoff ? [writeoff] : [],
+    edited ? null : date.iso,
+    opened.taken,
+  );
   const available = material && stock.lineOf(material);
   const title = isUse ? 'Отметить использование' : 'Списать';
   return (

@@ -1,5 +1,6 @@
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {spentByWork, takenTwice} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -12,6 +13,8 @@ export function useStockAt(
   place: ChosenPlace,
   materials: readonly Material[],
   lines: readonly WriteoffLine[],
+  /** Of new write-offs; who corrects one has been asked. */
+  day: string | null,
   taken: readonly Writeoff[] = [],
 ) {
   const db = useWorkspaceDb();
@@ -20,8 +23,12 @@ export function useStockAt(
   if (place === undefined) return {warnings: [], lineOf: () => null};
   const returned = returnedMaterial(taken, place);
   const byId = new Map(materials.map(material => [material.id, material]));
+  const byWork = place && day ? spentByWork(db, place, day) : new Map<string, number>();
   return {
-    warnings: writeoffWarnings(db, byId, lines, place, returned),
+    warnings: [
+      ...takenTwice(byWork, byId, lines, 'с работой').map(issue => issue.text),
+      ...writeoffWarnings(db, byId, lines, place, returned),
+    ],
     lineOf: (material: Material) => stockLine(db, material, place, returned),
   };
 }

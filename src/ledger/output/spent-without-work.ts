@@ -8,14 +8,16 @@ import type {Material} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {summedQty} from './corrected-material';
 
+const workOf = (objectId: string, day: string) =>
+  and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
+
 /** What was written off by hand for a day whose work was never entered, by material. */
 export function spentWithoutWork(
   db: Database,
   objectId: string,
   day: string,
 ): Map<string, Quantity> {
-  const isWorked = and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
-  if (hasLive(db, outputs, isWorked)) return new Map();
+  if (hasLive(db, outputs, workOf(objectId, day))) return new Map();
   const {material_id, qty, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
   const isByHand = and(isNull(output_id), eq(from_report, false), isNull(deleted_at));
   const spent = db
@@ -29,17 +31,31 @@ export function spentWithoutWork(
   );
 }
 
-/** Names what the work entered now would take a second time. */
+/** What the work of a day has taken, by material. */
+export function spentByWork(db: Database, objectId: string, day: string): Map<string, Quantity> {
+  const {material_id, qty, deleted_at, output_id} = writeoffs;
+  const spent = db
+    .select({material_id, qty})
+    .from(outputs)
+    .innerJoin(writeoffs, and(eq(output_id, outputs.id), isNull(deleted_at)))
+    .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
+    .where(and(workOf(objectId, day), isNull(outputs.deleted_at)))
+    .all();
+  return summedQty(spent.map(line => [line.material_id, line.qty]));
+}
+
+/** Names what the record entered now would take a second time: the work, or a write-off by hand. */
 export function takenTwice(
   spent: ReadonlyMap<string, Quantity>,
   cards: ReadonlyMap<string, Pick<Material, 'name' | 'unit'>>,
   lines: readonly WriteoffLine[],
+  by: 'вручную' | 'с работой' = 'вручную',
 ): WriteoffIssue[] {
   const taken = new Set(lines.flatMap(line => (line.qty > 0 ? line.material_id : [])));
   return [...taken].flatMap(material_id => {
     const [card, qty] = [cards.get(material_id), spent.get(material_id)];
     if (!card || !qty) return [];
-    const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано вручную. Не спишите второй раз.`;
+    const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано ${by}. Не спишите второй раз.`;
     return [{material_id, text}];
   });
 }
