@@ -3,7 +3,6 @@ import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
-import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
@@ -18,7 +17,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
-import {sameObjectWork} from './add-work';
+import {addTypedWork} from './add-work';
 import type {OutputState} from './output-state';
 import {
   atListedPrice,
@@ -84,11 +83,11 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
   const addWork = async (work: NewWork) => {
     const id = isCrewObject
       ? await proposeWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)
-      : (sameObjectWork(db, objectId, work) ??
-        (await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)));
+      : await addTypedWork(appAlert, db, objectId, work, seedDeps, showError);
     if (id === null) return;
     works.readAgain();
-    change(old => withAddedWork(old, id));
+    // An edited record may have the work at an older price.
+    change(old => withAddedWork(isCrewObject ? old : atListedPrice(old, id), id));
     changeWorks(old => pickWork(old, id, work.qty));
   };
   const startNewWork = () => {

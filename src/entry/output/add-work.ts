@@ -1,15 +1,61 @@
 import type {Database} from '#/db/database';
-import type {NewWork} from '#/ledger/prices/object-price-list';
-import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import type {ServiceDeps} from '#/db/deps';
+import type {Money} from '#/domain';
+import {formatRub, pricePerUnit} from '#/domain';
+import type {Ask} from '#/ledger/prices/new-work';
+import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import type {NewWork, PriceLine} from '#/ledger/prices/object-price-list';
+import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {worksByName} from '#/ledger/prices/works-by-name';
 
 /** The line of the object's price list that has this very work already. */
-export function sameObjectWork(
+function sameObjectWork(
   db: Database,
   objectId: string,
   work: Pick<NewWork, 'name' | 'unit'>,
-): string | null {
+): PriceLine | undefined {
   const workTypeId = worksByName(db, objectId).named(work);
-  const line = listObjectPrice(db, objectId).find(own => own.work_type_id === workTypeId);
-  return line?.object_work_id ?? null;
+  return listObjectPrice(db, objectId).find(own => own.work_type_id === workTypeId);
+}
+
+/** The price line of the typed work, or null where the user thinks better of it. */
+export async function addTypedWork(
+  ask: Ask,
+  db: Database,
+  objectId: string,
+  work: NewWork,
+  deps: ServiceDeps,
+  onError: (error: unknown) => void,
+): Promise<string | null> {
+  const listed = sameObjectWork(db, objectId, work);
+  if (!listed) return addObjectWorkGuarded(ask, db, objectId, work, deps, onError);
+  const line = listed.object_work_id;
+  if (listed.price === work.price) return line;
+  const answer = await askWhichPrice(ask, listed, work.price);
+  if (answer === 'cancel') return null;
+  try {
+    if (answer === 'typed') setObjectWorkPrice(db, line, work.price, deps);
+    return line;
+  } catch (error) {
+    onError(error);
+    return null;
+  }
+}
+
+function askWhichPrice(
+  ask: Ask,
+  listed: PriceLine,
+  typed: Money,
+): Promise<'typed' | 'listed' | 'cancel'> {
+  return new Promise(resolve => {
+    ask(
+      `«${listed.name}» уже есть в прайсе объекта`,
+      `В прайсе ${pricePerUnit(listed)}, вы ввели ${formatRub(typed)}.`,
+      [
+        {text: 'Обновить расценку объекта', onPress: () => resolve('typed')},
+        {text: 'Взять по цене прайса', onPress: () => resolve('listed')},
+        {text: 'Отмена', style: 'cancel', onPress: () => resolve('cancel')},
+      ],
+    );
+  });
 }

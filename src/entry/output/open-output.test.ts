@@ -6,7 +6,6 @@ import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {openBooks} from '../../../tests/books/books';
-import {sameObjectWork} from './add-work';
 import {openOutput} from './open-output';
 import {draftOf, emptyEntry} from './output-state';
 import {leftOut} from './writeoff-stock';
@@ -79,13 +78,4 @@ it('shows a tool as the record had it: in use, or left out', () => {
   expect(shown(without)).toEqual({wo: {}, off: {[bit]: 3}});
   createOutput(db, {...day, writeoffs: used}, deps);
   expect(shown(without)).toEqual({wo: {}, off: {}});
-});
-
-it('knows a typed work that the object has already', () => {
-  const {db, deps, object} = openBooks();
-  const house = object();
-  const work = addObjectWork(db, house, {name: 'Штроба', unit: 'м', price: 100}, deps);
-  expect(sameObjectWork(db, house, {name: ' штроба ', unit: 'м'})).toBe(work);
-  expect(sameObjectWork(db, house, {name: 'Штроба', unit: 'шт'})).toBeNull();
-  expect(sameObjectWork(db, object(), {name: 'Штроба', unit: 'м'})).toBeNull();
 });
