@@ -3,7 +3,7 @@ import {describe, expect, it} from 'vitest';
 import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {enqueueJob, getJob, jobContext, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
@@ -202,15 +202,24 @@ describe('a merge is refused', () => {
     );
   });
 
-  it('the second time, and while a crew holds either', () => {
-    const {db, deps, object, drop, merge} = openPair();
-    const given = {member_id: 'ivan', object_id: object(), part: 'own', material_id: drop} as const;
-    const give = (id: string, qty: number) =>
-      addGiven(db, {...given, id, qty, source: 'handover', ref_id: id}, deps.now());
-    give('given', 1);
-    expectRefused(db, merge, RESERVED_MATERIAL);
-    give('returned', -1);
+  it('the second time, and for a card that a crew still holds, unless that is the one to stay', () => {
+    const {db, deps, object, buy, at, keep, drop, merge} = openPair();
+    const site = object();
+    const given = {member_id: 'ivan', object_id: site, part: 'own'} as const;
+    const give = (material_id: string, id: string, qty: number) =>
+      addGiven(db, {...given, material_id, id, qty, source: 'handover', ref_id: id}, deps.now());
+    buy(keep, 10, 100, site);
+    buy(drop, 5, 100, site);
+    give(drop, 'given', 1);
+    const held = '«Кабель ВВГ» выдан бригаде и ещё у неё. ';
+    const other = 'Объедините наоборот: откройте «Кабель» и выберите «Кабель ВВГ»';
+    expectRefused(db, merge, held + other);
+    give(keep, 'usual', 4);
+    expectRefused(db, merge, `${held}Сначала дождитесь списаний или возврата`);
+    give(drop, 'returned', -1);
     merge();
+    expect(at(keep, site)).toEqual([15, 0]);
+    expect(reserveOf(db, site, keep)).toEqual({own: 4, customer: 0});
     expectRefused(db, merge, 'Материал уже удалён или объединён');
   });
 });

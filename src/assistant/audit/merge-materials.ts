@@ -16,7 +16,7 @@ import {
 import {mergedAverage, roundQty} from '#/domain';
 import {mergeLines} from '#/ledger/bills/line-sources';
 import {noteJoined} from '#/ledger/crews/material-names';
-import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {hasReserve, moveGiven} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
@@ -42,9 +42,7 @@ export function mergeMaterials(
     const keep = liveMaterial(tx, keepId);
     const drop = liveMaterial(tx, dropId);
     assertAlike(keep, drop);
-    if ([keepId, dropId].some(id => hasReserve(tx, id) || isBrigadeMaterial(tx, id))) {
-      throw new DomainError(RESERVED_MATERIAL);
-    }
+    assertNotHeld(tx, keep, drop);
     const now = deps.now();
     const moment = {now: () => now, newId: () => deps.newId()};
     mergeLines(tx, 'material', keep, drop, moment);
@@ -92,6 +90,18 @@ function assertAlike(keep: Material, drop: Material): void {
       'Многоразовое и обычное не объединяются - у них разный учёт себестоимости',
     );
   }
+}
+
+/** The crew, the server and the other devices go on naming the card that was handed over: it has to stay. */
+function assertNotHeld(tx: Database, keep: Material, drop: Material): void {
+  if ([keep, drop].some(({id}) => isBrigadeMaterial(tx, id))) {
+    throw new DomainError('Материал, который передал заказчик, с другим не объединяется');
+  }
+  if (!hasReserve(tx, drop.id)) return;
+  const advice = hasReserve(tx, keep.id)
+    ? 'Сначала дождитесь списаний или возврата'
+    : `Объедините наоборот: откройте «${keep.name}» и выберите «${drop.name}»`;
+  throw new DomainError(`«${drop.name}» выдан бригаде и ещё у неё. ${advice}`);
 }
 
 const ownStock = ({stock_qty, customer_qty, avg_price}: Material) => ({
