@@ -2,15 +2,19 @@ import {router, useFocusEffect} from 'expo-router';
 import {Tabs} from 'expo-router/js-tabs';
 import {useCallback, useReducer} from 'react';
 import {appDb} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import {leftBehind} from '#/entry/object/what-waits';
 import {isOnboarded} from '#/ledger/trades/onboarding';
 import {attentionChip} from '#/server/attention/attention';
 import {useAttentionCounts} from '#/server/attention/attention-counts';
 import {ScreenBoundary} from '#/ui/errors/ScreenBoundary';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {TabBar} from '#/ui/tabs/TabBar';
 import {TabSwipe} from '#/ui/tabs/TabSwipe';
 import {usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {AppHeader} from './AppHeader';
 import {TabsPrepared} from './TabsPrepared';
 
@@ -25,6 +29,10 @@ const TABS: readonly {name: string; title: string; icon: IconName}[] = [
 export function TabsLayout() {
   const {bg} = usePalette();
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  const db = useWorkspaceDb();
+  const [onClosed] = useDbQuery(() => leftBehind(db, toIsoDate(new Date())).length, [db], {
+    untilSettled: 0,
+  });
   if (!isOnboarded(appDb)) return <ToOnboarding onReturn={drawAgain} />;
   return (
     <Tabs
@@ -42,7 +50,9 @@ export function TabsLayout() {
       screenOptions={{
         animation: 'shift',
         sceneStyle: {backgroundColor: bg},
-        header: ({options, route}) => <TabHeader title={options.title ?? route.name} />,
+        header: ({options, route}) => (
+          <TabHeader title={options.title ?? route.name} onClosed={onClosed} />
+        ),
       }}
     >
       {TABS.map(({name, title, icon}) => (
@@ -59,8 +69,8 @@ export function TabsLayout() {
   );
 }
 
-function TabHeader({title}: {title: string}) {
-  return <AppHeader title={title} attention={attentionChip(useAttentionCounts())} />;
+function TabHeader({title, onClosed}: {title: string; onClosed: number}) {
+  return <AppHeader title={title} attention={attentionChip(useAttentionCounts(), onClosed)} />;
 }
 
 /** A wizard that was opened by its address lies over the tabs, and they come back to life here. */

@@ -57,7 +57,8 @@ test('forgotten work is entered from the check, and what waits is told before th
   await answer(page, 'Завершить объект?', 'Да');
   await expectShown(page, 'Завершён');
   await page.goBack();
-  await button(page, /^Требует внимания: 1 черновик/).click();
+  const waiting = 'Требует внимания: 1 черновик · 2 на закрытых объектах';
+  await button(page, waiting).click();
   await expectShown(
     page,
     'Черновики выработки (1)',

@@ -138,13 +138,15 @@ export interface LeftBehind {
 
 /** What has stayed behind on objects that are out of work; begun records stand in lists of their own. */
 export function leftBehind(db: Database, today: string): LeftBehind[] {
+  const closed = listObjects(db, ['done', 'archived']);
+  if (closed.length === 0) return [];
   const wishes = groupBy(listOpenBuy(db), item => item.object_id);
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = new Set([
     ...workToBill(db, objectBalances(db)).keys(),
     ...objectsWithWorkTakenOut(db),
   ]);
-  return listObjects(db, ['done', 'archived']).flatMap(({id, name: title}) => {
+  return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(wishText).join(', ')}`;
     const unbilled = isLookedAt.has(id) ? toBill(db, id, today) : [];

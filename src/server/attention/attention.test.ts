@@ -59,3 +59,11 @@ test.each([
 ])('%o make the chip %o', (counts, chip) => {
   expect(attentionChip({...NO_ATTENTION, ...counts})).toEqual(chip);
 });
+
+test('what is left on closed objects stands in the chip, also alone', () => {
+  expect(attentionChip(NO_ATTENTION, 2)).toEqual({text: '2 на закрытых объектах', accent: false});
+  expect(attentionChip({...NO_ATTENTION, drafts: 1}, 2)).toEqual({
+    text: '1 черновик · 2 на закрытых объектах',
+    accent: true,
+  });
+});

@@ -81,15 +81,14 @@ export function attentionTotal(counts: AttentionCounts): number {
   return Object.values(counts).reduce((sum, count) => sum + count, 0);
 }
 
-/** All counts in one line, accented when the user has to act; null when nothing waits. */
-export function attentionChip({
-  confirm,
-  drafts,
-  imports,
-  failed,
-  limited,
-  queued,
-}: AttentionCounts): {text: string; accent: boolean} | null {
+/**
+ * All counts in one line, accented when the user has to act; null when nothing waits. `onClosed` is how much
+ * is still to be done on objects that are out of work.
+ */
+export function attentionChip(
+  {confirm, drafts, imports, failed, limited, queued}: AttentionCounts,
+  onClosed = 0,
+): {text: string; accent: boolean} | null {
   const parts = [
     confirm > 0 && `${confirm} к подтверждению`,
     drafts > 0 && `${drafts} ${plural(drafts, 'черновик', 'черновика', 'черновиков')}`,
@@ -97,6 +96,7 @@ export function attentionChip({
     failed > 0 && `${failed} не разобрано`,
     limited > 0 && `${limited} ждут лимита`,
     queued > 0 && `${queued} в очереди`,
+    onClosed > 0 && `${onClosed} на закрытых объектах`,
   ].filter(part => part !== false);
   if (parts.length === 0) return null;
   return {text: parts.join(' · '), accent: confirm + drafts + imports > 0};
