@@ -7,6 +7,9 @@ export const DEVICE_SETTINGS: readonly string[] = settingsThatAre('phone');
 
 export const START_OVER_KEEP: readonly string[] = settingsThatAre('lasting');
 
+/** A copy says by this setting that an account holds its books, too. */
+export const IN_ACCOUNT = 'in_account';
+
 export const MIGRATION_JOURNAL = '__drizzle_migrations';
 
 const PHONE_TABLES = [

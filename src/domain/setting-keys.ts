@@ -52,6 +52,7 @@ const TRAITS = {
   cloud_backup_wifi_only: ['phone', 'lasting'],
   data_id: [],
   data_id_claimed: ['phone', 'lasting'],
+  in_account: [],
   auth_available: ['personal', 'phone', 'lasting'],
   account: ['personal', 'phone', 'lasting'],
   account_names: ['personal', 'phone', 'lasting'],

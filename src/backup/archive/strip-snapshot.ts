@@ -1,5 +1,5 @@
 import {BackupError} from '#/backup/backup-error';
-import {isTeamTable, travellingRows} from '#/backup/scope';
+import {IN_ACCOUNT, isTeamTable, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, inTransaction, quoted, tablesOf} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
@@ -40,9 +40,21 @@ function dropPhoneRows(snapshot: SqlRunner): void {
   if (hasColumn(snapshot, 'objects', 'shared_at')) {
     snapshot.exec('UPDATE objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
   }
+  if (tables.includes('_team_state')) noteAccount(snapshot);
   for (const table of [...tables.filter(isTeamTable), 'settings']) {
     snapshot.exec(`DELETE FROM ${quoted(table)} WHERE NOT (${travellingRows(table)})`);
   }
+}
+
+/** While restored books have yet to hear from their account, they know of it only what their copy has said. */
+function noteAccount(snapshot: SqlRunner): void {
+  snapshot.exec(`
+    DELETE FROM settings
+    WHERE key = '${IN_ACCOUNT}' AND EXISTS (SELECT 1 FROM _team_state WHERE restored = 0);
+    INSERT INTO settings (id, created_at, updated_at, key, value)
+    SELECT '${IN_ACCOUNT}', now, now, '${IN_ACCOUNT}', '1'
+    FROM _team_state, (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS now)
+    WHERE cursor > 0 AND restored = 0`);
 }
 
 /** An object that was handed to a crew's workspace lives there; what is left of it here is stale. */

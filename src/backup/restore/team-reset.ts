@@ -1,4 +1,4 @@
-import {REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
+import {IN_ACCOUNT, REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, tablesOf} from '#/backup/sql-runner';
 import {keepEmptying} from './unsent-emptying';
@@ -21,8 +21,9 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   if (!tables.includes('_team_state')) return replace();
   runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
   if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers');
-  // The user keeps his other device, whatever copy this one goes on with.
-  const [state] = runner.all<{other_device: number}>('SELECT other_device FROM main._team_state');
+  const [state] = runner.all<{cursor: number; other_device: number}>(
+    'SELECT cursor, other_device FROM main._team_state',
+  );
   const result = replace();
   if (hasColumn(runner, 'objects', 'shared_at')) {
     runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
@@ -32,10 +33,20 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   }
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
+  // The user keeps his other device, whatever copy this one goes on with. And what an account holds that
+  // this phone has never met was sent by another one, be it lost by now.
+  const hasOther = state?.other_device === 1 || (!state?.cursor && isInAccount(runner));
   runner.run('INSERT INTO main._team_state (id, restored, other_device) VALUES (1, 1, ?)', [
-    state?.other_device ?? 0,
+    Number(hasOther),
   ]);
   return result;
+}
+
+function isInAccount(runner: SqlRunner): boolean {
+  const said = runner.all(
+    `SELECT 1 FROM main.settings WHERE key = '${IN_ACCOUNT}' AND value = '1'`,
+  );
+  return said.length > 0;
 }
 
 /**

@@ -12,6 +12,7 @@ import {startLines} from '#/reports/lines/draft-lines';
 import {stockValue} from '#/shell/warehouse/material-groups';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
 import type {Device} from '../../../../tests/sync/three-devices';
 
 const DAY = '2026-04-06';
@@ -134,4 +135,18 @@ test('a phone alone has no other device, though it hears of its own records agai
   expect([phone, desk].map(device => hasOtherDevice(device.db))).toEqual([true, true]);
   takeCopy(db)();
   expect(hasOtherDevice(db)).toBe(true);
+});
+
+test('a copy on a new phone knows that others have written to its account, before and after the sign-in', async () => {
+  const books = await openSyncingBooks();
+  const ofNoAccount = takeCopy(books.db);
+  await books.sync();
+  const phone = await syncingPhone(books.standIn);
+  ofNoAccount(phone.db);
+  expect(hasOtherDevice(phone.db)).toBe(false);
+  takeCopy(books.db)(phone.db);
+  expect(hasOtherDevice(phone.db)).toBe(true);
+  await phone.signIn(OWNER);
+  expect(await phone.sync()).toMatchObject({kind: 'done'});
+  expect(hasOtherDevice(phone.db)).toBe(true);
 });
