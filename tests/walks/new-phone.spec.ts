@@ -43,6 +43,7 @@ test('an owner signs in on a new phone, and finds his books instead of the first
 }) => {
   await openOwner(old, standIn);
   const phone = await anotherPhone();
+  const held = standIn.faults.hold(/^GET .*\/changes$/, Infinity);
   await test.step('with the wrong number first', async () => {
     await signInFirst(phone, standIn, NEW_NUMBER);
     await expectShown(phone, 'Записей в этом аккаунте ещё нет');
@@ -52,6 +53,11 @@ test('an owner signs in on a new phone, and finds his books instead of the first
     await provePhone(phone, standIn, '+79001234567', 'Подтвердить');
   });
   await expectHome(phone);
+  await test.step('on a slow network', async () => {
+    await expectShown(phone, 'Ваши записи загружаются');
+    await expect(shown(phone, /^Пока нет объектов|^Заведите первый объект/)).toBeHidden();
+    held.release();
+  });
   await expectShown(phone, 'Дом', 'Гараж');
 });
 

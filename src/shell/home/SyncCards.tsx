@@ -4,7 +4,7 @@ import {readOr} from '#/db/read-or';
 import {syncedRecord} from '#/entry/object/crews/synced-record';
 import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
 import type {FirstPull} from '#/sync/pass/pull/first-pull';
-import {firstPullPercent, firstPullView, onFirstPull} from '#/sync/pass/pull/first-pull';
+import {firstPullProgress, firstPullView, onFirstPull} from '#/sync/pass/pull/first-pull';
 import {ANOTHERS_BOOKS} from '#/sync/pass/space';
 import {teamStatusView} from '#/sync/sync-status';
 import {requestTeamRetry} from '#/team/hosts/team-sync';
@@ -15,15 +15,15 @@ import {Muted, Title} from '#/ui/kit/Text';
 
 /** While the books of the account are on their way to a new device, how far they are. */
 export function useFirstPull(): FirstPull | null {
-  const percent = useSyncExternalStore(onFirstPull, () => firstPullPercent(appDb));
-  const [view] = useDbQuery(() => readOr(null, () => firstPullView(appDb, percent)), [percent]);
+  const progress = useSyncExternalStore(onFirstPull, () => firstPullProgress(appDb));
+  const [view] = useDbQuery(() => readOr(null, () => firstPullView(appDb, progress)), [progress]);
   return view;
 }
 
-export function FirstPullCard({text, isBrokenOff}: FirstPull) {
+export function FirstPullCard({title, text, isBrokenOff}: FirstPull) {
   return (
     <Card>
-      <Title>Ваши записи загружаются</Title>
+      <Title>{title}</Title>
       <Muted>{text}</Muted>
       {isBrokenOff && (
         <Button title="Загрузить сейчас" kind="secondary" onPress={requestTeamRetry} />

@@ -4,6 +4,8 @@ import {sessionChanged} from '#/server/client/sessions';
 import {authStampOf} from '#/server/identity/account-store';
 import {openAllForTeam, unsharedObjectIds} from '#/sync/capture/opening';
 import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
+import {noteFirstPull} from '#/sync/pass/pull/first-pull';
+import {hasPulled} from '#/sync/pass/pull/incoming';
 import {ClashError} from '#/sync/pass/pull/remote-rows';
 import {
   errorStatus,
@@ -120,14 +122,18 @@ class SyncStep {
     // Objects that wait to be opened bring the next step about.
     if (unsharedObjectIds(this.db).length > 0) return false;
     const {account, space} = this.store.state();
-    if (account === this.account) return space !== null;
+    if (account === this.account) {
+      if (space !== null && !hasPulled(this.db)) noteFirstPull(this.db, 0);
+      return space !== null;
+    }
     // Nothing of the earlier account is left here, as after a start over.
     if (account !== null) {
       releaseSpace(this.db);
       this.store.follow();
     }
-    const spaces = await this.api.spaces().catch(() => []);
-    return spaces.length > 0;
+    const spaces = await this.api.spaces().catch(() => null);
+    if (spaces) noteFirstPull(this.db, spaces.length > 0 ? 0 : null);
+    return Boolean(spaces?.length);
   }
 
   private async sync(space: string | null): Promise<TeamSyncOutcome> {

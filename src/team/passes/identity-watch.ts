@@ -4,6 +4,7 @@ import {storedJson} from '#/db/stored-json';
 import {sha256Hex} from '#/domain/sha256';
 import {authStampOf, isSignedIn} from '#/server/identity/account-store';
 import {setTeamAutoOpen} from '#/sync/capture/opening';
+import {noteFirstPull, seekBooks} from '#/sync/pass/pull/first-pull';
 import {resetMemberAccount} from '#/team/member/membership';
 import {rememberAccountName} from './account-names';
 import {CachedIdentity, TeamIdentity} from './team-identity';
@@ -28,6 +29,7 @@ export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {
       const text = identity ? JSON.stringify(identity) : '';
       if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
       if (identity) rememberAccountName(db, identity.account, deps);
+      else noteFirstPull(db, null);
     },
     async status() {
       const {available, account_id} = await client.razu.status();
@@ -48,6 +50,8 @@ export function watchIdentity(phone: TeamPhone, identity: TeamIdentity): Stop {
     onSessionChange(phone, () => {
       identity.invalidate();
       resetMemberAccount(phone.db);
+      if (isSignedIn(phone.db)) seekBooks(phone.db);
+      else noteFirstPull(phone.db, null);
       refresh();
     }),
     phone.onForeground(refresh),

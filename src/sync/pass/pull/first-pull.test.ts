@@ -1,23 +1,30 @@
 import {expect, test} from 'vitest';
 import {openSyncingBooks, PULL} from '../../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
-import {firstPullPercent, firstPullView, onFirstPull} from './first-pull';
+import {firstPullProgress, firstPullView, onFirstPull, seekBooks} from './first-pull';
+
+const SPACES = /^GET .*\/spaces$/;
 
 test('a new device says how far its books are, also while the line is broken', async () => {
   const {wish, sync, standIn, later, deps} = await openSyncingBooks();
   for (let count = 0; count < 450; count++) wish();
   await sync();
   const fresh = await syncingPhone(standIn);
-  const view = () => firstPullView(fresh.db, firstPullPercent(fresh.db));
+  const view = () => firstPullView(fresh.db, firstPullProgress(fresh.db));
   expect(view()).toBeNull();
 
-  standIn.faults.add(PULL, (request, pass) => pass(request));
+  let asking: ReturnType<typeof view> = null;
+  standIn.faults.add(PULL, (request, pass) => {
+    asking = view();
+    return pass(request);
+  });
   standIn.faults.dropRequest(PULL);
   expect(await fresh.sync()).toMatchObject({kind: 'retry'});
+  expect(asking).toMatchObject({title: 'Ваши записи загружаются', isBrokenOff: false});
   expect(view()).toMatchObject({isBrokenOff: true});
 
-  const seen: (number | null)[] = [];
-  const stop = onFirstPull(() => seen.push(firstPullPercent(fresh.db)));
+  const seen: ReturnType<typeof firstPullProgress>[] = [];
+  const stop = onFirstPull(() => seen.push(firstPullProgress(fresh.db)));
   later(3600);
   fresh.deps.at(deps.now());
   expect(await fresh.sync()).toMatchObject({kind: 'done'});
@@ -27,4 +34,17 @@ test('a new device says how far its books are, also while the line is broken', a
   expect(percents.length).toBeGreaterThan(2);
   expect(percents).toEqual([...percents].sort((a, b) => a - b));
   expect(view()).toBeNull();
+});
+
+test('a new sign-in looks for books until the server has said that there are none', async () => {
+  const {standIn} = await openSyncingBooks();
+  const fresh = await syncingPhone(standIn);
+  const title = () => firstPullView(fresh.db, firstPullProgress(fresh.db))?.title;
+  seekBooks(fresh.db);
+  expect(title()).toBe('Ищу ваши записи');
+  standIn.faults.dropRequest(SPACES);
+  await fresh.sync();
+  expect(title()).toBe('Ищу ваши записи');
+  await fresh.sync();
+  expect(title()).toBeUndefined();
 });

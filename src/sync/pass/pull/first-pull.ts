@@ -1,7 +1,12 @@
 import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
+import {objects} from '#/db/schema/ledger';
 import {readTeamState} from '#/sync/capture/state';
 
-const percents = new WeakMap<Database, number>();
+/** Of the account's books: how many percent are here, or that the server has yet to say whether it has any. */
+type Progress = number | 'sought';
+
+const known = new WeakMap<Database, Progress>();
 const listeners = new Set<() => void>();
 
 export function onFirstPull(listener: () => void): () => void {
@@ -9,34 +14,49 @@ export function onFirstPull(listener: () => void): () => void {
   return () => listeners.delete(listener);
 }
 
-/** Of all that is to come, how much is here; null while nothing is known of it. */
-export function firstPullPercent(db: Database): number | null {
-  return percents.get(db) ?? null;
+/** Null while no books are known to be on their way. */
+export function firstPullProgress(db: Database): Progress | null {
+  return known.get(db) ?? null;
 }
 
-export function noteFirstPull(db: Database, part: number | null): void {
-  const percent = part === null ? null : Math.floor(part * 100);
-  if (percent === firstPullPercent(db)) return;
-  if (percent === null) percents.delete(db);
-  else percents.set(db, percent);
+function note(db: Database, progress: Progress | null): void {
+  if (progress === firstPullProgress(db)) return;
+  if (progress === null) known.delete(db);
+  else known.set(db, progress);
   for (const listener of [...listeners]) listener();
 }
 
+export function noteFirstPull(db: Database, part: number | null): void {
+  note(db, part === null ? null : Math.floor(part * 100));
+}
+
+/** For a new sign-in: an empty phone may have books to get. */
+export function seekBooks(db: Database): void {
+  note(db, hasLive(db, objects) ? null : 'sought');
+}
+
 export interface FirstPull {
+  title: string;
   text: string;
   /** It goes on by itself, and at once if the user asks. */
   isBrokenOff: boolean;
 }
 
+const LOADING = 'Ваши записи загружаются';
+
 /** What home says of the books of an account that a device has yet to get; null once it has them. */
-export function firstPullView(db: Database, percent: number | null): FirstPull | null {
+export function firstPullView(db: Database, progress: Progress | null): FirstPull | null {
   const {space_confirmed, cursor, last_error} = readTeamState(db);
-  if (!space_confirmed || cursor > 0) return null;
-  if (last_error !== null) {
+  if (cursor > 0) return null;
+  if (space_confirmed && last_error !== null) {
     const text = 'Связь прервалась - загрузка продолжится сама. Ничего заводить заново не нужно.';
-    return {text, isBrokenOff: true};
+    return {title: LOADING, text, isBrokenOff: true};
   }
-  if (percent === null) return null;
-  const text = `Загружено ${percent} %. Ничего заводить заново не нужно, фото придут следом.`;
-  return {text, isBrokenOff: false};
+  if (progress === null) return null;
+  if (progress === 'sought') {
+    const text = 'Если они есть в аккаунте, придут сюда сами. Пока ничего не заводите заново.';
+    return {title: 'Ищу ваши записи', text, isBrokenOff: false};
+  }
+  const text = `Загружено ${progress} %. Ничего заводить заново не нужно, фото придут следом.`;
+  return {title: LOADING, text, isBrokenOff: false};
 }
