@@ -13,6 +13,7 @@ function audit(data: Partial<AuditData>) {
     manualWriteoffs: [],
     objects: [],
     zeroCost: [],
+    repeated: [],
     elsewhere: null,
     ...data,
   });

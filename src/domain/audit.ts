@@ -5,6 +5,7 @@ import type {ObjectStatus} from './enumerations';
 import type {Money} from './money';
 import {lineAmount, sumKopecks} from './money';
 import {isWorthReminding} from './object-finance';
+import {plural} from './plural';
 import type {Quantity} from './quantity';
 import {perUnit, qtyWithUnit} from './quantity';
 
@@ -47,6 +48,7 @@ export interface AuditData {
   }[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
+  repeated: RepeatedEntry[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
   elsewhere: string | null;
 }
@@ -62,6 +64,18 @@ interface AuditMaterial {
   refs: number;
   /** It came from another owner, and can't be merged with the user's own. */
   is_handed_over?: boolean;
+}
+
+/** What stands in the books several times alike. */
+export interface RepeatedEntry {
+  /** "Закупка" */
+  name: string;
+  date: string;
+  object_id: string | null;
+  amount: Money;
+  times: number;
+  /** The last one entered. */
+  target: AuditTarget;
 }
 
 interface AuditPurchase {
@@ -101,6 +115,7 @@ export interface AuditFinding {
     | 'writeoff_without_output'
     | 'object_price_below_default'
     | 'customer_overpaid'
+    | 'repeated_entry'
     | 'zero_cost_writeoffs';
   severity: 'error' | 'warn' | 'info';
   title: string;
@@ -138,6 +153,7 @@ export function runAudit(data: AuditData): AuditFinding[] {
     ...lowObjectPrices(data.objectPrices),
     ...overpaidObjects(data.objects),
     ...zeroCostWriteoffs(data.zeroCost),
+    ...data.repeated.map(repeatedEntry),
   ];
   return findings.sort((a, b) => SEVERITIES.indexOf(a.severity) - SEVERITIES.indexOf(b.severity));
 }
@@ -343,4 +359,22 @@ function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {
       fix: {op: 'recost_zero', material_ids: ids},
     },
   ];
+}
+
+/** By what the entries say, since a correction gives them new ids; one more of them is news. */
+export function repeatedId({target, date, object_id, amount, times}: RepeatedEntry): string {
+  return `twice:${[target.screen, date, object_id, amount, times].join(':')}`;
+}
+
+function repeatedEntry(entry: RepeatedEntry): AuditFinding {
+  const {name, date, amount, times, target} = entry;
+  return {
+    id: repeatedId(entry),
+    kind: 'repeated_entry',
+    severity: 'warn',
+    title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name} ${wholeRubles(amount)}, ${formatDate(date)}`,
+    detail:
+      'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
+    target,
+  };
 }

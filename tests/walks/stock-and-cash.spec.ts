@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
+import {answer} from './steps';
 
 /** A house, 100 m of cable for 90 ₽ and 20 m of the same cable for 60 ₽ under another name. */
 async function openBooks(page: Page): Promise<void> {
@@ -128,4 +129,29 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   // Left within the five seconds, the page carries the deletion out: nothing lies ahead any more.
   await page.goto('/output');
   await expect(exactly(page, 'Следующий месяц')).toBeDisabled();
+});
+
+test('a payment that stands in the books already is asked about, and isn’t told of once it is confirmed', async ({
+  page,
+}) => {
+  await openBooks(page);
+  const pay = async () => {
+    await page.evaluate(() => app.router.push('/cash/new'));
+    await radio(page, 'Приход').click();
+    await radio(page, 'Дом').click();
+    await page.getByLabel('Сумма, ₽').fill('4975');
+    await exactly(page, 'Сохранить').dblclick();
+  };
+  await page.goto('/cash');
+  await pay();
+  await expectRows(page, 'Пришло 4 975 ₽');
+  await pay();
+  await answer(page, /Такая операция уже записана \d+ [а-я]+Оплата заказчика/, 'Открыть операцию');
+  await expect(exactly(page, 'Удалить').filter({visible: true})).toBeVisible();
+  await page.goBack();
+  await exactly(page, 'Сохранить').filter({visible: true}).click();
+  await answer(page, 'Такая операция уже записана', 'Записать ещё раз');
+  await expectRows(page, 'Пришло 9 950 ₽');
+  await page.goto('/audit');
+  await expect(shown(page, 'Всё сходится')).toBeVisible();
 });

@@ -43,6 +43,7 @@ import {
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
+import {repeatedEntries} from '#/ledger/money/repeated';
 import {getObjectsRevenue} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -77,6 +78,7 @@ const READERS: Readers = {
       count: ids.length,
       total,
     })),
+  repeated: repeatedEntries,
   elsewhere: db => elsewhere(db, null),
 };
 

@@ -1,8 +1,17 @@
 import {expect, it} from 'vitest';
 import {setSetting} from '#/db/settings';
 import type {AuditFinding} from '#/domain';
+import {createCashOp} from '#/ledger/money/cash';
 import {openBooks} from '../../../tests/books/books';
-import {hideFinding, readDismissed, restoreFinding, splitFindings, targetRoute} from './findings';
+import {auditFindings} from './audit-data';
+import {
+  acceptRepeated,
+  hideFinding,
+  readDismissed,
+  restoreFinding,
+  splitFindings,
+  targetRoute,
+} from './findings';
 
 it.each([
   ['{"torn', []],
@@ -35,4 +44,25 @@ it('opens a purchase for the warehouse without an object', () => {
     targetRoute({screen: 'purchase', id: 'p', object_id}).params;
   expect(paramsOf(null)).toStrictEqual({editId: 'p'});
   expect(paramsOf('house')).toStrictEqual({editId: 'p', objectId: 'house'});
+});
+
+it('hides what the user has said to be really paid twice, until it stands there once more', () => {
+  const {db, deps, object} = openBooks();
+  const object_id = object();
+  const date = '2026-03-10';
+  const pay = (amount: number) =>
+    createCashOp(
+      db,
+      {kind: 'in', category: 'customer_payment', amount, op_date: date, object_id},
+      deps,
+    );
+  for (const amount of [500, 500, 700, 700]) pay(amount);
+  const told = () => {
+    const {visible} = splitFindings(auditFindings(db), readDismissed(db));
+    return visible.map(({finding}) => finding.title);
+  };
+  acceptRepeated(db, {date, object_id, amount: 500}, deps);
+  expect(told()).toEqual(['Записано 2 раза: Оплата заказчика 7 ₽, 10.03.2026']);
+  pay(500);
+  expect(told()).toContain('Записано 3 раза: Оплата заказчика 5 ₽, 10.03.2026');
 });

@@ -2,7 +2,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
-import type {AuditFinding, AuditTarget} from '#/domain';
+import type {AuditFinding, AuditTarget, RepeatedEntry} from '#/domain';
+import {repeatedId} from '#/domain';
+import {repeatedEntries} from '#/ledger/money/repeated';
 import type {RoutePath} from '#/ui/navigation/route-path';
 
 const SETTING = 'audit_dismissed';
@@ -26,6 +28,18 @@ function dismissedBut(db: Database, findingId: string): string[] {
 export function hideFinding(db: Database, findingId: string, deps: ServiceDeps): void {
   const ids = [...dismissedBut(db, findingId), findingId].slice(-MOST_DISMISSED);
   setSetting(db, SETTING, JSON.stringify(ids), deps);
+}
+
+/** For whoever has said, when he was asked, that the same was really entered once more. */
+export function acceptRepeated(
+  db: Database,
+  {date, object_id, amount}: Pick<RepeatedEntry, 'date' | 'object_id' | 'amount'>,
+  deps: ServiceDeps,
+): void {
+  for (const entry of repeatedEntries(db)) {
+    const isMeant = entry.date === date && entry.object_id === object_id && entry.amount === amount;
+    if (isMeant) hideFinding(db, repeatedId(entry), deps);
+  }
 }
 
 export function restoreFinding(db: Database, findingId: string, deps: ServiceDeps): void {

@@ -9,7 +9,7 @@ import {worksWithCrews} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
-import {BRIGADE_PAYMENT_BY_OWNER, createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -29,6 +29,7 @@ import {SaveButton} from '#/widgets/places/SaveButton';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';
 import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
 import type {OpenedCash} from './open-cash';
+import {useBookCash} from './useBookCash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
 
@@ -56,10 +57,8 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const Elsewhere = edited ? undefined : ELSEWHERE[category];
 
   const input = readCash(entry, date.iso, report);
-  const save = useSave((op: CashInput) => {
-    if (edited) updateCashOp(db, edited.id, op, seedDeps);
-    else createCashOp(db, op, seedDeps);
-  });
+  const book = useBookCash();
+  const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
   return (
     <Screen>
       {edited && <RecordHead objectId={reported} date={edited.op_date} />}
@@ -116,7 +115,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             title="Сохранить"
             place={place}
             disabled={!input}
-            onPress={() => input && save(input)}
+            onPress={() => input && (edited ? correct(edited.id, input) : book(input))}
           />
           {edited && (
             <DeleteRecordButton

@@ -1,9 +1,11 @@
 import {router} from 'expo-router';
+import {acceptRepeated} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import {getJob} from '#/ledger/jobs/jobs';
+import {totalToStore} from '#/ledger/limits';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -37,7 +39,13 @@ export function useBookOnce(jobId?: string): BookOnce {
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
       const booked = isOver ? null : bookedReceipt(db, input, job);
-      if (booked) ask(booked, () => open(booked.id), book);
+      const bookAgain = () => {
+        book();
+        const {doc_date: date, object_id = null, items} = input;
+        const amount = totalToStore(items);
+        attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
+      };
+      if (booked) ask(booked, () => open(booked.id), bookAgain);
       else book();
     });
 }

@@ -1,0 +1,60 @@
+import {describe, expect, it} from 'vitest';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import type {CashInput} from './cash';
+import {opLike, repeatedEntries} from './repeated';
+
+const DAY = '2026-03-10';
+
+function openPaid() {
+  const books = openWorkBooks();
+  const {db, deps, object} = books;
+  const [house, garage] = [object(), object()];
+  const payment: CashInput = {
+    ...{kind: 'in', category: 'customer_payment', amount: 497_500},
+    ...{op_date: DAY, object_id: house},
+  };
+  const pay = (other: Partial<CashInput> = {}) => createCashOp(db, {...payment, ...other}, deps);
+  return {...books, house, garage, payment, pay};
+}
+
+describe('an operation like one that stands', () => {
+  it.each<[string, Partial<CashInput>]>([
+    ['sum', {amount: 497_501}],
+    ['day', {op_date: '2026-03-11'}],
+    ['kind', {category: 'other'}],
+    ['object', {object_id: null}],
+  ])('is one of the same %s', (_, other) => {
+    const {db, payment, pay} = openPaid();
+    const id = pay();
+    expect(opLike(db, payment)?.id).toBe(id);
+    expect(opLike(db, {...payment, ...other})).toBeNull();
+    pay(other);
+    expect(repeatedEntries(db)).toEqual([]);
+  });
+
+  it('is found without an object, too, and not once it is deleted', () => {
+    const {db, deps, payment, pay} = openPaid();
+    const fuel = {...payment, kind: 'out', category: 'fuel', object_id: undefined} as const;
+    const id = pay(fuel);
+    expect(opLike(db, fuel)?.id).toBe(id);
+    deleteCashOp(db, id, deps);
+    expect(opLike(db, fuel)).toBeNull();
+  });
+});
+
+it('names what stands several times alike, with the last of it', () => {
+  const {db, house, garage, pay, material, buy} = openPaid();
+  const last = [pay(), pay(), pay()].at(-1);
+  const [cable, box] = [material(), material()];
+  buy(cable, 100, 2000, house);
+  const again = buy(cable, 100, 2000, house);
+  buy(cable, 100, 2000, garage);
+  buy(box, 100, 2000, house);
+  buy(cable, 50, 4000, house);
+  buy(cable, 100, 2000, house, {doc_date: '2026-03-01'});
+  expect(repeatedEntries(db)).toMatchObject([
+    {name: 'Оплата заказчика', times: 3, amount: 497_500, target: {screen: 'payment', id: last}},
+    {name: 'Закупка', times: 2, amount: 200_000, target: {screen: 'purchase', id: again}},
+  ]);
+});

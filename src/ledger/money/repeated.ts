@@ -1,0 +1,119 @@
+import type {SQL} from 'drizzle-orm';
+import {and, asc, eq, gt, isNull, ne, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
+import type {RepeatedEntry} from '#/domain';
+import {groupBy} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {cashCategoryLabel} from '#/ledger/labels';
+import type {CashInput, CashOp} from './cash';
+
+/** Not what a purchase or a crew's payout has entered. */
+const isByHand = and(
+  isNull(cashOps.deleted_at),
+  isNull(cashOps.purchase_id),
+  ne(cashOps.category, 'brigade_payout'),
+);
+
+/** An operation that stands in the books already with the same day, object, sum and kind. */
+export function opLike(db: Database, input: CashInput): CashOp | null {
+  const {kind, category, amount, op_date, object_id = null} = input;
+  const isLike = and(
+    eq(cashOps.op_date, op_date),
+    eq(cashOps.kind, kind),
+    eq(cashOps.category, category),
+    eq(cashOps.amount, amount),
+    sql`${cashOps.object_id} is ${object_id}`,
+  );
+  const [op] = db
+    .select()
+    .from(cashOps)
+    .where(and(isLike, isByHand))
+    .orderBy(asc(cashOps.created_at))
+    .limit(1)
+    .all();
+  return op ?? null;
+}
+
+/**
+ * Operations and purchases that stand in the books several times alike, as they do once two devices have
+ * entered the same. What comes from the owner of a crew's object isn't the user's entry.
+ */
+export function repeatedEntries(db: Database): RepeatedEntry[] {
+  const owners = brigadeObjectIds(db);
+  const isOwners = (objectId: string | null) => objectId !== null && owners.has(objectId);
+  return [
+    ...repeatedOps(db).filter(
+      ({category, object_id}) => category !== 'customer_payment' || !isOwners(object_id),
+    ),
+    ...repeatedPurchases(db).filter(
+      ({is_customer_supplied, object_id}) => !is_customer_supplied || !isOwners(object_id),
+    ),
+  ];
+}
+
+function repeatedOps(db: Database) {
+  const {op_date: date, object_id, kind, category, amount} = cashOps;
+  return db
+    .select({date, object_id, category, amount, ids: idsOf(cashOps)})
+    .from(cashOps)
+    .where(isByHand)
+    .groupBy(date, object_id, kind, category, amount)
+    .having(isRepeated)
+    .all()
+    .map(({ids, ...op}) => ({
+      ...op,
+      name: cashCategoryLabel(op.category),
+      times: ids.length,
+      target: {screen: 'payment', id: ids.at(-1)!} as const,
+    }));
+}
+
+function repeatedPurchases(db: Database) {
+  const {doc_date: date, object_id, total: amount, is_customer_supplied} = purchases;
+  const ofOneSum = db
+    .select({date, object_id, amount, is_customer_supplied, ids: idsOf(purchases)})
+    .from(purchases)
+    .where(isNull(purchases.deleted_at))
+    .groupBy(date, object_id, amount, is_customer_supplied)
+    .having(isRepeated)
+    .all();
+  const ids = ofOneSum.flatMap(group => group.ids);
+  const linesOf = purchaseLines(db, ids);
+  return ofOneSum.flatMap(({ids, ...purchase}) =>
+    [...groupBy(ids, id => linesOf.get(id)).values()]
+      .filter(same => same.length > 1)
+      .map(same => ({
+        ...purchase,
+        name: 'Закупка',
+        times: same.length,
+        target: {
+          screen: 'purchase',
+          id: same.at(-1)!,
+          object_id: purchase.object_id,
+        } as const,
+      })),
+  );
+}
+
+function purchaseLines(db: Database, ids: readonly string[]): Map<string, string> {
+  const {purchase_id, material_id, qty, price} = purchaseItems;
+  const line = sql`${material_id} || ' ' || ${qty} || ' ' || ${price}`;
+  const rows = db
+    .select({id: purchase_id, lines: sql<string>`json_group_array(${line} order by ${line})`})
+    .from(purchaseItems)
+    .where(and(isOneOf(purchase_id, ids), isNull(purchaseItems.deleted_at)))
+    .groupBy(purchase_id)
+    .all();
+  return new Map(rows.map(({id, lines}) => [id, lines]));
+}
+
+const isRepeated: SQL = gt(sql`count(*)`, 1);
+
+/** Of a group, as they were entered. */
+function idsOf({id, created_at}: {id: SQLiteColumn; created_at: SQLiteColumn}) {
+  const list = sql`json_group_array(${id} order by ${created_at}, ${id})`;
+  return list.mapWith((text: string) => JSON.parse(text) as string[]);
+}
