@@ -123,7 +123,7 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await page.goto(confirmation);
   await expect(page.getByRole('radio', {name: /^Прокладка кабеля · 110/}).first()).toBeChecked();
   await post.click();
-  await answer(page, 'Проверьте списание', 'Провести всё равно');
+  await answer(page, 'Эта работа уже записана', 'Провести всё равно');
   await answer(page, 'Эта запись уже проведена или отброшена');
   await button(page, 'Отбросить запись').click();
   await answer(page, 'Выработка не будет проведена.', 'Отбросить');
@@ -133,6 +133,47 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await page.goto('/warehouse');
   await page.getByRole('tab', {name: 'Купить 1'}).click();
   await expectShown(page, 'Гофра 50 м · Дом · к ');
+});
+
+test('a day that was entered by hand is booked a second time only if the user says so', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  const day = {...heard, items: [heard.items[1]], writeoffs: [], buys: []};
+  standIn.model.script('voice_output', day);
+  await giveConsent(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await page.getByLabel('Зона / место').fill('кухня');
+  await field(page, 'Найти работу - от 3 букв').fill('розет');
+  await page.getByRole('radio', {name: /^Установка розетки/}).click();
+  await page.getByRole('textbox', {name: /^Объём, шт/}).fill('10');
+  const post = button(page, 'Провести выработку');
+  await post.dblclick();
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  await expect(page.getByRole('dialog')).toBeHidden();
+
+  await page.getByRole('tab', {name: 'Работы'}).click();
+  const records = shown(page, 'Установка розетки: 10 шт');
+  await records.click();
+  await button(page, 'Повторить сегодня').click();
+  await post.click();
+  await answer(page, 'Эта работа уже записана', 'Вернуться');
+  await page.getByLabel('Зона / место').fill('спальня');
+  await post.click();
+  await expect(records).toHaveCount(2);
+
+  await page.getByRole('tab', {name: 'Главная'}).click();
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await post.click();
+  const recorded = /уже записана\d+ [а-я]+ · кухня · 3\s500\s₽\s*Установка розетки: 10\sшт/;
+  await answer(page, recorded, 'Открыть запись');
+  await button(page, 'Сохранить изменения').click();
+  await post.click();
+  await answer(page, recorded, 'Провести всё равно');
+  await expectShown(page, 'Выручка 10 500 ₽');
 });
 
 test('a day that is open twice goes on from what was entered last', async ({page, standIn}) => {

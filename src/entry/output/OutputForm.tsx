@@ -16,7 +16,6 @@ import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -31,6 +30,7 @@ import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -44,6 +44,7 @@ import {
   draftOf,
   movedOutput,
   moveQuestion,
+  outputInput,
   startOver,
   withNewExtra,
 } from './output-state';
@@ -127,6 +128,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
 
   const typedJob = jobId ?? entry.jobId;
   const book = useBookingInPlaceOf(typedJob);
+  const askToBook = useWorkQuestion();
   const post = useSave(() => {
     const {lines: items, refused} = works;
     const filled = {state, items, refused, writeoffs: writeoffs.lines};
@@ -136,12 +138,12 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     removed.forEach(uri => deleteUnusedPhoto(db, uri));
   });
   const askToPost = () =>
-    askDespite(
-      'Проверьте списание',
-      writeoffs.warnings,
-      {text: 'Провести всё равно', onPress: post},
-      'Можно открыть склад кнопками ниже - форма останется как есть.',
-    );
+    askToBook({
+      work: edited ? null : outputInput(state, works.lines, writeoffs.lines, null),
+      warnings: writeoffs.warnings,
+      advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
+      book: post,
+    });
 
   const askToStartOver = () =>
     appAlert(

@@ -14,7 +14,6 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {DateField} from '#/ui/dates/DateField';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -26,6 +25,7 @@ import {IconText, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
+import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
@@ -33,7 +33,7 @@ import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
-import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
+import {discardDictation, postDictation, previewWriteoffs, saidWork, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
@@ -241,6 +241,7 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
   const goBack = () => leave(objectRoute);
 
+  const askToBook = useWorkQuestion();
   const post = useSave(
     () => {
       postDictation(db, dictation, draft, workDate, seedDeps).forEach(deleteFile);
@@ -250,8 +251,12 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
   );
   const askToPost = () => {
     if (isBuysOnly(draft)) return post();
-    const advice = 'Можно уйти на склад - черновик сохранится.';
-    askDespite('Проверьте списание', warnings, {text: 'Провести всё равно', onPress: post}, advice);
+    askToBook({
+      work: {object_id: dictation.object.id, work_date: workDate ?? '', items: saidWork(draft)},
+      warnings,
+      advice: 'Можно уйти на склад - черновик сохранится.',
+      book: post,
+    });
   };
 
   const discard = useSave(() => {

@@ -5,6 +5,7 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
 import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
+import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import {spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
@@ -34,6 +35,14 @@ export function workedLines(
     const owners = isCrewObject && works.find(({id}) => id === line.work_match);
     return owners ? {...line, price: kopecksToInput(owners.price)} : line;
   });
+}
+
+/** What is switched on. Where a work is still to be chosen, it is no work that the books hold. */
+export function saidWork({items}: VoiceConfirmDraft): WorkVolume[] {
+  return included(items).map(({work_match, qty}) => ({
+    object_work_id: work_match ?? '',
+    qty: readQty(qty).value ?? 0,
+  }));
 }
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {

@@ -1,0 +1,81 @@
+import {expect, it} from 'vitest';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {deleteOutput} from './output-edits';
+import {recordedWork} from './recorded-work';
+
+const DAY = '2026-03-10';
+
+function openDay(note: string | null = null) {
+  const books = openWorkBooks();
+  const {object, workType, priced, work} = books;
+  const house = object();
+  const [chase, socket, panel] = ['Штроба', 'Розетка', 'Щит'].map(name =>
+    priced(house, 100_00, workType(name)),
+  ) as [string, string, string];
+  const items = [
+    {object_work_id: chase, qty: 20.5},
+    {object_work_id: socket, qty: 3},
+  ];
+  const id = work(house, chase, {items, note});
+  const ask = (lines: readonly (readonly [work: string, qty: number])[], changed = {}) => {
+    const entered = lines.map(([object_work_id, qty]) => ({object_work_id, qty}));
+    return recordedWork(books.db, {object_id: house, work_date: DAY, items: entered, ...changed});
+  };
+  return {...books, id, chase, socket, panel, ask};
+}
+
+it('names the record that holds the same work, however its lines are split', () => {
+  const {db, deps, id, chase, socket, ask} = openDay('кухня');
+  const same = [
+    [socket, 1],
+    [chase, 20.5],
+    [socket, 2],
+  ] as const;
+  const text = '10 марта · кухня · 2\u00a0350\u00a0₽\nШтроба: 20,5\u00a0м\nРозетка: 3\u00a0м';
+  expect(ask(same)).toEqual({id, text});
+  deleteOutput(db, id, deps);
+  expect(ask(same)).toBeNull();
+});
+
+it('asks nothing about other work, another day or another object', () => {
+  const {object, chase, socket, panel, ask} = openDay();
+  const same = [
+    [chase, 20.5],
+    [socket, 3],
+  ] as const;
+  expect(ask(same)).not.toBeNull();
+  expect(ask(same, {work_date: '2026-03-11'})).toBeNull();
+  expect(ask(same, {object_id: object()})).toBeNull();
+  expect(ask([[socket, 3]])).toBeNull();
+  expect(ask([...same, [panel, 1]])).toBeNull();
+  expect(
+    ask([
+      [chase, 20.5],
+      [panel, 3],
+    ]),
+  ).toBeNull();
+  expect(
+    ask([
+      [chase, 20.5],
+      [socket, 2],
+    ]),
+  ).toBeNull();
+});
+
+it.each([
+  ['кухня', 'спальня', false],
+  ['кухня', ' Кухня', true],
+  ['кухня', '', true],
+  [null, 'кухня', true],
+  [null, null, true],
+])('takes the work of «%s» for that of «%s»: %s', (recorded, note, isSame) => {
+  const {chase, socket, ask} = openDay(recorded);
+  const found = ask(
+    [
+      [chase, 20.5],
+      [socket, 3],
+    ],
+    {note},
+  );
+  expect(found !== null).toBe(isSame);
+});
