@@ -204,10 +204,29 @@ test.each([
   ['done', 20_000, ['overpaid:o']],
   ['archived', 20_000, ['overpaid:o']],
 ] as const)('an object %s, billed 10 000, received %d', (status, received, ids) => {
-  const object = {id: 'o', name: 'Дом', status, billed: 10_000, received, payment_id: 'p'};
+  const object = {
+    id: 'o',
+    name: 'Дом',
+    status,
+    billed: 10_000,
+    received,
+    payment: {id: 'p', amount: received},
+  };
   const findings = audit({objects: [object]});
   expect(findings.map(finding => finding.id)).toEqual(ids);
   for (const {target} of findings) expect(target).toEqual({screen: 'payment', id: 'p'});
+});
+
+test.each([
+  [16_870_00, 17_000_00, 17_000_00, 'уменьшите платёж на 130 ₽'],
+  [16_870_00, 42_000_00, 25_000_00, 'удалите платёж на 25 000 ₽ и уберите ещё 130 ₽ из других'],
+  [0, 5_000_00, 5_000_00, 'удалите платёж на 5 000 ₽'],
+])('billed %d, received %d, the largest payment %d: %s', (billed, received, amount, advice) => {
+  const object = {id: 'o', name: 'Дом', status: 'done', billed, received} as const;
+  const [finding] = audit({objects: [{...object, payment: {id: 'p', amount}}]});
+  const detail = finding!.detail.replaceAll('\u00a0', ' ');
+  expect(detail).toContain(`Если вернули разницу, ${advice} - отдельный расход не нужен.`);
+  expect(detail.endsWith('добавьте её в отчёт своей строкой.')).toBe(billed > 0);
 });
 
 it('joins the write-offs without cost into one finding', () => {

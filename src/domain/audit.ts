@@ -44,7 +44,7 @@ export interface AuditData {
     billed: Money;
     received: Money;
     /** The largest of its payments that the user can change. */
-    payment_id: string | null;
+    payment: {id: string; amount: Money} | null;
   }[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
@@ -322,10 +322,16 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
     }));
 }
 
-/** An expense would leave the customer's account as it is. */
-function refundAdvice(surplus: Money, isAll: boolean): string {
-  const change = isAll ? 'удалите платёж' : `уменьшите платёж на ${wholeRubles(surplus)}`;
-  return `Если вернули разницу, ${change} - отдельный расход не нужен.`;
+/** For the payment to which the finding leads. An expense would leave the customer's account as it is. */
+function refundAdvice(surplus: Money, billed: Money, payment: Money): string {
+  const rest = surplus - payment;
+  const others = rest > 0 ? ` и уберите ещё ${wholeRubles(rest)} из других` : '';
+  const change =
+    rest < 0
+      ? `уменьшите платёж на ${wholeRubles(surplus)}`
+      : `удалите платёж на ${wholeRubles(payment)}${others}`;
+  const kept = billed > 0 ? ' Если её оставили вам, добавьте её в отчёт своей строкой.' : '';
+  return `Если вернули разницу, ${change} - отдельный расход не нужен.${kept}`;
 }
 
 function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
@@ -333,15 +339,17 @@ function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
     .filter(({status, billed, received}) => {
       return status !== 'active' && isWorthReminding(received - billed);
     })
-    .map(({id, name, billed, received, payment_id}) => ({
+    .map(({id, name, billed, received, payment}) => ({
       id: `overpaid:${id}`,
       kind: 'customer_overpaid',
       severity: 'warn',
       title: `Объект закрыт, а заказчик переплатил · ${name}`,
       detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. Платёж записан не на тот объект или работы не внесены? ${
-        payment_id ? refundAdvice(received - billed, billed === 0) : 'Или надо вернуть разницу?'
+        payment
+          ? refundAdvice(received - billed, billed, payment.amount)
+          : 'Или надо вернуть разницу?'
       }`,
-      target: payment_id ? {screen: 'payment', id: payment_id} : {screen: 'object', id},
+      target: payment ? {screen: 'payment', id: payment.id} : {screen: 'object', id},
     }));
 }
 

@@ -361,22 +361,22 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
   );
   const payments = largestPayments(db);
   return objects.map(({id, name, status}) => {
-    return {id, name, status, ...money.get(id)!, payment_id: payments.get(id) ?? null};
+    return {id, name, status, ...money.get(id)!, payment: payments.get(id) ?? null};
   });
 }
 
 /** By object; what the owner of a crew's object has paid only he can change. */
-function largestPayments(db: Database): Map<string, string> {
+function largestPayments(db: Database): Map<string, {id: string; amount: Money}> {
   const ofOwners = brigadeObjectIds(db);
   const payments = db
-    .select({id: cashOps.id, object_id: cashOps.object_id})
+    .select({id: cashOps.id, amount: cashOps.amount, object_id: cashOps.object_id})
     .from(cashOps)
     .where(isCustomerPayment)
     .orderBy(asc(cashOps.amount), asc(cashOps.op_date))
     .all();
   return new Map(
-    payments.flatMap(({id, object_id}) =>
-      object_id && !ofOwners.has(object_id) ? [[object_id, id] as const] : [],
+    payments.flatMap(({object_id, ...payment}) =>
+      object_id && !ofOwners.has(object_id) ? [[object_id, payment] as const] : [],
     ),
   );
 }
