@@ -97,9 +97,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
   const [stock] = useDbQuery(() => writtenRows(db), [db]);
   const {issues, sources} = useMemo(
-    () => previewWriteoffs(db, object.id, materials, draft.writeoffs, date.iso),
+    () => previewWriteoffs(db, object.id, materials, draft, date.iso),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
-    [db, object.id, materials, draft.writeoffs, date.iso, stock],
+    [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
   );
   const stale = useMemo(() => staleWriteoffs(db, materials, draft), [db, materials, draft]);
   const warnings = [...stale, ...issues];

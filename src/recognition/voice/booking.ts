@@ -8,7 +8,7 @@ import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
-import {spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
+import {spentByWork, spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -75,7 +75,7 @@ export function previewWriteoffs(
   db: Database,
   objectId: string,
   materials: readonly Material[],
-  lines: readonly VoiceWriteoffLine[],
+  {items, writeoffs: lines}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
   workDate: string | null,
 ) {
   const byId = new Map(materials.map(material => [material.id, material]));
@@ -86,11 +86,14 @@ export function previewWriteoffs(
     const source = sourceText(previewWriteoff(db, material.id, objectId, qty), material.unit);
     return {key: line.key, material_id: material.id, qty, source};
   });
+  const day = workDate ?? '';
+  // Named without a work, it may be what the work of the day has taken.
+  const twice =
+    included(items).length > 0
+      ? takenTwice(spentWithoutWork(db, objectId, day), byId, used)
+      : takenTwice(spentByWork(db, objectId, day), byId, used, 'с работой');
   return {
-    issues: [
-      ...takenTwice(spentWithoutWork(db, objectId, workDate ?? ''), byId, used),
-      ...issuesOnObject(db, objectId, byId, used),
-    ],
+    issues: [...twice, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
 }

@@ -250,15 +250,31 @@ describe('booking', () => {
 
   it('warns of a material by the sum of its lines that are switched on', () => {
     const {db, site, open} = dictated();
-    const line = open().start.writeoffs[0]!;
-    const preview = (second: Partial<VoiceWriteoffLine>) =>
-      previewWriteoffs(db, site, listMaterials(db), [line, {...line, key: 1, ...second}], null);
+    const {start} = open();
+    const line = start.writeoffs[0]!;
+    const preview = (second: Partial<VoiceWriteoffLine>) => {
+      const writeoffs = [line, {...line, key: 1, ...second}];
+      return previewWriteoffs(db, site, listMaterials(db), {...start, writeoffs}, null);
+    };
     expect(preview({qty: '80'}).issues[0]?.text).toContain('100\u00a0м, списываете 110');
     expect(preview({qty: '80', include: false})).toEqual({
       issues: [],
       sources: new Map([[0, 'со склада 30\u00a0м']]),
     });
   });
+});
+
+it('asks about material that is named alone after the work of the day has taken it', () => {
+  const {db, site, open, post} = dictated();
+  const {start} = open();
+  post();
+  const told = (include: boolean) => {
+    const items = start.items.map(line => ({...line, include}));
+    const {issues} = previewWriteoffs(db, site, listMaterials(db), {...start, items}, TODAY);
+    return issues.map(({text}) => text);
+  };
+  expect(told(false)).toEqual([expect.stringContaining('уже списано с работой')]);
+  expect(told(true)).toEqual([]);
 });
 
 describe('discarding', () => {
