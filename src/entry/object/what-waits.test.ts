@@ -75,16 +75,16 @@ it('names all that was begun on the object or is meant for it, with its sum and 
   ]);
   expect(waiting).toEqual([
     [
+      'Заказчику не выставлено: работы на 700 ₽. Отправьте новый отчёт.',
+      {pathname: '/report/[objectId]', params: {objectId: site}},
+    ],
+    [
       'Есть непроведённая выработка (1) на 1 400 ₽ - в деньги и отчёт она не вошла.',
       {pathname: '/confirm/voice/[id]', params: {id: dictated}},
     ],
     ['Не разобраны записи голоса: 1.', '/jobs'],
     ['Не проведены чеки: 1 на 5 000 ₽.', '/jobs'],
     ['Ещё в списке «Купить»: Лампа 3 шт.', {pathname: '/buy/edit', params: {id: wish}}],
-    [
-      'Заказчику не выставлено: работы на 700 ₽. Отправьте новый отчёт.',
-      {pathname: '/report/[objectId]', params: {objectId: site}},
-    ],
   ]);
 });
 

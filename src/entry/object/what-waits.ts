@@ -40,11 +40,12 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   });
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   return [
+    // Money first: with much to name, the question ends below its fold.
+    ...toBill(db, objectId, today),
     ...unposted(drafts),
     ...unheard(jobs.filter(job => job.kind === 'voice_output' && job.status !== 'done')),
     ...unbooked(jobs.filter(job => job.kind !== 'voice_output')),
     ...wanted(wishes),
-    ...toBill(db, objectId, today),
   ];
 }
 
