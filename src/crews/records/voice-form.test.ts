@@ -42,12 +42,24 @@ it('adds up what names one work, and passes the rest on in the note', () => {
   });
 });
 
-it('adds an item to the work chosen for it, and drops one without a volume', () => {
-  expect(record(choosing(CABLE.id))).toMatchObject({items: [{ref: CABLE.id, qty: 2.8}], note: ''});
+it('adds an item to the work chosen for it', () => {
+  const {unmatched} = choosing(CABLE.id);
+  const sockets = {...unmatched[1]!, typed: '4'};
+  expect(record({unmatched: [unmatched[0]!, sockets]})).toMatchObject({
+    items: [{ref: CABLE.id, qty: 6.8}],
+    note: '',
+  });
+});
+
+it('leaves out a heard work whose volume was cleared', () => {
+  const cleared = {...heard.lines[0]!, ref: SOCKET.id, typed: ' '};
+  expect(record({lines: [...heard.lines, cleared]}).items).toMatchObject([{ref: CABLE.id}]);
 });
 
 it.each<[string, Partial<VoiceEntry>, string]>([
   ['a cleared volume', {lines: [{...heard.lines[0]!, typed: ''}]}, NO_WORK],
+  ['a chosen work without one', choosing(SOCKET.id), 'Проверьте число: «Розетка»'],
+  ['an unreadable one', {lines: [{...heard.lines[0]!, typed: '2,5,'}]}, 'Проверьте число: «Прок'],
   ['a damaged result', voiceEntry({view: null}, {items: 1}), NO_WORK],
   ['a work that is no longer listed', choosing(PIPE.id), GONE],
   ['too long a note', {unmatched: [], note: 'я'.repeat(501)}, 'длиннее 500 символов (501)'],

@@ -4,6 +4,7 @@ import {formatQty, roundQty} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, confirmJob, jobResult, namedDay} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {requireVolumes} from '#/ledger/output/outputs';
 import {saveDraftTx} from '#/team/member/drafts/free-drafts';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
 import {memberObject} from '#/team/member/mirror/member-objects';
@@ -70,12 +71,15 @@ export function voiceRecord(
   works: readonly CrewWork[],
 ): VoiceRecord {
   if (!date) throw new FormError('Проверьте дату');
-  const items = mergeLines(
-    [...lines, ...unmatched].flatMap(({ref, typed}) => {
-      const qty = roundQty(typedNumber(typed) ?? 0);
-      return ref && qty > 0 ? workLine(listedWork(works, ref), qty) : [];
-    }),
-  );
+  const worked = [...lines, ...unmatched].flatMap(line => {
+    if (!line.ref) return [];
+    // A heard work goes by clearing its volume; one that was chosen for what he said is meant.
+    const isMeant = line.typed.trim() !== '' || 'said' in line;
+    const qty = roundQty(typedNumber(line.typed) ?? 0);
+    return isMeant ? {work: listedWork(works, line.ref), qty} : [];
+  });
+  requireVolumes(worked.flatMap(({work, qty}) => (qty > 0 ? [] : work.name)));
+  const items = mergeLines(worked.map(({work, qty}) => workLine(work, qty)));
   if (items.length === 0) {
     throw new FormError('Нет работ из прайса объекта: выберите работу для сказанного');
   }

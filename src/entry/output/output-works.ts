@@ -1,4 +1,3 @@
-import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
 import {groupBy, lineAmount, roundMoney, roundQty, sumKopecks} from '#/domain';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -185,12 +184,6 @@ export function volumesOf(qty: Volumes): WorkVolume[] {
     const volume = volumeOf(readQty(text));
     return volume > 0 ? {object_work_id, qty: volume} : [];
   });
-}
-
-export function requireVolumes(refused: readonly string[]): void {
-  if (refused.length === 0) return;
-  const works = refused.map(name => `«${name}»`).join(', ');
-  throw new DomainError(`Объём работ должен быть больше нуля. Проверьте число: ${works}`);
 }
 
 /** None when a mistyped volume comes to more than money can hold. */

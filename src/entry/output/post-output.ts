@@ -5,13 +5,12 @@ import {MATERIAL_MISSING} from '#/ledger/buying/purchases';
 import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
-import {createOutput} from '#/ledger/output/outputs';
+import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {isBegun} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {outputInput} from './output-state';
-import {requireVolumes} from './output-works';
 import {UNREADABLE} from './output-writeoffs';
 
 const NOT_ADDED = 'Новая работа ещё не в выработке: добавьте её или сотрите её поля';

@@ -80,6 +80,15 @@ function isPrice(price: unknown): boolean {
   return Number.isInteger(price) && (price as number) >= 0;
 }
 
+const NO_VOLUME = 'Объём работ должен быть больше нуля';
+
+/** For a form, whose works have names: those among them whose volumes can't be recorded. */
+export function requireVolumes(refused: readonly string[]): void {
+  if (refused.length === 0) return;
+  const works = refused.map(name => `«${name}»`).join(', ');
+  throw new DomainError(`${NO_VOLUME}. Проверьте число: ${works}`);
+}
+
 function workedLines({work_date, items}: OutputInput): OutputLine[] {
   if (!isIsoDate(work_date)) throw new DomainError('Некорректная дата работ');
   const lines = items
@@ -87,7 +96,7 @@ function workedLines({work_date, items}: OutputInput): OutputLine[] {
     .map(line => ({...line, qty: roundQty(line.qty)}));
   if (lines.length === 0) throw new DomainError('Укажите объём хотя бы по одной работе');
   if (lines.some(line => !(line.qty > 0))) {
-    throw new DomainError('Объём работ должен быть больше нуля');
+    throw new DomainError(NO_VOLUME);
   }
   if (lines.some(line => line.price !== undefined && !isPrice(line.price))) {
     throw new DomainError('Цена должна быть в рублях и не меньше нуля');
