@@ -103,7 +103,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
 
   const [doubts] = useDbQuery(() => {
     const waiting = (loaded?.reports ?? []).filter(({status}) => status === 'submitted');
-    return new Map(waiting.map(report => [report.id, reportDoubts(db, report)]));
+    return new Map(waiting.map(({id, lines}) => [id, reportDoubts(db, lines)]));
   }, [db, loaded]);
 
   // Saved, one form would let the screen go with what is typed in the other.

@@ -53,7 +53,7 @@ describe('the card of a request', () => {
   it.each([
     [null, false, /^Ошибка в записи\? Отмените приёмку/],
     [uuid(2), false, /отмените приёмку и верните отчёт/],
-    [uuid(2), true, /приёмку уже не отменить и долг не уменьшить\. .* из следующей записи бригады/],
+    [uuid(2), true, /приёмку уже не отменить.* Записано лишнее\? .* из следующей записи бригады/],
   ])('leads to the correction in report %s, accepted %s', (report_id, isBilled, note) => {
     const request = requestWith({status: 'applied', report_id});
     expect(correctionNote(request, isBilled)).toMatch(note);

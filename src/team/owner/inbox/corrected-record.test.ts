@@ -64,19 +64,20 @@ async function openAccepted() {
   };
   const undo = async () =>
     finishUnaccept(db, team, space, await team.unaccept(space, (await look()).id), deps);
-  const acceptAs = async (metres: number) => {
+  const editTo = async (metres: number) => {
     const request = await look();
-    if (metres === 0) return team.reject(space, request.id, 'Дважды');
     const lines = [{qty: String(metres), price: ''}];
     const edit = editBody(db, request, {date: request.date, note: '', lines});
     await team.ownerEdit(space, request.id, edit);
-    return accept();
+    await look();
   };
   /** As a mistake is mended: the request says what was done, and is accepted once more. */
   const mend = async (metres: number) => {
     expect(inboxFlags(await look()).undoable).toBe(true);
     expect(await undo()).toBe('done');
-    return acceptAs(metres);
+    if (metres === 0) return team.reject(space, (await look()).id, 'Дважды');
+    await editTo(metres);
+    return accept();
   };
   const figures = async () => {
     const {earned, labor} = getObjectFinance(db, house.id);
@@ -85,7 +86,9 @@ async function openAccepted() {
   };
   const reported = async () => {
     const [report] = await team.memberReports(space, {status: 'submitted'});
-    return [...reportDoubts(db, report!).values()].map(({text}) => text.replaceAll(/\s/g, ' '));
+    return [...reportDoubts(db, report!.lines).values()].map(({text}) =>
+      text.replaceAll(/\s/g, ' '),
+    );
   };
   const ask = async (reason: string) => {
     await member.team.askUnaccept(space, (await look()).id, reason);
@@ -105,7 +108,8 @@ async function openAccepted() {
     reported,
     payShown,
     ask,
-    acceptAs,
+    editTo,
+    accept,
   };
 }
 
@@ -155,7 +159,7 @@ test.each(CASES)(
 );
 
 test('the crew asks a record in its report back, and the owner sees it there until it is mended', async () => {
-  const {owner, space, acts, bill, undo, acceptAs, figures, reported, acceptReport, ask} =
+  const {owner, space, acts, bill, undo, editTo, accept, figures, reported, acceptReport, ask} =
     await openAccepted();
   const report = await bill();
   await ask('9 м, лишний ноль');
@@ -164,9 +168,17 @@ test('the crew asks a record in its report back, and the owner sees it there unt
   acts['corrects it down']();
   expect(await reported()).toEqual([`${asked}. У вас в этой записи: Штроба - 9 м`]);
   expect(await undo()).toBe('done');
-  expect(await reported()).toEqual(['Приёмка отменена: «9 м, лишний ноль»']);
+  const undone = ['Приёмка отменена: «9 м, лишний ноль»'];
+  expect(await reported()).toEqual(undone);
   await owner.team.returnReport(space, report, 'Метры');
-  await acceptAs(9);
+  const unchanged = await bill();
+  expect(await reported()).toEqual(undone);
+  await owner.team.returnReport(space, unchanged, 'Метры');
+  await editTo(9);
+  const edited = await bill();
+  expect(await reported()).toEqual([]);
+  await owner.team.returnReport(space, edited, 'Ещё раз');
+  await accept();
   const mended = await bill();
   expect(await reported()).toEqual([]);
   await acceptReport(mended);

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
-import type {OwnerReport} from '#/server/formats/team/crew-reports';
+import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {hasOpenUndo} from '#/team/owner/apply/request-terms';
 import {correctedSince} from './corrected-since';
@@ -17,15 +17,12 @@ export interface Doubt {
 /** By request. */
 export type Doubts = ReadonlyMap<string, Doubt>;
 
-export function reportDoubts(
-  db: Database,
-  {lines, submitted_at}: Pick<OwnerReport, 'lines' | 'submitted_at'>,
-): Doubts {
+export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): Doubts {
   const doubts = new Map<string, Doubt>();
   for (const [id, text] of correctedSince(db, lines)) doubts.set(id, {kind: 'corrected', text});
   const billed = lines.flatMap(line => (line.counted ? line.request_id : []));
   for (const request of viewsWhere(db, isOneOf(teamInbox.request_id, billed))) {
-    const doubt = undoDoubt(request, submitted_at);
+    const doubt = undoDoubt(request);
     if (!doubt) continue;
     const text = [doubt.text, doubts.get(request.id)?.text].filter(Boolean).join('. ');
     doubts.set(request.id, {...doubt, text});
@@ -33,13 +30,13 @@ export function reportDoubts(
   return doubts;
 }
 
-/** Neither side can change a record while it lies in a report: undone there, it is as wrong as before. */
-function undoDoubt(request: OwnerRequest, submittedAt: string): Doubt | null {
-  const {status, unaccepted_at, unaccept_reason: reason} = request;
+/** A crew's edit makes a new request, so that an undone one is as wrong as before until the owner edits it. */
+function undoDoubt(request: OwnerRequest): Doubt | null {
+  const {status, unaccepted_at, owner_edited_at, unaccept_reason: reason} = request;
   const said = reason ? `: «${reason}»` : '';
   if (status === 'pending') {
-    const isUndone = unaccepted_at && Date.parse(unaccepted_at) >= Date.parse(submittedAt);
-    return isUndone ? {kind: 'undone', text: `Приёмка отменена${said}`} : null;
+    const isMended = Date.parse(owner_edited_at ?? '') >= Date.parse(unaccepted_at ?? '');
+    return unaccepted_at && !isMended ? {kind: 'undone', text: `Приёмка отменена${said}`} : null;
   }
   const isAsked = request.unaccept_requested_at && hasOpenUndo(request);
   return isAsked ? {kind: 'asked', text: `Бригада просит отменить приёмку${said}`} : null;
