@@ -109,6 +109,9 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await worker.getByRole('radio', {name: 'Кабель'}).click();
     await worker.getByRole('textbox', {name: /^Количество/}).fill('12');
     await expectShown(worker, 'Заказчик передал 40 м: отметьте «Получил», закупку не вносите');
+    await button(worker, 'Списать').last().click();
+    // It would be refused all the same, so nothing offers to go on.
+    await answer(worker, 'Не хватает на объекте бригады: 12 м');
     await button(worker, 'Отметить «Получил»').click();
     await button(worker, 'Получил всё').click();
     await expectMetres(60, 140, 40, 40);

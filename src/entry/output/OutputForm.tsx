@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
 import {parseRuDate, toIsoDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
@@ -14,6 +15,7 @@ import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
+import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -48,7 +50,7 @@ import {
   startOver,
   withNewExtra,
 } from './output-state';
-import {requireVolumes, volumesOf} from './output-works';
+import {volumesOf} from './output-works';
 import {OutputHead} from './OutputHead';
 import {postOutput} from './post-output';
 import {useOutputDraft} from './useOutputDraft';
@@ -129,10 +131,13 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const typedJob = jobId ?? entry.jobId;
   const book = useBookingInPlaceOf(typedJob);
   const askToBook = useWorkQuestion();
-  const post = useSave(() => {
+  const bookOutput = (tx: Database) => {
     const {lines: items, refused} = works;
     const filled = {state, items, refused, writeoffs: writeoffs.lines};
-    book(tx => postOutput(tx, opened, filled, seedDeps));
+    postOutput(tx, opened, filled, seedDeps);
+  };
+  const post = useSave(() => {
+    book(bookOutput);
     setPosted();
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));
@@ -142,6 +147,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       work: edited ? null : outputInput(state, works.lines, writeoffs.lines, null),
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
+      write: bookOutput,
       book: post,
     });
 

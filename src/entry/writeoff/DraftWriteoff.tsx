@@ -4,6 +4,8 @@ import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
@@ -73,8 +75,9 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
       ? []
       : lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
   const isReady = lines.length > 0 && writeoffs.length === lines.length;
+  const write = (tx: Database) => void createManualWriteoffs(tx, writeoffs, seedDeps);
   const book = () => {
-    createManualWriteoffs(db, writeoffs, seedDeps);
+    write(db);
     return `позиций ${writeoffs.length}`;
   };
   const save = useSave(() => bookHandoff(handoff, book), close);
@@ -138,6 +141,7 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
           askDespite('Проверьте списание', stock.warnings, {
             text: 'Списать всё равно',
             onPress: save,
+            rehearse: () => rehearse(db, write),
           })
         }
       />

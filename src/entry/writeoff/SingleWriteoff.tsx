@@ -1,6 +1,7 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import {parseQty} from '#/domain';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -76,14 +77,17 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const use = isUse ? readUse(entry, date.iso) : null;
   const writeoff = isUse ? null : readWriteoff(entry, date.iso);
 
-  const write = (): UseResult | null => {
-    if (use && !edited) return createUse(db, use, seedDeps);
-    if (use && edited) updateUse(db, edited.id, use, seedDeps);
-    if (writeoff && edited) updateWriteoff(db, edited.id, writeoff, seedDeps);
-    if (writeoff && !edited) (choosesMode ? wearOut : createManualWriteoff)(db, writeoff, seedDeps);
+  const write = (tx: Database): UseResult | null => {
+    if (use && !edited) return createUse(tx, use, seedDeps);
+    if (use && edited) updateUse(tx, edited.id, use, seedDeps);
+    if (writeoff && edited) updateWriteoff(tx, edited.id, writeoff, seedDeps);
+    if (writeoff && !edited) (choosesMode ? wearOut : createManualWriteoff)(tx, writeoff, seedDeps);
     return null;
   };
-  const save = useSave(write, marked => (marked && use ? tellMarked(db, use, marked) : goBack()));
+  const save = useSave(
+    () => write(db),
+    marked => (marked && use ? tellMarked(db, use, marked) : goBack()),
+  );
   const stock = useStockAt(
     place,
     materials,
@@ -161,6 +165,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
           askDespite('Проверьте списание', stock.warnings, {
             text: 'Списать всё равно',
             onPress: save,
+            rehearse: () => rehearse(db, tx => void write(tx)),
           })
         }
       />

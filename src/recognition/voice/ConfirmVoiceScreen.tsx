@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import type {ReactElement} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
@@ -242,9 +243,10 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
   const goBack = () => leave(objectRoute);
 
   const askToBook = useWorkQuestion();
+  const book = (tx: Database) => postDictation(tx, dictation, draft, workDate, seedDeps);
   const post = useSave(
     () => {
-      postDictation(db, dictation, draft, workDate, seedDeps).forEach(deleteFile);
+      book(db).forEach(deleteFile);
       refreshQueueCounts();
     },
     () => router.replace(objectRoute),
@@ -255,6 +257,7 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
       work: {object_id: dictation.object.id, work_date: workDate ?? '', items: saidWork(draft)},
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
+      write: tx => void book(tx),
       book: post,
     });
   };

@@ -1,5 +1,13 @@
+import {attempt} from '#/ui/errors/show-error';
 import type {DialogButton} from './app-alert';
 import {appAlert} from './app-alert';
+
+interface Proceeding {
+  text: string;
+  onPress: () => void;
+  /** Raises what would refuse it, and writes nothing. */
+  rehearse?: () => void;
+}
 
 interface Help {
   advice?: string;
@@ -7,17 +15,21 @@ interface Help {
   way?: DialogButton | null;
 }
 
-/** Goes on at once, or after a question where something speaks against it. */
+/**
+ * Goes on at once, or after a question where something speaks against it. What would be refused all the
+ * same isn't offered: the refusal shows in the place of the question.
+ */
 export function askDespite(
   title: string,
   doubts: readonly string[],
-  proceed: {text: string; onPress: () => void},
+  {rehearse, ...proceed}: Proceeding,
   {advice, way}: Help = {},
 ): void {
   if (doubts.length === 0) {
     proceed.onPress();
     return;
   }
+  if (rehearse && !attempt(rehearse)) return;
   const message = advice ? [...doubts, advice] : doubts;
   appAlert(title, message.join('\n\n'), [
     ...(way ? [way] : []),

@@ -1,4 +1,6 @@
 import {router} from 'expo-router';
+import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -12,6 +14,8 @@ interface Booking {
   warnings: readonly string[];
   /** What can be done about them. */
   advice: string;
+  /** What `book` writes. */
+  write: (tx: Database) => void;
   book: () => void;
 }
 
@@ -19,13 +23,13 @@ interface Booking {
 export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  return ({work, warnings, advice, book}) => {
+  return ({work, warnings, advice, write, book}) => {
     // The second of two quick presses would find what the first has booked.
     const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
     askDespite(
       recorded ? 'Эта работа уже записана' : 'Проверьте списание',
       recorded ? [recorded.text, ...warnings] : warnings,
-      {text: 'Провести всё равно', onPress: book},
+      {text: 'Провести всё равно', onPress: book, rehearse: () => rehearse(db, write)},
       {
         advice: warnings.length > 0 ? advice : undefined,
         way: recorded && {
