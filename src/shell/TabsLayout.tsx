@@ -1,6 +1,7 @@
 import {router, useFocusEffect} from 'expo-router';
 import {Tabs} from 'expo-router/js-tabs';
 import {useCallback, useReducer} from 'react';
+import {useBehindAccount} from '#/backup/screens/BehindAccountCard';
 import {appDb} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {leftBehind} from '#/entry/object/what-waits';
@@ -70,7 +71,8 @@ export function TabsLayout() {
 }
 
 function TabHeader({title, onClosed}: {title: string; onClosed: number}) {
-  return <AppHeader title={title} attention={attentionChip(useAttentionCounts(), onClosed)} />;
+  const chip = attentionChip(useAttentionCounts(), onClosed);
+  return <AppHeader title={title} attention={useBehindAccount() ? null : chip} />;
 }
 
 /** A wizard that was opened by its address lies over the tabs, and they come back to life here. */

@@ -3,7 +3,7 @@ import type {Page} from '@playwright/test';
 import {enableCloud, openCopies, openRestoreOnNewPhone} from './copy-steps';
 import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
-import {signIn} from './signing-in';
+import {provePhone, signIn} from './signing-in';
 
 const DAY_MS = 86_400_000;
 const OBJECT = 'Дом на Лесной';
@@ -88,6 +88,41 @@ test('a saved copy brings the books to a new phone, and the restore can be taken
 
   await takeBack(fresh);
   await expect(shown(fresh, 'Чем занимаетесь?')).toBeVisible();
+});
+
+test('a copy on a new phone leads to the account that has the later records, and offers nothing that waited in it', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  await openBooks(page);
+  await signIn(page, standIn);
+  await shown(page, OBJECT).first().click();
+  await expect(shown(page, 'Кабинет на ПК: записи по объектам отправлены')).toBeVisible();
+  await page.evaluate(() => {
+    const {appDb, expoDb, ledger, seedDeps} = app;
+    const [photo] = expoDb.getAllSync<{uri: string}>('SELECT uri FROM purchase_photos');
+    const context = {kind: 'receipt' as const, object_id: null, ctx: {}};
+    ledger.enqueueJob(appDb, {payload_uri: photo!.uri, context}, seedDeps);
+    app.router.dismissTo('/');
+  });
+  await expect(shown(page, 'Неразобранный чек')).toBeVisible();
+  await openCopies(page);
+  const downloading = page.waitForEvent('download');
+  await button(page, 'Сохранить копию').click();
+  const copy = readFileSync(await (await downloading).path());
+
+  const fresh = await anotherPhone();
+  await openRestoreOnNewPhone(fresh);
+  await pickCopy(fresh, copy);
+  await confirmRestore(fresh);
+  await expect(shown(fresh, 'Записи новее копии - в аккаунте')).toBeVisible();
+  await expect(shown(fresh, 'Неразобранный чек')).toBeHidden();
+  await button(fresh, 'Войти в аккаунт').click();
+  await provePhone(fresh, standIn, '+79001234567', 'Подтвердить');
+  await expect(fresh).toHaveURL('/');
+  await expect(shown(fresh, OBJECT).first()).toBeVisible();
+  await expect(shown(fresh, 'Записи новее копии - в аккаунте')).toBeHidden();
 });
 
 test('a chosen folder gets a copy at once, and later ones while the browser allows it', async ({

@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {BehindAccountCard, useBehindAccount} from '#/backup/screens/BehindAccountCard';
 import {StaleBackupCard} from '#/backup/screens/StaleBackupCard';
 import {appDb} from '#/db/app-db';
 import {formatRub} from '#/domain';
@@ -38,6 +39,7 @@ export function HomeScreen() {
   const marks = useMemberMarks();
   const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);
   const firstPull = useFirstPull();
+  const isBehind = useBehindAccount() && space === null;
   // Nothing is true of books that aren't here yet.
   const isEmptyYet = space === null && firstPull !== null && figures.objects.length === 0;
   return (
@@ -52,13 +54,14 @@ export function HomeScreen() {
       <MemberHint />
       {space === null && firstPull && <FirstPullCard {...firstPull} />}
       {space === null && <StoppedSyncCard />}
-      {step && !firstPull && <GuideCard step={step} />}
-      <InsightCards debts={figures.balances} />
+      {isBehind && <BehindAccountCard />}
+      {step && !firstPull && !isBehind && <GuideCard step={step} />}
+      {!isBehind && <InsightCards debts={figures.balances} />}
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}
       {!isEmptyYet && <MarginCard figures={figures} />}
-      <HeroActions isNext={!step} />
+      <HeroActions isNext={!step && !isBehind} />
     </LongScreen>
   );
 }
