@@ -1,9 +1,10 @@
 import {expect, test} from 'vitest';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {listMaterials} from '#/ledger/stock/materials';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {teamHasOutgoing} from '#/sync/capture/state';
-import {openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
+import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
 import type {Device} from '../../../../tests/sync/three-devices';
 
 const DAY = '2026-03-10';
@@ -63,3 +64,30 @@ test('a card in another unit is another material', async () => {
   for (const device of [books.desk, books]) await device.sync();
   expect(books.cards(books)).toHaveLength(2);
 });
+
+test.each([
+  ['Кабель ВВГнг-LS 3×2,5', 'кабель ВВГнг-LS 3х2.5', true],
+  ['Кабель ВВГнг-LS 3×2,5', 'Кабель ВВГнг-LS 3х25', false],
+  ['Кабель ВВГнг-LS 3×2,5', 'Кабель ВВГнг LS 3×2,5', false],
+])(
+  '«%s», used on the phone, is what the desk has bought as «%s»: %s',
+  async (used, bought, areOne) => {
+    const {desk, site, ...phone} = await openDevices();
+    const cable = createMaterial(
+      phone.db,
+      {name: used, unit: 'м', is_consumable: false},
+      phone.deps,
+    );
+    createManualWriteoff(phone.db, {material_id: cable, object_id: site, qty: 4}, phone.deps);
+    phone.later(60);
+    desk.deps.at(phone.deps.now());
+    const new_material = {name: bought, unit: 'м', is_consumable: false};
+    const items = [{new_material, qty: 10, price: 100}];
+    createManualPurchase(desk.db, {doc_date: DAY, object_id: site, items}, desk.deps);
+    for (const device of [desk, phone, desk, phone]) await device.sync();
+    for (const {db} of [phone, desk]) {
+      expect(listMaterials(db)).toHaveLength(areOne ? 1 : 2);
+      expect(column(db, 'SELECT cost FROM writeoffs')).toEqual([areOne ? 400 : 0]);
+    }
+  },
+);

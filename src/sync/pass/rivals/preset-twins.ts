@@ -6,6 +6,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials, materialStock, workTypes} from '#/db/schema/ledger';
+import {groupBy, namesakeKey} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
 import {deleteNorm} from '#/ledger/prices/norms';
 import type {Material} from '#/ledger/stock/materials';
@@ -87,21 +88,34 @@ function pairsOf(db: Database, entity: Cards): Pair[] {
   return lastOfEach(rows);
 }
 
-/** Materials of which this phone and another have each made a card that looks the same. */
+interface NamedCard {
+  id: string;
+  name: string;
+  unit: string;
+  is_reusable: number;
+  /** Null while the server doesn't have it. */
+  made_here: number | null;
+}
+
+/**
+ * Materials of which this phone and another have each made a card. Once both are sent, the user may have
+ * seen them side by side: then only those are joined that look the same to the letter.
+ */
 function namesakesOf(db: Database): Pair[] {
-  return lastOfEach(
-    db.all<Pair>(sql`
-      SELECT own.id AS own, theirs.id AS theirs, mine.made_here IS NOT NULL AS isSent,
-        mine.made_here AS madeHere
-      FROM materials own
-      LEFT JOIN _team_versions mine ON mine.entity = 'materials' AND mine.record_id = own.id
-      JOIN materials theirs ON theirs.name = own.name AND theirs.unit = own.unit
-        AND theirs.is_reusable = own.is_reusable AND theirs.deleted_at IS NULL
-      JOIN _team_versions known ON known.entity = 'materials' AND known.record_id = theirs.id
-      WHERE own.name IN (SELECT name FROM materials WHERE deleted_at IS NULL GROUP BY 1 HAVING count(*) > 1)
-        AND own.deleted_at IS NULL AND NOT known.made_here
-        AND (mine.made_here IS NULL OR theirs.id < own.id)
-      ORDER BY theirs.id DESC`),
+  const cards = db.all<NamedCard>(sql`
+    SELECT id, name, unit, is_reusable, made_here FROM materials
+    LEFT JOIN _team_versions ON entity = 'materials' AND record_id = id
+    WHERE deleted_at IS NULL ORDER BY id`);
+  if (cards.every(card => card.made_here !== 0)) return [];
+  const groups = groupBy(cards, card => [namesakeKey(card), card.unit, card.is_reusable].join('|'));
+  return [...groups.values()].flatMap(group =>
+    group.flatMap(({id: own, name, made_here: madeHere}) => {
+      const isSent = madeHere !== null;
+      const theirs = group.find(
+        card => card.made_here === 0 && (!isSent || (card.name === name && card.id < own)),
+      );
+      return theirs ? {own, theirs: theirs.id, isSent: Number(isSent), madeHere} : [];
+    }),
   );
 }
 
