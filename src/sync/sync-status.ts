@@ -1,9 +1,12 @@
 import type {Database} from '#/db/database';
+import {isSignedIn} from '#/server/identity/account-store';
 import type {Clash, QuarantinedRecord} from '#/sync/capture/state';
 import {clashingRecord, readTeamState, teamDirtyCount, teamQuarantine} from '#/sync/capture/state';
 
 /** How far the owner's books have got on their way to the server. */
 export interface TeamStatusView {
+  /** Nothing leaves until somebody signs in. */
+  isSignedOut: boolean;
   status: 'ok' | 'conflict';
   lastError: string | null;
   /** Before this moment nothing is tried again. */
@@ -18,6 +21,7 @@ export interface TeamStatusView {
 export function teamStatusView(db: Database): TeamStatusView {
   const {status, last_error: lastError, retry_at: retryAt} = readTeamState(db);
   return {
+    isSignedOut: !isSignedIn(db),
     ...{status, lastError, retryAt},
     waiting: teamDirtyCount(db),
     quarantined: teamQuarantine(db),

@@ -26,6 +26,7 @@ const MARK = {
 const CREWS: CrewData = {member: null, waiting: null, cabinet: {applied: 3, failed: 1}, twin: null};
 
 const SYNC: TeamStatusView = {
+  isSignedOut: false,
   status: 'ok',
   lastError: 'Сервер не отвечает',
   retryAt: '2026-03-04T22:30:00.000Z',

@@ -249,6 +249,17 @@ describe('the batch in flight', () => {
   });
 });
 
+it('waits for the next sign-in where another device has ended this one’s, and needs no tap after it', async () => {
+  const {sync, signIn, wish, standIn} = await openSyncingBooks();
+  await sync();
+  wish();
+  standIn.faults.answer(PUSH, 403, {detail: 'Войдите в аккаунт'});
+  standIn.faults.answer('GET /razu/status', 200, {available: true, stage: '', account_id: null});
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  await signIn(OWNER);
+  expect(await sync()).toMatchObject(DONE);
+});
+
 describe('a lost space', () => {
   it('is rebuilt from the phone, files and all', async () => {
     const {sync, work, priced, photo, standIn, space, onServer} = await openSyncingBooks();

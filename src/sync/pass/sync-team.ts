@@ -142,7 +142,7 @@ class SyncStep {
     } catch (error) {
       const verdict =
         space && errorStatus(error) === 404 ? await this.lookFor(space, error) : {error};
-      if (verdict !== 'lost') return this.fail(verdict.error);
+      if (verdict !== 'lost') return await this.fail(verdict.error);
     }
     this.store.requireSameBooks();
     resetLostSpace(this.db);
@@ -162,7 +162,7 @@ class SyncStep {
     try {
       return {kind: 'done', result: await this.run(), restored: true};
     } catch (error) {
-      return this.fail(error);
+      return await this.fail(error);
     }
   }
 
@@ -202,11 +202,19 @@ class SyncStep {
     return authStampOf(this.db) === this.stamp;
   }
 
-  private fail(failure: unknown): TeamSyncOutcome {
+  /** Another device has ended this one's sign-in, which the phone may not know yet. */
+  private async isCutOff(failure: unknown): Promise<boolean> {
+    if (errorStatus(failure) !== 403) return false;
+    const status = await this.api.status().catch(() => null);
+    return status !== null && status.account_id !== this.account;
+  }
+
+  private async fail(failure: unknown): Promise<TeamSyncOutcome> {
     const {store} = this;
+    const isCutOff = await this.isCutOff(failure);
     // What the server told somebody else is no verdict on this account's books.
-    const error =
-      errorStatus(failure) === null || this.isSameSession() ? failure : sessionChanged();
+    const isOurs = errorStatus(failure) === null || (!isCutOff && this.isSameSession());
+    const error = isOurs ? failure : sessionChanged();
     const reason = failureReason(error);
     if (isPermanentTeamError(error)) {
       const clash = error instanceof ClashError ? error.record : null;

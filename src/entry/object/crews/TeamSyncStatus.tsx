@@ -9,9 +9,11 @@ import type {ObjectStatus, SyncedRecord} from './synced-record';
 
 type TeamSyncStatusProps = Partial<ObjectStatus> & {view: TeamStatusView};
 
+const toAccount = () => router.push({pathname: '/account', params: {back: '1'}});
+
 /** Whether the web cabinet has what the phone has. */
 export function TeamSyncStatus({view, held = [], clash}: TeamSyncStatusProps) {
-  const {lines, retry} = syncView(view, clash);
+  const {lines, retry, needsSignIn} = syncView(view, clash);
   const texts = lines.map(({kind, text}) =>
     kind === 'note' ? (
       <Muted key={text}>{text}</Muted>
@@ -27,6 +29,7 @@ export function TeamSyncStatus({view, held = [], clash}: TeamSyncStatusProps) {
       {texts}
       {view.status !== 'conflict' &&
         held.map(record => <HeldRecord key={record.name} {...record} />)}
+      {needsSignIn && <Button title="Войти в аккаунт" onPress={toAccount} />}
       {retry && <Button title={retry} kind="secondary" onPress={requestTeamRetry} />}
     </Card>
   );

@@ -6,6 +6,10 @@ import {syncView} from './sync-view';
 const held = {entity: 'outputs', id: 'o1', reason: 'Нет файла фото'};
 const HELD_TEXT =
   'Не отправлено записей: 1. Нет файла фото. Исправьте запись (например, добавьте фото заново) - она уйдёт сама.';
+const SIGNED_OUT = [
+  'Обмен с вашими устройствами стоит - войдите в аккаунт',
+  'Данные на телефоне сохранены и уйдут сами, когда войдёте.',
+];
 
 test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
   [{}, ['Кабинет на ПК: записи по объектам отправлены'], null],
@@ -47,6 +51,9 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
     ],
     'Повторить',
   ],
+  [{isSignedOut: true}, ['Кабинет на ПК: записи по объектам отправлены'], null],
+  [{isSignedOut: true, waiting: 3}, SIGNED_OUT, null],
+  [{isSignedOut: true, status: 'conflict', lastError: 'Войдите в аккаунт'}, SIGNED_OUT, null],
   [
     {status: 'conflict', lastError: ANOTHERS_BOOKS},
     ['Кабинет на ПК: другой аккаунт', ANOTHERS_BOOKS_ADVICE],
@@ -54,6 +61,7 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
   ],
 ])('the web cabinet with %j', (state, texts, retry) => {
   const all: TeamStatusView = {
+    isSignedOut: false,
     status: 'ok',
     lastError: null,
     retryAt: null,

@@ -6,6 +6,8 @@ interface SyncView {
   lines: {kind: 'title' | 'note' | 'alarm'; text: string}[];
   /** The title of the button that tries again; none where that would change nothing. */
   retry: string | null;
+  /** What helps is a sign-in. */
+  needsSignIn?: boolean;
 }
 
 /** It is also what other devices wait for. */
@@ -27,6 +29,16 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
         {kind: 'note', text: ANOTHERS_BOOKS_ADVICE},
       ],
       retry: null,
+    };
+  }
+  if (view.isSignedOut && (status === 'conflict' || waiting > 0)) {
+    return {
+      lines: [
+        {kind: 'alarm', text: 'Обмен с вашими устройствами стоит - войдите в аккаунт'},
+        {kind: 'note', text: 'Данные на телефоне сохранены и уйдут сами, когда войдёте.'},
+      ],
+      retry: null,
+      needsSignIn: true,
     };
   }
   if (status === 'conflict') {

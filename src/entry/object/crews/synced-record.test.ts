@@ -47,7 +47,7 @@ test('a record that is held back is told of on the card of its own object only',
   const garage = object('Гараж');
   const reason = 'Файл не найден на телефоне';
   const held = ['output_photos', 'outputs'].map(entity => ({...first(entity), reason}));
-  const state = {status: 'ok' as const, lastError: null, retryAt: null};
+  const state = {isSignedOut: false, status: 'ok' as const, lastError: null, retryAt: null};
   const view: TeamStatusView = {...state, waiting: 3, quarantined: held};
   expect(statusOnObject(db, view, site)).toMatchObject({
     view,
