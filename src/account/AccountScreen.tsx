@@ -82,7 +82,7 @@ export function AccountScreen({
         <Muted>
           Другой номер - это другой аккаунт, без прежних бригад и копий. Номер сменился? Войдите
           {ways.email ? ' старым номером или по почте' : ' старым номером'} и нажмите «Сменить
-          номер».
+          номер». Уже сменили на другом устройстве - входите сразу новым.
         </Muted>
         {ways.max && <MaxLogin autoStart={autoStart} onDone={actions.loggedIn} />}
         <PhoneCode {...phoneCode} confirmTitle="Подтвердить" confirm={actions.verify} />

@@ -47,6 +47,18 @@ test.each<
     `из аккаунта ${OWNER}, а вы вошли в ${STRANGER}`,
   ],
   [
+    'a new account with the number that the first one has changed on another device',
+    async ({sync, signIn, standIn, secondPhone}) => {
+      await sync();
+      const {client} = await secondPhone();
+      await client.authRequest(STRANGER, 'sms');
+      await client.authChangePhone(STRANGER, standIn.lastCode(STRANGER));
+      await signIn(OWNER);
+    },
+    `В другом аккаунте - записи по объектам, ${GENERAL}.`,
+    `из прежнего аккаунта ${OWNER}, а сейчас с этим входом уже другой аккаунт`,
+  ],
+  [
     'the first account again',
     async ({db, deps, sync, signIn}) => {
       await sync();
