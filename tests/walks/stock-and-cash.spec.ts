@@ -143,6 +143,7 @@ test('a payment that stands in the books already is asked about, and isn’t tol
     await exactly(page, 'Сохранить').dblclick();
   };
   await page.goto('/cash');
+  await expectRows(page, 'Пришло 0 ₽');
   await pay();
   await expectRows(page, 'Пришло 4 975 ₽');
   await pay();
