@@ -20,6 +20,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useFlushOnBlur, usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import type {CashMonth} from './cash-days';
 import {cashDays, cashLine, cashTotal, readCashMonth, withoutDeleted} from './cash-days';
 
@@ -63,6 +64,7 @@ export function CashScreen() {
             )}
           </View>
           <MonthTotals ops={ops} />
+          <OwnWarehouseNote />
         </Card>
         {rows.length === 0 && (
           <Card>

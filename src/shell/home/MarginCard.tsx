@@ -12,6 +12,7 @@ import {StatGrid} from '#/ui/kit/StatGrid';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {spacing} from '#/ui/theme';
+import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import type {HomeFigures} from './home-figures';
 import {homeCells, marginParts} from './home-figures';
 
@@ -44,6 +45,7 @@ export function MarginCard({figures: {month, money, comparison, overdue}}: Margi
           <Muted>{`поступило ${formatRub(money.cashIn)}`}</Muted>
           <Muted>{`потрачено ${formatRub(money.cashOut)}`}</Muted>
         </View>
+        <OwnWarehouseNote />
         {!isOpen && money.brigadePending > 0 && (
           <Muted>
             {`ожидает приёмки владельцем бригады: ${formatRub(money.brigadePending)} - ещё не долг`}

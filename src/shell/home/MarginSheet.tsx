@@ -24,6 +24,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {fromSheet} from '#/ui/navigation/from-sheet';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 
 const PERIODS = Object.entries(PERIOD_LABEL).map(([value, label]) => ({
   value: value as PeriodKey,
@@ -67,6 +68,7 @@ export function MarginSheet() {
       <Card>
         <Money value={formatRub(money.margin)} />
         <StatGrid labelBelow cells={marginCells(money)} />
+        <OwnWarehouseNote />
       </Card>
       <Title>По объектам</Title>
     </LongScreen>

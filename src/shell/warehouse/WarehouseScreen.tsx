@@ -3,7 +3,6 @@ import {useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {formatRub, qtyWithUnit} from '#/domain';
 import {openBuyCount} from '#/ledger/buying/buy-list';
-import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MaterialPlace} from '#/ledger/stock/warehouse';
@@ -22,6 +21,7 @@ import {Muted} from '#/ui/kit/Text';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useMemberMarks} from '#/widgets/crews/member-marks';
+import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import {BuyList} from './BuyList';
 import {placeRows} from './ByPlaces';
 import {lowCount, stockValue} from './material-groups';
@@ -62,7 +62,6 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     [db],
   );
   const [toBuy] = useDbQuery(() => openBuyCount(db), [db]);
-  const [isOneOfSeveral] = useDbQuery(() => hasOtherDevice(db), [db]);
   const marks = useMemberMarks();
   const [byPlaces] = useDbQuery(
     () => (view === 'places' ? listWarehouseByObject(db) : null),
@@ -77,11 +76,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     <>
       <LongScreen rows={rows} bottom="fab" onRefresh={refresh}>
         <ActionTiles tiles={TILES} />
-        {isOneOfSeveral && (
-          <Muted>
-            Склад у каждого вашего устройства свой: что куплено на склад с другого, здесь не видно.
-          </Muted>
-        )}
+        <OwnWarehouseNote />
         <FolderTabs<StockView>
           options={[
             {value: 'all', label: 'Всего'},
