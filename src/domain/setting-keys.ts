@@ -82,6 +82,7 @@ const TRAITS = {
   team_unpriced: ['phone'],
   stock_explained: [],
   crews_continued: [],
+  former_crews: [],
   crew_material_names: [],
   team_unsummed: ['phone'],
   books_replaced_at: ['phone', 'lasting'],

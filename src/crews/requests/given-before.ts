@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {namesakeKey, qtyWithUnit, similarMaterialPairs} from '#/domain';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {entersBooks, itemLines} from '#/team/owner/apply/request-terms';
@@ -13,9 +14,10 @@ type Given = ReturnType<typeof givenSummary>[number];
  */
 export function givenBefore(db: Database, req: OwnerRequest): string | null {
   const {pending, unsupported} = inboxFlags(req);
-  const {member_id: memberId, object_id: objectId} = req;
+  const {member_id, object_id: objectId} = req;
   if (!pending || unsupported || req.kind !== 'purchase' || !objectId) return null;
   if (req.customer || !entersBooks(req)) return null;
+  const memberId = crewsOfPerson(db, member_id);
   const held = givenSummary(db, {memberId, objectId}).filter(
     given => given.balance > 0 && itemLines(req).some(line => isLike(line, given)),
   );

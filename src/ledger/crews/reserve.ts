@@ -8,6 +8,7 @@ import type {Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
 import {qtyToStore} from '#/ledger/limits';
 import {afterMerge} from '#/ledger/past/merged-cards';
+import {crewsOfPerson} from './former-crews';
 
 export const RESERVED_MATERIAL =
   'Этот материал выдан бригаде и ещё у неё - сначала дождитесь списаний или возврата';
@@ -55,12 +56,12 @@ const summedQty = sql<number>`coalesce(sum(${brigadeGiven.qty}), 0)`;
 
 const held = (sum: number): Quantity => Math.max(0, roundQty(sum));
 
-/** What crews still hold of the material on the object, or one member of them. */
+/** What crews still hold of the material on the object, or these of them. */
 export function reserveOf(
   db: Database,
   objectId: string | null | undefined,
   materialId: string,
-  memberId?: string | null,
+  crews?: string | readonly string[],
 ): CrewReserve {
   const reserve = {own: 0, customer: 0};
   if (!objectId) return reserve;
@@ -71,13 +72,23 @@ export function reserveOf(
       and(
         eq(brigadeGiven.object_id, objectId),
         eq(brigadeGiven.material_id, materialId),
-        memberId ? eq(brigadeGiven.member_id, memberId) : undefined,
+        crews ? isOneOf(brigadeGiven.member_id, [crews].flat()) : undefined,
       ),
     )
     .groupBy(brigadeGiven.part)
     .all();
   for (const {part, qty} of parts) reserve[part === 'own' ? 'own' : 'customer'] = held(qty);
   return reserve;
+}
+
+/** What the crew may use: also what the same person received before he joined again. */
+export function reserveOfPerson(
+  db: Database,
+  objectId: string,
+  materialId: string,
+  crew: string,
+): CrewReserve {
+  return reserveOf(db, objectId, materialId, crewsOfPerson(db, crew));
 }
 
 export function reservedOwnTotal(db: Database, materialId: string): Quantity {
@@ -177,7 +188,7 @@ export function moveGiven(db: Database, fromId: string, toId: string, now: strin
 
 export function givenSummary(
   db: Database,
-  filter: {memberId?: string | null; objectId?: string | null} = {},
+  filter: {memberId?: string | readonly string[]; objectId?: string | null} = {},
 ): GivenSummaryLine[] {
   const qtyOf = (condition: ReturnType<typeof sql>) =>
     sql`sum(case when ${condition} then ${brigadeGiven.qty} else 0 end)`.mapWith(roundQty);
@@ -200,7 +211,7 @@ export function givenSummary(
     .leftJoin(materials, eq(materials.id, brigadeGiven.material_id))
     .where(
       and(
-        filter.memberId ? eq(brigadeGiven.member_id, filter.memberId) : undefined,
+        filter.memberId ? isOneOf(brigadeGiven.member_id, [filter.memberId].flat()) : undefined,
         filter.objectId ? eq(brigadeGiven.object_id, filter.objectId) : undefined,
       ),
     )

@@ -7,7 +7,7 @@ import type {Quantity} from '#/domain';
 import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
-import {reserveOf} from '#/ledger/crews/reserve';
+import {reserveOfPerson} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {isBrigadeMaterial} from './materials';
 import type {PlaceId} from './places';
@@ -35,7 +35,7 @@ export function elsewhereForCrew(
   material: Named,
 ): string | null {
   const qtyOf = (qty: Quantity) => qtyWithUnit(qty, material.unit);
-  const {own, customer} = reserveOf(db, object_id, material.id, member_id);
+  const {own, customer} = reserveOfPerson(db, object_id, material.id, member_id);
   if (own + customer > 0) {
     return `Бригаде выдано ${qtyOf(own + customer)}: пусть спишет выданное, закупку не вносите`;
   }

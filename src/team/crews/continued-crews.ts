@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {SerialChain} from '#/domain/waiting/serial-chain';
+import type {FormerCrews} from '#/ledger/crews/former-crews';
 import {handOnMeanings} from '#/ledger/crews/material-names';
 import {setTeamNotice} from '#/server/attention/team-notice';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -39,7 +40,7 @@ async function continueInTurn(
 ): Promise<void> {
   for (const member of members) {
     const {id} = member;
-    const before = member.revoked_at ? undefined : earlierCrew(members, member);
+    const before = member.revoked_at ? undefined : earlierCrews(members, member)[0];
     if (!before || continued(db)[id] === 'done') continue;
     const note = (state: 'begun' | 'done') =>
       setSetting(db, 'crews_continued', JSON.stringify({...continued(db), [id]: state}), deps);
@@ -63,11 +64,19 @@ function noticeOf({name}: Member): string {
   return `${crew} снова работает у вас: расценки и условия по материалам прежние`;
 }
 
-/** The last crew that he was. */
-function earlierCrew(members: readonly Member[], {id, account_id}: Member): Member | undefined {
+/** The crews that he was, the last one first. */
+function earlierCrews(members: readonly Member[], {id, account_id}: Member): Member[] {
   return members
     .filter(member => member.id !== id && member.account_id === account_id && member.revoked_at)
-    .sort((a, b) => Date.parse(b.revoked_at!) - Date.parse(a.revoked_at!))[0];
+    .sort((a, b) => Date.parse(b.revoked_at!) - Date.parse(a.revoked_at!));
+}
+
+export function formerCrews(members: readonly Member[]): FormerCrews {
+  const joinedAgain = members.flatMap(member => {
+    const former = member.revoked_at ? [] : earlierCrews(members, member);
+    return former.length > 0 ? [[member.id, former.map(({id}) => id)] as const] : [];
+  });
+  return Object.fromEntries(joinedAgain);
 }
 
 interface Agreed {

@@ -4,8 +4,9 @@ import {writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {MaterialQty, Quantity} from '#/domain';
 import {roundQty} from '#/domain';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {RecordRef} from '#/ledger/crews/origins';
-import {addGiven} from '#/ledger/crews/reserve';
+import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
 import {genOf, itemLines} from './request-terms';
@@ -33,14 +34,35 @@ export function journalGiven(
   entries: readonly UsedGiven[],
   now: string,
 ): void {
-  const {id: ref_id, member_id, object_id} = request;
-  entries
-    .flatMap(({material_id, ...used}) => PARTS.map(part => ({material_id, part, qty: -used[part]})))
-    .filter(({qty}) => qty < 0)
-    .forEach((row, index) => {
-      const id = uuid5(ref_id, `given:${genOf(request)}:${index}`);
-      addGiven(db, {id, member_id, object_id, ...row, source: 'writeoff', ref_id}, now);
-    });
+  const {id: ref_id, object_id} = request;
+  let index = 0;
+  for (const {material_id, ...used} of entries) {
+    for (const part of PARTS) {
+      for (const {member_id, qty} of holders(db, request, material_id, part, used[part])) {
+        const id = uuid5(ref_id, `given:${genOf(request)}:${index++}`);
+        const row = {id, member_id, object_id, material_id, part, qty: -qty};
+        addGiven(db, {...row, source: 'writeoff', ref_id}, now);
+      }
+    }
+  }
+}
+
+/** Under which of his crews he holds so much: the present one's comes first, as the server counts it. */
+function holders(
+  db: Database,
+  {member_id: present, object_id}: OwnerRequest & {object_id: string},
+  material_id: string,
+  part: (typeof PARTS)[number],
+  qty: Quantity,
+) {
+  let left = qty;
+  const shares = crewsOfPerson(db, present).map(member_id => {
+    const share = Math.min(left, reserveOf(db, object_id, material_id, member_id)[part]);
+    left = roundQty(left - share);
+    return {member_id, qty: share};
+  });
+  shares[0]!.qty = roundQty(shares[0]!.qty + left);
+  return shares.filter(share => share.qty > 0);
 }
 
 /** What the planner once decided, read back from the write-offs that it led to. */

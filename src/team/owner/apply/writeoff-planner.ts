@@ -3,7 +3,7 @@ import {DomainError} from '#/db/domain-error';
 import type {ObjectAllocation, Quantity} from '#/domain';
 import {allocateGiven, allocateObjectOnly, formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
-import {reserveOf} from '#/ledger/crews/reserve';
+import {reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
 import {elsewhereForCrew} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
@@ -42,7 +42,7 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
     const stock = stocks.get(materialId) ?? {
       material: getMaterialOrThrow(db, materialId),
       lying: placeQty(db, materialId, object_id),
-      mine: reserveOf(db, object_id, materialId, member_id),
+      mine: reserveOfPerson(db, object_id, materialId, member_id),
       all: reserveOf(db, object_id, materialId),
     };
     stocks.set(materialId, stock);

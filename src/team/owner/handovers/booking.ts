@@ -1,10 +1,11 @@
-import {and, eq} from 'drizzle-orm';
+import {and, eq, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, stockMoves} from '#/db/schema/ledger';
-import {teamVersions} from '#/db/schema/team';
+import {brigadeGiven, teamApplied, teamVersions} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
@@ -100,7 +101,7 @@ function book(
 }
 
 /** The server goes on naming a card that was merged away; the rows of its gives have followed the merge. */
-function presentCard(db: Database, {member_id, object_id}: Bookable, materialId: string): string {
+function presentCard(db: Database, {member_id, object_id}: Holder, materialId: string): string {
   if (hasLive(db, materials, eq(materials.id, materialId))) return materialId;
   for (const {id, space, parsed} of listHandovers(db, {memberId: member_id, objectId: object_id})) {
     const line = parsed.findIndex(({material_id}) => material_id === materialId);
@@ -171,6 +172,31 @@ export function applyReturn(db: Database, back: Bookable, date: string, deps: Se
       row++;
     }
   }
+}
+
+type Holder = Pick<Bookable, 'member_id' | 'object_id'>;
+
+/**
+ * What the same person has used of the crew's material since he joined again. The server counts that to his
+ * new crew, and still as held by this one.
+ */
+export function usedSinceByPerson(db: Database, crew: Holder, named: string): Quantity {
+  const {member_id, object_id, material_id, source, ref_id, qty} = brigadeGiven;
+  const used = db
+    .select({qty: sql<number>`coalesce(-sum(${qty}), 0)`})
+    .from(brigadeGiven)
+    .innerJoin(teamApplied, eq(teamApplied.request_id, ref_id))
+    .where(
+      and(
+        eq(member_id, crew.member_id),
+        eq(object_id, crew.object_id),
+        eq(material_id, presentCard(db, crew, named)),
+        eq(source, 'writeoff'),
+        ne(teamApplied.member_id, crew.member_id),
+      ),
+    )
+    .get();
+  return roundQty(used?.qty ?? 0);
 }
 
 /** A return takes own material first. */

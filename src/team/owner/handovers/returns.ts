@@ -4,9 +4,11 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamHandovers} from '#/db/schema/team';
+import {roundQty} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {uuid5} from '#/sync/name-ids';
 import {errorText, failureReason} from '#/sync/pass/failures';
+import {usedSinceByPerson} from './booking';
 import {applyServerHandover, noteFailedMerge} from './merge';
 
 /** If the booking fails, the server keeps the decision and a later pass books it. */
@@ -36,8 +38,12 @@ export async function takeBackRemainder(
 ): Promise<number> {
   const {rows} = await api.given(space, member, object_id);
   const lines = rows
-    .filter(row => row.object_id === object_id && row.balance > 0)
-    .map(({material_id, balance}) => ({material_id, qty: balance}))
+    .filter(row => row.object_id === object_id)
+    .map(({material_id, balance}) => {
+      const used = usedSinceByPerson(db, {member_id: member, object_id}, material_id);
+      return {material_id, qty: roundQty(balance - used)};
+    })
+    .filter(({qty}) => qty > 0)
     .sort((a, b) => (a.material_id < b.material_id ? -1 : 1));
   if (lines.length === 0) return 0;
   // The same remainder asked for twice is one take-back.
