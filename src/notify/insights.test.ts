@@ -12,6 +12,7 @@ import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {openBilledBooks} from '../../tests/books/billed-books';
 import {billingMember} from '../../tests/team/billing-member';
 import {handingOver} from '../../tests/team/handing-over';
+import {openOwnerBooks, storeFeed} from '../../tests/team/owner-books';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
 const NOW = new Date(2026, 2, 10, 12);
@@ -40,6 +41,22 @@ function openHome() {
       collectInsights(db, now).map(card => card.title.replaceAll('\u00a0', ' ')),
   };
 }
+
+test('records of crews wait on their object until the owner has decided', async () => {
+  const {db, house, work, purchase, apply} = openOwnerBooks();
+  const shown = () => collectInsights(db, NOW).filter(card => card.kind === 'crew_records');
+  const [first, second] = [work({status: 'pending'}), purchase({status: 'pending'})];
+  const accepted = work({status: 'applied'});
+  await apply(accepted);
+  const asked = {...accepted, unaccept_requested_at: NOW.toISOString(), unaccept_reason: '9 м'};
+  await storeFeed(db, [first, second, accepted]);
+  const action = {route: 'requests', objectId: house};
+  expect(shown()).toMatchObject([{title: '«Дом»: записи бригад ждут вас - 2', action}]);
+  await storeFeed(db, [{...first, status: 'rejected'}, {...second, status: 'cancelled'}, asked]);
+  expect(shown()).toMatchObject([{hint: 'Бригада просит отменить приёмку: 1.', action}]);
+  await storeFeed(db, [{...asked, unaccept_answer: 'kept'}]);
+  expect(shown()).toEqual([]);
+});
 
 test('receipts that were photographed wait until they are dealt with', () => {
   const {db, deps, photograph, titles} = openHome();

@@ -13,6 +13,7 @@ import {
   daysSince,
   formatPeriod,
   formatRub,
+  groupBy,
   localNoon,
   OBJECT_STATUSES,
   qtyWithUnit,
@@ -21,6 +22,7 @@ import {
 } from '#/domain';
 import {oldestUnbilledDays, unbilledParts} from '#/ledger/bills/billed-work';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
+import {crewInbox} from '#/ledger/crews/inbox';
 import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
@@ -36,11 +38,12 @@ import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later' | 'warehouse'}
-  | {label: string; route: 'object'; objectId: string};
+  | {label: string; route: 'object' | 'requests'; objectId: string};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {
   kind:
+    | 'crew_records'
     | 'unparsed_receipts'
     | 'writeoff_no_income'
     | 'unbilled_work'
@@ -78,6 +81,7 @@ export function collectInsights(
   const hidden = readHidden(db);
   const today = toIsoDate(now);
   return [
+    ...crewRecords(db),
     ...waitingReceipts(db),
     ...missingIncome(db, now, config),
     ...waitingMoney(db, now, config, balances),
@@ -100,6 +104,31 @@ export function hideInsight(
 ): void {
   const entry = mode === 'never' ? {[kind]: 'never'} : {[key]: toIsoDate(now)};
   setSetting(db, HIDDEN, JSON.stringify({...readHidden(db), ...entry}), deps);
+}
+
+/** What crews wait for, by object, the one with the most records first. */
+function crewRecords(db: Database): InsightCard[] {
+  const waiting = crewInbox()?.forOwner(db) ?? [];
+  if (waiting.length === 0) return [];
+  const byObject = groupBy(waiting, row => row.request.object_id);
+  return listObjects(db, OBJECT_STATUSES)
+    .map(({id, name}) => ({id, name, rows: byObject.get(id) ?? []}))
+    .filter(({rows}) => rows.length > 0)
+    .sort((a, b) => b.rows.length - a.rows.length)
+    .map(({id, name, rows}) => {
+      const asked = rows.filter(({chip}) => chip.key === 'unaccept_requested').length;
+      const hints = [
+        asked > 0 && `Бригада просит отменить приёмку: ${asked}.`,
+        asked < rows.length && 'Примите или отклоните записи: до этого в ваших итогах их нет.',
+      ];
+      return {
+        kind: 'crew_records',
+        key: `crew_records:${id}`,
+        title: `«${name}»: записи бригад ждут вас - ${rows.length}`,
+        hint: hints.filter(Boolean).join(' '),
+        action: {label: 'Открыть записи', route: 'requests', objectId: id},
+      };
+    });
 }
 
 function waitingReceipts(db: Database): InsightCard[] {

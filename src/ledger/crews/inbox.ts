@@ -32,6 +32,8 @@ export interface ShownRequest {
 /** Requests are stored as the server sends them, and the team knows how to read that. */
 export interface CrewInbox {
   pendingInbox(db: Database, objectId: string | null | undefined, days: DayRange): ShownRequest[];
+  /** Those on which the owner has to act. */
+  forOwner(db: Database): ShownRequest[];
   /** By the id of the request. */
   unacceptAsks(db: Database, requestIds: readonly string[]): ReadonlyMap<string, ShownRequest>;
 }

@@ -28,6 +28,8 @@ function routeOf({action}: InsightCard): Href {
       return '/warehouse';
     case 'object':
       return {pathname: '/object/[id]', params: {id: action.objectId}};
+    case 'requests':
+      return {pathname: '/object/[id]/requests', params: {id: action.objectId}};
   }
 }
 

@@ -53,6 +53,13 @@ export function pendingInbox(
   return materialFirst(shown).map(inboxRow);
 }
 
+/** Of all objects: what is to be accepted, booked or given back. */
+function forOwner(db: Database): InboxRow[] {
+  return viewsWhere(db, mayWait())
+    .map(inboxRow)
+    .filter(row => row.attention);
+}
+
 /** The object's acceptances that the server takes for booked, and that these books lack. */
 export function lostAcceptances(db: Database, objectId: string): OwnerRequest[] {
   return viewsWhere(
@@ -81,4 +88,4 @@ export function unacceptAsks(db: Database, requestIds: readonly string[]): Map<s
   return new Map(asked.map(request => [request.id, inboxRow(request)]));
 }
 
-export const storedInbox: CrewInbox = {pendingInbox, unacceptAsks};
+export const storedInbox: CrewInbox = {pendingInbox, forOwner, unacceptAsks};
