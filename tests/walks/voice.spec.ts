@@ -83,8 +83,9 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   const confirmation = page.url();
   const post = button(page, 'Провести и добавить в «Купить»');
 
+  await expectShown(page, 'на объекте и складе 100 м, списываете 130');
+  // What is refused all the same isn't asked about.
   await post.click();
-  await answer(page, 'на объекте и складе 100 м, списываете 130', 'Провести всё равно');
   await answer(page, 'Выберите работу из прайса для «Штроба» или снимите галку');
   await field(page, 'Название').fill('Штроба 20×20');
   await page.reload();
@@ -123,7 +124,6 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await page.goto(confirmation);
   await expect(page.getByRole('radio', {name: /^Прокладка кабеля · 110/}).first()).toBeChecked();
   await post.click();
-  await answer(page, 'Эта работа уже записана', 'Провести всё равно');
   await answer(page, 'Эта запись уже проведена или отброшена');
   await button(page, 'Отбросить запись').click();
   await answer(page, 'Выработка не будет проведена.', 'Отбросить');

@@ -61,7 +61,9 @@ export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
     const records = r.lines.filter(line => doubts.get(line.request_id)?.kind === kind);
     if (records.length === 0) return [];
     const total = formatRub(sumKopecks(records.map(line => line.total)));
-    return `${about}: записей ${records.length}, бригаде за них ${total}. ${advice}`;
+    const reasons = records.flatMap(line => doubts.get(line.request_id)?.reason ?? []);
+    const said = reasons.map(reason => ` «${reason}».`).join('');
+    return `${about}: записей ${records.length}, бригаде за них ${total}.${said} ${advice}`;
   });
 }
 

@@ -12,6 +12,8 @@ export interface Doubt {
   /** The crew wants it back, its acceptance was undone and nothing else, or the owner's books differ. */
   kind: 'asked' | 'undone' | 'corrected';
   text: string;
+  /** The crew's own words. */
+  reason?: string | null;
 }
 
 /** By request. */
@@ -36,8 +38,10 @@ function undoDoubt(request: OwnerRequest): Doubt | null {
   const said = reason ? `: «${reason}»` : '';
   if (status === 'pending') {
     const isMended = Date.parse(owner_edited_at ?? '') >= Date.parse(unaccepted_at ?? '');
-    return unaccepted_at && !isMended ? {kind: 'undone', text: `Приёмка отменена${said}`} : null;
+    return unaccepted_at && !isMended
+      ? {kind: 'undone', text: `Приёмка отменена${said}`, reason}
+      : null;
   }
   const isAsked = request.unaccept_requested_at && hasOpenUndo(request);
-  return isAsked ? {kind: 'asked', text: `Бригада просит отменить приёмку${said}`} : null;
+  return isAsked ? {kind: 'asked', text: `Бригада просит отменить приёмку${said}`, reason} : null;
 }
