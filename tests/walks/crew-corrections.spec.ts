@@ -42,12 +42,27 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
     await button(worker, 'Новый отчёт').click();
     await sendReport(worker, /4\s860\s₽/);
 
+    await openHouse(owner);
+    await output(owner, 9).click();
+    await button(owner, 'Удалить').click();
+    await answer(owner, /получит за неё 4\s860\s₽/, 'К записи бригады');
+    await expectShown(owner, 'отмените приёмку и верните отчёт');
     await startAt(owner, '/team/reports');
     await expectShown(owner, 'В вашем учёте другое: записей 1, бригаде за них 4 860 ₽');
     await button(owner, 'Записи: 1').click();
     await expectShown(owner, 'У вас в этой записи: Штроба - 9 м');
+
+    await startAt(worker, `/object/${house}`);
+    await output(worker, 90).click();
+    await button(worker, 'Попросить отменить приёмку').click();
+    await field(worker, 'Что нужно изменить (заказчик увидит)').fill('9 м, лишний ноль');
+    await button(worker, 'Попросить').click();
+    await startAt(owner, '/team/reports');
+    await expectShown(owner, 'Бригада просит отменить приёмку: записей 1, бригаде за них 4 860 ₽');
+    await button(owner, 'Записи: 1').click();
+    await expectShown(owner, '«9 м, лишний ноль». У вас в этой записи: Штроба - 9 м');
     await button(owner, 'Принять').click();
-    await answer(owner, 'В вашем учёте другое', 'Отмена');
+    await answer(owner, /Бригада просит отменить приёмку.*«9 м, лишний ноль»/, 'Отмена');
     await button(owner, 'Вернуть').click();
     await field(owner, 'Причина - её увидит бригада').fill('9 метров');
     await button(owner, 'Вернуть').click();
@@ -58,8 +73,6 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
   await test.step('with the acceptance undone, the record itself is corrected', async () => {
     await openHouse(owner);
     await output(owner, 9).click();
-    await button(owner, 'Удалить').click();
-    await answer(owner, /получит за неё 4\s860\s₽/, 'К записи бригады');
     await button(owner, 'Отменить приёмку').click();
     await answer(owner, 'Отменить приёмку?', 'Отменить приёмку');
     await field(owner, /^Количество/).fill('9');
