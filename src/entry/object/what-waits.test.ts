@@ -88,16 +88,22 @@ it('names all that was begun on the object or is meant for it, with its sum and 
   ]);
 });
 
-test.each<[string, ReportLine[], string]>([
-  ['as unbilled', [], 'Заказчику не выставлено: работы на 3 500 ₽. Отправьте новую версию отчёта'],
+test.each<[string, ReportLine[], string, boolean]>([
   [
-    'as a question where an own line may stand for it',
+    'and goes on to, afterwards',
+    [],
+    'Заказчику не выставлено: работы на 3 500 ₽. Отправьте новую версию отчёта',
+    true,
+  ],
+  [
+    'once, where an own line may stand for it',
     [extraLine('Выезд', 'усл', 1, 1_500_00)],
     'Из отчётов убраны работы на 3 500 ₽. Проверьте, заменяет ли их ваша строка.',
+    false,
   ],
 ])(
-  'keeps work that was taken off a paid bill in view once the object is closed, %s',
-  (_, own, told) => {
+  'names work that was taken off a paid bill before the object is closed, %s',
+  (_, own, told, isKept) => {
     const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     work(priced('Розетка', 350_00), 2);
     const bath = priced('Ванна', 3_500_00);
@@ -122,7 +128,7 @@ test.each<[string, ReportLine[], string]>([
     ]);
 
     setObjectStatus(db, site, 'done', deps);
-    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(before);
+    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isKept ? before : []);
     send(1);
     expect(leftBehind(db, TODAY)).toEqual([]);
   },

@@ -39,9 +39,11 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     return jobContext(job)?.object_id === objectId && !jobCrew(job);
   });
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
+  const never = neverBilled(db, objectId, today);
   return [
     // Money first: with much to name, the question ends below its fold.
-    ...toBill(db, objectId, today),
+    ...toBill(db, objectId, never),
+    ...perhapsToBill(objectId, never),
     ...unposted(drafts),
     ...unheard(jobs.filter(job => job.kind === 'voice_output' && job.status !== 'done')),
     ...unbooked(jobs.filter(job => job.kind !== 'voice_output')),
@@ -98,21 +100,23 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
 }
 
 /** What was paid for on the spot waits for no bill. */
-function toBill(db: Database, objectId: string, today: string): Waiting[] {
-  const never = neverBilled(db, objectId, today);
+function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
   const {billed, unbilled, received} = getObjectFinance(db, objectId);
   const isOpen = isWorthReminding(billed - unbilled + never.work + never.material - received);
-  const texts = [isOpen && unbilledText(never), never.perhaps > 0 && takenOutText(never.perhaps)];
-  const way = {label: 'Открыть отчёты', route: reportsRoute(objectId)};
-  return texts.flatMap(text => (text ? [{text, way}] : []));
+  const text = isOpen ? unbilledText(never) : null;
+  return text ? [{text, way: reportsWay(objectId)}] : [];
 }
+
+/** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
+const perhapsToBill = (objectId: string, {perhaps}: NeverBilled): Waiting[] =>
+  perhaps > 0 ? [{text: takenOutText(perhaps), way: reportsWay(objectId)}] : [];
 
 const takenOutText = (amount: Money) =>
   `Из отчётов убраны работы на ${formatRub(amount)}. Проверьте, заменяет ли их ваша строка.`;
 
-const reportsRoute = (objectId: string): Href => ({
-  pathname: '/report/[objectId]',
-  params: {objectId},
+const reportsWay = (objectId: string) => ({
+  label: 'Открыть отчёты',
+  route: {pathname: '/report/[objectId]', params: {objectId}} satisfies Href,
 });
 
 export function unbilledText({work, material, versions, next}: NeverBilled): string | null {
@@ -150,7 +154,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(wishText).join(', ')}`;
-    const unbilled = isLookedAt.has(id) ? toBill(db, id, today) : [];
+    const unbilled = isLookedAt.has(id) ? toBill(db, id, neverBilled(db, id, today)) : [];
     return [
       ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),
       ...unbilled.map(({text, way}) => ({note: text, route: way.route})),
