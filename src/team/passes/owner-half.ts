@@ -6,6 +6,8 @@ import {teamHasOutgoing} from '#/sync/capture/state';
 import type {FileSource} from '#/sync/files/file-intake';
 import {FileIntake} from '#/sync/files/file-intake';
 import {errorText} from '#/sync/pass/failures';
+import {sessionChanged} from '#/server/client/sessions';
+import {refreshAccount} from '#/server/identity/account-refresh';
 import {RESTORED_TEXT, setTeamNotice} from '#/server/attention/team-notice';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import {endTeamWait, syncTeam} from '#/sync/pass/sync-team';
@@ -117,7 +119,7 @@ export class OwnerHalf {
   }
 
   private async step(clearConflict: boolean): Promise<TeamSyncOutcome> {
-    const {db, deps, scopedClient, teamFiles} = this.phone;
+    const {db, deps, client, scopedClient, teamFiles} = this.phone;
     // The device's token outlives a sign-out: an unbound client would go on for the next account.
     const api = scopedClient(this.account).razu;
     const outcome = await syncTeam(
@@ -128,6 +130,10 @@ export class OwnerHalf {
       clearConflict,
     );
     if ('reason' in outcome) console.warn('team sync', outcome.kind, outcome.reason);
+    // Another device may have ended the sign-in: the user is to hear of it now, not with the next look.
+    if ('reason' in outcome && outcome.reason === sessionChanged().message) {
+      await refreshAccount(db, client, deps);
+    }
     // After each step: large books need further ones, which know nothing of the rebuilding.
     if (this.active && outcome.kind === 'done' && outcome.restored) {
       setTeamNotice(db, RESTORED_TEXT, deps);

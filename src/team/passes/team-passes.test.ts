@@ -137,6 +137,17 @@ test('another account that signs in during a run gets nothing of the books', asy
   expect(status().lastError).toBe('Общий учёт на этом телефоне принадлежит другому аккаунту');
 });
 
+test('a device that another one has cut off learns it from its next push, and asks for a sign-in', async () => {
+  const {standIn, pay, status} = await owner();
+  const {client} = await testPhone(standIn, {signedInAs: OWNER});
+  await client.authRequest('+79007654321', 'sms');
+  await client.authChangePhone('+79007654321', standIn.lastCode('+79007654321'));
+  expect(status()).toMatchObject({isSignedOut: false});
+  pay();
+  await seconds(2);
+  expect(status()).toMatchObject({isSignedOut: true, status: 'ok', waiting: 1});
+});
+
 test('all that enters the books waits for the rows of a first pull, but not for an empty space', async () => {
   const {standIn, db, passes, pay} = await owner();
   const LISTS = ['handovers', 'requests/to-apply', 'commands/to-apply', 'payouts'];
