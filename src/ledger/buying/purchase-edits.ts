@@ -29,6 +29,7 @@ import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {postPurchase} from './purchases';
+import {undoFirst, whereLeft} from './used-up';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
 
@@ -126,11 +127,10 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
     const material = materialForRevert(tx, material_id);
     const left = roundQty(takeableQty(tx, purchase, material) - taken);
     if (roundQty(left - qty) >= 0) continue;
-    const where = isBrigadeObject(tx, purchase.object_id) ? 'на объекте бригады' : 'на складе';
     throw new DomainError(
-      `«${material.name}» из этой закупки уже израсходован: ${where} ` +
+      `«${material.name}» из этой закупки уже израсходован: ${whereLeft(tx, purchase, material.id)} ` +
         `${qtyWithUnit(Math.max(0, left), material.unit)}, в закупке ${formatQty(qty)}. ` +
-        'Сначала уменьшите списания.',
+        undoFirst(tx, purchase, material.id),
     );
   }
 }

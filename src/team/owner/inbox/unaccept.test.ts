@@ -86,6 +86,23 @@ test("a reversal that the ledger refuses changes nothing, and is reported in the
   expect(api.unacceptConfirm).not.toHaveBeenCalled();
 });
 
+test('a purchase that a crew has partly used names where the rest lies and what to undo first', async () => {
+  const {api, work, purchase, apply, finish} = undoingBooks();
+  const boxes = itemLine({name: 'Коробка', unit: 'шт'});
+  const bought = purchase({lines: [boxes]});
+  const used = work({materials: [{name: 'Коробка', unit: 'шт', qty: 8, ref: null}]});
+  await apply(bought);
+  await apply(used);
+
+  expect(await finish(bought)).toBe('failed');
+  expect(api.unacceptFailed.mock.lastCall).toEqual([
+    SPACE,
+    bought.id,
+    '«Коробка» из этой закупки уже израсходован: на объекте 2\u00a0шт, в закупке 10. Сначала отмените приёмку того, на что его потратила бригада: 09.03.2026.',
+  ]);
+  expect([await finish(used), await finish(bought)]).toEqual(['done', 'done']);
+});
+
 test('a stored undo that the owner has answered with "kept" since reverses nothing', async () => {
   const {db, api, known, work, apply, reconcile, figures} = undoingBooks();
   const request = work({status: 'applied', unaccept_requested_at: AT});
