@@ -205,7 +205,7 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await button(desk, 'Объект добавлю позже').click();
     await signInAsOwner(desk, standIn);
     await openTab(desk, 'Объекты');
-    await shown(desk, 'Дом', {exact: true}).click();
+    await button(desk, /^Дом.*маржа/).click();
     await expectShown(desk, 'Выручка 18 500 ₽', 'Материал › −7 800 ₽', 'Маржа 8 000 ₽');
     const works = (page: Page) =>
       page.evaluate(() =>

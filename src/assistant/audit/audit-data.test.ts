@@ -67,7 +67,7 @@ describe('what the audit looks over', () => {
     const {db, material, buy} = openWorkBooks();
     const cable = material();
     const fair = buy(cable, 100, 1000);
-    for (const price of [1000, 1000, 1490, 1520]) buy(cable, 0.001, price);
+    [1000, 1000, 1490, 1520].forEach((price, i) => buy(cable, 0.001 * (i + 1), price));
     const sum = (id: string, total: number) =>
       db.update(purchases).set({total}).where(eq(purchases.id, id)).run();
     const kinds = () => auditFindings(db).map(finding => finding.kind);
