@@ -48,7 +48,7 @@ export interface AuditData {
   }[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
-  repeated: RepeatedEntry[];
+  repeated: (RepeatedEntry & {object_name: string})[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
   elsewhere: string | null;
 }
@@ -374,13 +374,14 @@ export function repeatedId({target, date, object_id, amount, times}: RepeatedEnt
   return `twice:${[target.screen, date, object_id, amount, times].join(':')}`;
 }
 
-function repeatedEntry(entry: RepeatedEntry): AuditFinding {
-  const {name, date, amount, times, target} = entry;
+function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
+  const {name, object_name, date, amount, times, target} = entry;
+  const place = object_name && ` · ${object_name}`;
   return {
     id: repeatedId(entry),
     kind: 'repeated_entry',
     severity: 'warn',
-    title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name} ${wholeRubles(amount)}, ${formatDate(date)}`,
+    title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name} ${wholeRubles(amount)}${place}, ${formatDate(date)}`,
     detail:
       'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
     target,

@@ -78,7 +78,13 @@ const READERS: Readers = {
       count: ids.length,
       total,
     })),
-  repeated: repeatedEntries,
+  repeated: (db, objects) => {
+    const nameOf = namesOf(objects);
+    return repeatedEntries(db).map(entry => ({
+      ...entry,
+      object_name: nameOf(entry.object_id ?? ''),
+    }));
+  },
   elsewhere: db => elsewhere(db, null),
 };
 

@@ -48,7 +48,7 @@ it('opens a purchase for the warehouse without an object', () => {
 
 it('hides what the user has said to be really paid twice, until it stands there once more', () => {
   const {db, deps, object} = openBooks();
-  const object_id = object();
+  const object_id = object('Дача');
   const date = '2026-03-10';
   const pay = (amount: number) =>
     createCashOp(
@@ -62,7 +62,7 @@ it('hides what the user has said to be really paid twice, until it stands there 
     return visible.map(({finding}) => finding.title);
   };
   acceptRepeated(db, {date, object_id, amount: 500}, deps);
-  expect(told()).toEqual(['Записано 2 раза: Оплата заказчика 7 ₽, 10.03.2026']);
+  expect(told()).toEqual(['Записано 2 раза: Оплата заказчика 7 ₽ · Дача, 10.03.2026']);
   pay(500);
-  expect(told()).toContain('Записано 3 раза: Оплата заказчика 5 ₽, 10.03.2026');
+  expect(told()).toContain('Записано 3 раза: Оплата заказчика 5 ₽ · Дача, 10.03.2026');
 });
