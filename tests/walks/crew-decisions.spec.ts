@@ -105,6 +105,16 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
     await expect.poll(() => waitingOf(worker)).toHaveLength(2);
   });
 
+  await test.step('the owner’s home names both, and leads to them', async () => {
+    await returnToHouse(owner);
+    await expectShown(owner, 'От бригад: 2');
+    await owner.evaluate(() => app.router.dismissTo('/'));
+    await owner.getByRole('tab', {name: 'Главная'}).click();
+    await expect(shown(owner, '«Дом»: записи бригад ждут вас - 2')).toBeVisible();
+    await button(owner, 'Открыть записи').click();
+    await expect(button(owner, 'Принять')).toHaveCount(2);
+  });
+
   await test.step('the owner corrects a quantity, which waits for the network', async () => {
     await returnToHouse(owner);
     await expectShown(owner, 'От бригад: 2', 'ожидает приёмки от бригад: 3 700 ₽ · записей 2');
