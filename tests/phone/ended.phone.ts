@@ -215,7 +215,7 @@ it('keeps the form and its question while the disk is too full to save', async (
   );
   await startApp();
   await open('/cash/new');
-  await fill('Сумма, ₽', '5');
+  await fill('Сумма, ₽', '7');
   store.execSync(
     "CREATE TRIGGER full BEFORE INSERT ON input BEGIN SELECT RAISE(FAIL, 'disk is full'); END",
   );

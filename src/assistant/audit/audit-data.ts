@@ -20,6 +20,7 @@ import type {RecordTable} from '#/db/has-rows';
 import {
   cashOps,
   materials,
+  objects as buildings,
   objectWorks,
   outputs,
   purchaseItems,
@@ -47,7 +48,7 @@ import {repeatedEntries} from '#/ledger/money/repeated';
 import {getObjectsRevenue} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {brigadeObjectIds, hiddenBrigadeMaterials} from '#/ledger/crews/links';
+import {hiddenBrigadeMaterials, isOwnObject} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
@@ -246,8 +247,9 @@ function readObjectPrices(
   db: Database,
   objects: readonly BuildingObject[],
 ): AuditData['objectPrices'] {
-  const owners = brigadeObjectIds(db);
-  const active = objects.filter(({id, status}) => status === 'active' && !owners.has(id));
+  const own = db.select({id: buildings.id}).from(buildings).where(isOwnObject(buildings.id)).all();
+  const isOwn = new Set(own.map(({id}) => id));
+  const active = objects.filter(({id, status}) => status === 'active' && isOwn.has(id));
   const prices = listObjectPrices(
     db,
     active.map(object => object.id),
@@ -373,16 +375,15 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
 
 /** By object; what the owner of a crew's object has paid only he can change. */
 function largestPayments(db: Database): Map<string, {id: string; amount: Money}> {
-  const ofOwners = brigadeObjectIds(db);
   const payments = db
     .select({id: cashOps.id, amount: cashOps.amount, object_id: cashOps.object_id})
     .from(cashOps)
-    .where(isCustomerPayment)
+    .where(and(isCustomerPayment, isOwnObject(cashOps.object_id)))
     .orderBy(asc(cashOps.amount), asc(cashOps.op_date))
     .all();
   return new Map(
     payments.flatMap(({object_id, ...payment}) =>
-      object_id && !ofOwners.has(object_id) ? [[object_id, payment] as const] : [],
+      object_id ? [[object_id, payment] as const] : [],
     ),
   );
 }

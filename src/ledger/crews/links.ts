@@ -1,4 +1,6 @@
-import {and, eq, isNull, ne} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, eq, isNull, ne, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
@@ -46,6 +48,10 @@ export function brigadeObjectIds(db: Database): Set<string> {
   const links = db.select({id: brigadeLinks.object_id}).from(brigadeLinks).all();
   return new Set(links.map(link => link.id));
 }
+
+/** For queries: whether the object isn't one of an owner's. */
+export const isOwnObject = (objectId: SQLiteColumn): SQL =>
+  sql`not exists (select 1 from ${brigadeLinks} where ${brigadeLinks.object_id} = ${objectId})`;
 
 /** Whether owners' objects stand among the member's own ones. */
 export function memberLocalObjects(db: Database): boolean {

@@ -1,12 +1,12 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, gt, isNull, ne, sql} from 'drizzle-orm';
+import {and, asc, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from './cash';
 
@@ -42,16 +42,7 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
  * entered the same. What comes from the owner of a crew's object isn't the user's entry.
  */
 export function repeatedEntries(db: Database): RepeatedEntry[] {
-  const owners = brigadeObjectIds(db);
-  const isOwners = (objectId: string | null) => objectId !== null && owners.has(objectId);
-  return [
-    ...repeatedOps(db).filter(
-      ({category, object_id}) => category !== 'customer_payment' || !isOwners(object_id),
-    ),
-    ...repeatedPurchases(db).filter(
-      ({is_customer_supplied, object_id}) => !is_customer_supplied || !isOwners(object_id),
-    ),
-  ];
+  return [...repeatedOps(db), ...repeatedPurchases(db)];
 }
 
 function repeatedOps(db: Database) {
@@ -59,7 +50,7 @@ function repeatedOps(db: Database) {
   return db
     .select({date, object_id, category, amount, ids: idsOf(cashOps)})
     .from(cashOps)
-    .where(isByHand)
+    .where(and(isByHand, or(ne(category, 'customer_payment'), isOwnObject(object_id))))
     .groupBy(date, object_id, kind, category, amount)
     .having(isRepeated)
     .all()
@@ -76,7 +67,12 @@ function repeatedPurchases(db: Database) {
   const ofOneSum = db
     .select({date, object_id, amount, is_customer_supplied, ids: idsOf(purchases)})
     .from(purchases)
-    .where(isNull(purchases.deleted_at))
+    .where(
+      and(
+        isNull(purchases.deleted_at),
+        or(eq(is_customer_supplied, false), isOwnObject(object_id)),
+      ),
+    )
     .groupBy(date, object_id, amount, is_customer_supplied)
     .having(isRepeated)
     .all();
