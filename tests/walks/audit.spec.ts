@@ -22,7 +22,7 @@ async function fix(page: Page, title: string): Promise<void> {
 /**
  * On the house: 10 m of chase at 300 ₽, 5 m of its twin at 250 ₽ and 2 sockets at 200 ₽ make 4 650 ₽,
  * with 4 m of cable at 100 ₽, 10 boxes that were bought only later, at 20 ₽, and 3 dowels never bought.
- * The cable's twin has 18 m at 200 ₽. The customer has paid 1 000 ₽.
+ * The cable's twin has 18 m at 140 ₽. The customer has paid 1 000 ₽.
  */
 async function openBooks(page: Page): Promise<void> {
   await openTabs(page);
@@ -43,7 +43,7 @@ async function openBooks(page: Page): Promise<void> {
     app.expoDb.getAllSync('UPDATE work_types SET default_price = 40000 WHERE id = ?', [socket]);
     const [cable, box] = [material('ВВГ 3х2,5', 'м'), material('Подрозетник', 'шт')];
     buy(cable, 10, 10_000);
-    buy(material('ввг 3x2.5', 'м'), 18, 20_000);
+    buy(material('ввг 3x2.5', 'м'), 18, 14_000);
     const volumes: Record<string, number> = {Штроба: 10, штроба: 5, Розетка: 2};
     const items = ledger
       .listObjectPrice(db, object_id)
@@ -102,7 +102,7 @@ test('the books are checked and mended without a network', async ({page, context
   await expectShown(page, 'Всё сходится');
 
   await page.evaluate(() => app.router.dismissTo('/warehouse'));
-  await expectShown(page, 'ср. цена 175 ₽ за м 24 м', 'ср. цена 20 ₽ за шт 40 шт');
+  await expectShown(page, 'ср. цена 130 ₽ за м 24 м', 'ср. цена 20 ₽ за шт 40 шт');
   await tab(page, 'Объекты').click();
   await shown(page, 'Дом', {exact: true}).click();
   await expectShown(page, 'Выручка 4 650 ₽', 'Материал › −600 ₽', 'Маржа 4 050 ₽');
