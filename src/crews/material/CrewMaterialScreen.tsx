@@ -1,9 +1,10 @@
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
-import {formatDate, localDay} from '#/domain';
+import {formatDate, localDay, qtyWithUnit} from '#/domain';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import type {Handover} from '#/team/owner/handovers/handover-rows';
 import {handoverText} from '#/team/owner/handovers/handover-rows';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -103,6 +104,17 @@ function LeftWithRevoked({crews}: {crews: CrewMaterial['revokedHolders']}) {
 function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine}) {
   const {team, pressed, balances} = model;
   const {name, object_id, balance} = line;
+  const held = model.summary.filter(other => other.object_id === object_id && other.balance > 0);
+  const takeBack = () => model.takeBack(object_id);
+  const askForAll = () =>
+    appAlert(
+      'Забрать всё с объекта?',
+      held.map(other => `${other.name}: ${qtyWithUnit(other.balance, other.unit)}`).join('\n'),
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Забрать', onPress: takeBack},
+      ],
+    );
   return (
     <Card>
       <Body bold>{`${name} · ${team.objectName(object_id)}`}</Body>
@@ -112,7 +124,7 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
           title={pressed === `take:${object_id}` ? 'Забираем...' : 'Забрать остаток'}
           kind="secondary"
           disabled={team.busy}
-          onPress={() => model.takeBack(object_id)}
+          onPress={held.length > 1 ? askForAll : takeBack}
         />
       )}
       <Muted>{serverLine(balances, line)}</Muted>

@@ -100,7 +100,9 @@ function troubles(row: BrigadeReport | null): CardNote[] {
   ];
 }
 
-const POTENTIAL = 'Потенциально заработал';
+/** What he has spent on material himself comes back with his pay, and is none. */
+const potential = (materials: Money) =>
+  materials > 0 ? 'Заказчик будет должен' : 'Потенциально заработал';
 const NO_DEBT_YET = muted(
   'Долг заказчика появится после приёмки отчёта. До неё ставка может поменяться - сумма пересчитается.',
 );
@@ -113,7 +115,8 @@ function sentTotals(
   payment?: ReportPayment,
 ) {
   const figures = {works: works_total, materials: materials_total, total};
-  if (status !== 'accepted') return {...figures, label: POTENTIAL, notes: debtNotes(isLate)};
+  if (status !== 'accepted')
+    return {...figures, label: potential(materials_total), notes: debtNotes(isLate)};
   if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
   return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment, formatRub))]};
 }
@@ -123,7 +126,8 @@ function composedTotals(
   isLate: boolean,
   notes: readonly CardNote[],
 ) {
-  return {works, materials, total, label: POTENTIAL, notes: [...debtNotes(isLate), ...notes]};
+  const label = potential(materials);
+  return {works, materials, total, label, notes: [...debtNotes(isLate), ...notes]};
 }
 
 /** Entered late for days that no report has, it comes into no later one by itself. */

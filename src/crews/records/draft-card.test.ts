@@ -18,10 +18,10 @@ function draft(status: Draft['status'], attempted: boolean, error: string | null
 }
 
 it.each<[...Parameters<typeof draft>, word: string, DraftAction[]]>([
-  ['draft', false, null, 'черновик', ['edit', 'delete']],
+  ['draft', false, null, 'ещё не отправлено', ['edit', 'delete']],
   ['draft', true, null, 'отправляется', ['return']],
-  ['draft', true, 'отказ', 'черновик', ['return', 'retry', 'deleteLocally']],
-  ['draft', false, 'отказ', 'черновик', ['edit', 'retry', 'deleteLocally', 'delete']],
+  ['draft', true, 'отказ', 'ещё не отправлено', ['return', 'retry', 'deleteLocally']],
+  ['draft', false, 'отказ', 'ещё не отправлено', ['edit', 'retry', 'deleteLocally', 'delete']],
   ['pending', true, null, 'отправлено', ['return']],
   ['rejected', true, null, 'отклонено', ['edit', 'delete']],
   ['cancelled', true, null, 'отменено', ['edit', 'delete']],

@@ -54,7 +54,7 @@ export function objectMoney(
       },
     ],
     labor:
-      labor > 0 ? `Бригадам (труд): −${formatRub(labor)} - по принятым отчётам, уже в марже` : null,
+      labor > 0 ? `Бригадам (труд): −${formatRub(labor)} - по принятым записям, уже в марже` : null,
     received: [
       `${crews.member ? 'выплачено заказчиком' : 'получено'} ${formatRub(received)}`,
       ...(start_date || end_date ? [`по договору ${dayOr(start_date)} - ${dayOr(end_date)}`] : []),

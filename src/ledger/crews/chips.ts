@@ -28,7 +28,7 @@ export interface RequestState {
 }
 
 const CHIPS = {
-  draft: ['muted', 'черновик', 'черновик'],
+  draft: ['muted', 'ещё не отправлено', 'черновик'],
   sent: ['info', 'отправлено заказчику', 'ждёт приёмки'],
   owner_edited: ['attention', 'изменил заказчик', 'вы изменили'],
   owner_replaced: ['attention', 'ваша правка заменена правкой заказчика', 'вы изменили'],

@@ -10,7 +10,7 @@ import {isAccepted, isUnsent, LATEST_FIRST, OF_EARLIER_ACCOUNT} from './revision
 import {unheardRequests} from './unheard';
 
 export const BRIGADE_MARK_LABEL = {
-  draft: 'черновик',
+  draft: 'ещё не отправлено',
   sent: 'отправлено',
   accepted: 'принято',
   rejected: 'отклонено',

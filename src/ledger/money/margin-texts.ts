@@ -70,7 +70,7 @@ export function marginNotes(money: PeriodMoney, objects: readonly ObjectMargin[]
   }
   if (labor > 0) {
     notes.push(
-      `Бригадам (труд): −${formatRub(labor)} - по принятым отчётам, в маржу. Выплаты бригадам - только в «потрачено».`,
+      `Бригадам (труд): −${formatRub(labor)} - по принятым записям, в маржу. Выплаты бригадам - только в «потрачено».`,
     );
   }
   if (consumables > 0) {

@@ -137,7 +137,7 @@ export function marginParts(money: HomeMoney): {label: string; value: string}[] 
     ['бригады: принято, ждёт вашего отчёта - ещё не долг', brigadeToReport, brigadeToReport > 0],
     ['− материал (закупочная цена списанного)', money.material, true],
     ['− расходка (суммой)', consumables, consumables > 0],
-    ['− бригадам (труд, по принятым отчётам)', labor, labor > 0],
+    ['− бригадам (труд, по принятым записям)', labor, labor > 0],
   ];
   return parts
     .filter(([, , isShown]) => isShown)

@@ -61,7 +61,7 @@ async function continueInTurn(
 
 function noticeOf({name}: Member): string {
   const crew = name?.trim() ? `Бригада «${name.trim()}»` : 'Бригада';
-  return `${crew} снова работает у вас: расценки и условия по материалам прежние`;
+  return `${crew} снова работает у вас: она начала с прежних расценок и условий по материалам`;
 }
 
 /** The crews that he was, the last one first. */

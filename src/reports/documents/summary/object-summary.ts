@@ -89,7 +89,7 @@ function figuresTable(db: Database, object: BuildingObject, cash: CashOps): Summ
     [ofOwner ? 'Принято заказчиком по отчётам' : 'Отправлено заказчику', reported],
     [ofOwner ? 'Заказчик ещё не принял' : 'Сделано без отчёта', finance.unbilled],
     ['Себестоимость списаний и использования', finance.material],
-    ['Бригадам (труд, по принятым отчётам)', finance.labor],
+    ['Бригадам (труд, по принятым записям)', finance.labor],
     ['Маржа по правилам приложения', finance.margin],
     ['Получено от заказчика', finance.received],
     ['Долг заказчика (минус - аванс)', finance.debt],

@@ -116,7 +116,7 @@ export type DraftBodyInput = z.input<typeof DraftBody>;
 export type DraftStatus = RequestStatus | 'draft' | 'cancelling';
 
 export const DRAFT_STATUS_LABEL: Record<DraftStatus, string> = {
-  draft: 'черновик',
+  draft: 'ещё не отправлено',
   pending: 'отправлено',
   approved: 'принято',
   applied: 'принято',

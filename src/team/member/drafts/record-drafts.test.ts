@@ -272,7 +272,7 @@ describe('revisions', () => {
 });
 
 test.each<[DraftStatus | null, string, string]>([
-  [null, 'draft', 'Заказчику: черновик'],
+  [null, 'draft', 'Заказчику: ещё не отправлено'],
   ['draft', 'sent', 'Заказчику: отправлено'],
   ['approved', 'accepted', 'Заказчику: принято'],
   ['rejected', 'rejected', 'Заказчику: отклонено - Не тот этаж'],

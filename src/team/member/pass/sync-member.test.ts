@@ -122,7 +122,7 @@ describe('sending', () => {
     const label = () => brigadeChip(brigadeRecordChipState(db, 'outputs', id)!, 'member').label;
     standIn.faults.dropRequest(POST);
     await expect(pass()).rejects.toThrow();
-    expect(label()).toBe('черновик');
+    expect(label()).toBe('ещё не отправлено');
     await pass();
     expect(label()).toBe('отправлено заказчику');
   });
