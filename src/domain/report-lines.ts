@@ -211,7 +211,10 @@ export function workTakenOut(lines: readonly ReportLine[]): Money {
   );
 }
 
-/** Whether the bill has charges of its own, such as an agreed sum or delivery: only the user knows if one stands for work that he took out. */
+/**
+ * Whether the bill has charges of its own, such as an agreed sum or delivery. Only the user knows if one stands
+ * for work that he took out.
+ */
 export function hasOwnCharges(lines: readonly ReportLine[]): boolean {
   return lines.some(
     line =>

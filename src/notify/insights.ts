@@ -201,7 +201,7 @@ function waitingMoney(
     const days = work ? daysSince(work.since, now) : 0;
     const debt = overdue.get(object.id);
     return [
-      ...(work && days >= debt_days ? [toBill(db, object, work, days)] : []),
+      ...(work && days >= debt_days ? [toBill(db, object, work.amount, days)] : []),
       ...(debt ? [toCollect(object, debt, isBrigadeObject(db, object.id))] : []),
     ];
   };
@@ -237,12 +237,7 @@ function unbilledWork(
   return found;
 }
 
-function toBill(
-  db: Database,
-  {id, name}: BuildingObject,
-  {amount}: {amount: Money},
-  days: number,
-): Claim {
+function toBill(db: Database, {id, name}: BuildingObject, amount: Money, days: number): Claim {
   return {
     amount,
     card: {

@@ -247,9 +247,10 @@ function readObjectPrices(
   db: Database,
   objects: readonly BuildingObject[],
 ): AuditData['objectPrices'] {
-  const own = db.select({id: buildings.id}).from(buildings).where(isOwnObject(buildings.id)).all();
-  const isOwn = new Set(own.map(({id}) => id));
-  const active = objects.filter(({id, status}) => status === 'active' && isOwn.has(id));
+  const isWanted = and(eq(buildings.status, 'active'), isOwnObject(buildings.id));
+  const own = db.select({id: buildings.id}).from(buildings).where(isWanted).all();
+  const ids = new Set(own.map(({id}) => id));
+  const active = objects.filter(({id}) => ids.has(id));
   const prices = listObjectPrices(
     db,
     active.map(object => object.id),
