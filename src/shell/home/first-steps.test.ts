@@ -26,6 +26,7 @@ it('leads from the first object to the first payment', () => {
   report(older, MARCH);
   expect(step()).toEqual(['report', older]);
   report(older, MARCH, {sent_at: deps.now()});
+  work(newer, '2026-03-11', 50);
   expect(step()).toEqual(['payment', older]);
   payment(older, 100);
   expect(step()).toBeNull();

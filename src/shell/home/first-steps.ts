@@ -1,4 +1,4 @@
-import {desc, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -70,7 +70,7 @@ export function nextGuideStep(db: Database): GuideStep | null {
   const dismissed = jsonList(getSetting(db, DISMISSED));
   const next = STEPS.find(step => !dismissed.includes(step.key) && !step.isDone(db));
   if (!next) return null;
-  const objectId = next.key === 'object' ? null : guidedObject(db);
+  const objectId = next.key === 'object' ? null : guidedObject(db, next.key);
   if (next.key !== 'object' && objectId === null) return null;
   // There the owner does it, and entered twice the money would count twice.
   if (next.key === 'payment' && isBrigadeObject(db, objectId)) return null;
@@ -90,8 +90,10 @@ function begunOutput(db: Database): Pick<GuideStep, 'title' | 'hint' | 'begun'> 
   return {title: 'Первая выработка надиктована', hint, begun: 'unread'};
 }
 
-/** Where the user last worked, else the newest object that is open. */
-function guidedObject(db: Database): string | null {
+/** Whose bill the payment is for; else where the user last worked, or the newest object that is open. */
+function guidedObject(db: Database, step: StepKey): string | null {
+  const billed = step === 'payment' && lastBilledObject(db);
+  if (billed) return billed;
   const worked = db
     .select({objectId: outputs.object_id})
     .from(outputs)
@@ -100,6 +102,17 @@ function guidedObject(db: Database): string | null {
     .limit(1)
     .get();
   return worked?.objectId ?? listObjects(db)[0]?.id ?? null;
+}
+
+function lastBilledObject(db: Database): string | null {
+  const billed = db
+    .select({objectId: reports.object_id})
+    .from(reports)
+    .where(and(isNull(reports.deleted_at), isNotNull(reports.sent_at)))
+    .orderBy(desc(reports.sent_at))
+    .limit(1)
+    .get();
+  return billed?.objectId ?? null;
 }
 
 export function dismissGuideStep(db: Database, key: StepKey, deps: ServiceDeps): void {
