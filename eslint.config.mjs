@@ -3,6 +3,29 @@ import tseslint from 'typescript-eslint';
 
 const rowReturning = String.raw`/^\s*(select|pragma|with|vacuum)/i`;
 
+const restricted = [
+  {
+    selector: "CallExpression[callee.property.name='localeCompare']",
+    message: 'Sort with inRussian: the phone builds a collator for each localeCompare.',
+  },
+  {
+    // The phone's driver leaves the cursor of a raw single-row read open; VACUUM then fails as busy.
+    selector:
+      "CallExpression[callee.property.name='get'] > TaggedTemplateExpression[tag.name='sql']",
+    message: 'Read raw SQL with db.all(sql`…`)[0]: a raw get leaves its cursor open on the phone.',
+  },
+  {
+    selector: `CallExpression[callee.property.name='run'] > TaggedTemplateExpression[tag.name='sql'][quasi.quasis.0.value.raw=${rowReturning}]`,
+    message:
+      'A statement that returns rows is read with db.all, or its cursor stays open on the phone.',
+  },
+  {
+    selector:
+      "CallExpression[callee.property.name='transaction'] > ArrowFunctionExpression[async=true]",
+    message: 'Transactions are synchronous: an async callback commits before its first await.',
+  },
+];
+
 export default tseslint.config(
   {
     ignores: [
@@ -54,29 +77,25 @@ export default tseslint.config(
           message: 'Take it from #/ui/kit/Pressable, which takes a double tap for one.',
         },
       ],
+      'no-restricted-syntax': ['error', ...restricted],
+    },
+  },
+  {
+    files: ['src/**'],
+    ignores: [
+      '**/*.test.ts',
+      'src/db/app-db.ts',
+      'src/db/browser/sqlite-settings.ts',
+      'src/shell/start/RootLayout.tsx',
+    ],
+    rules: {
       'no-restricted-syntax': [
         'error',
+        ...restricted,
         {
-          selector: "CallExpression[callee.property.name='localeCompare']",
-          message: 'Sort with inRussian: the phone builds a collator for each localeCompare.',
-        },
-        {
-          // The phone's driver leaves the cursor of a raw single-row read open; VACUUM then fails as busy.
-          selector:
-            "CallExpression[callee.property.name='get'] > TaggedTemplateExpression[tag.name='sql']",
+          selector: 'Program > ExpressionStatement > CallExpression',
           message:
-            'Read raw SQL with db.all(sql`…`)[0]: a raw get leaves its cursor open on the phone.',
-        },
-        {
-          selector: `CallExpression[callee.property.name='run'] > TaggedTemplateExpression[tag.name='sql'][quasi.quasis.0.value.raw=${rowReturning}]`,
-          message:
-            'A statement that returns rows is read with db.all, or its cursor stays open on the phone.',
-        },
-        {
-          selector:
-            "CallExpression[callee.property.name='transaction'] > ArrowFunctionExpression[async=true]",
-          message:
-            'Transactions are synchronous: an async callback commits before its first await.',
+            'A module runs when it is first used, so nobody can count on this: make it a step of src/shell/start.',
         },
       ],
     },
