@@ -37,6 +37,9 @@ test('the journal shows a day or a month, and keeps its place while a record is 
   await expect(shown(page, '9 500 ₽').first()).toBeVisible();
   await expect(shown(page, 'Пропущенные будни · 1 - не забыли записать?')).toBeVisible();
   await expect(button(page, '13, пропущен')).toBeVisible();
+  await shown(page, 'Пропущенные будни · 1 - не забыли записать?').click();
+  await expect(page.getByLabel('Дата работ', {exact: true})).toHaveValue('13.03.2026');
+  await page.goBack();
 
   await button(page, '10, есть записи').click();
   await expect(shown(page, 'Выработка 10.03.2026')).toBeVisible();

@@ -78,7 +78,7 @@ export function targetRoute(target: AuditTarget): {
     case 'output':
       return {pathname: '/output/new', params: {editId: target.id, objectId: target.object_id}};
     case 'forgotten_output':
-      return {pathname: '/output/new', params: {objectId: target.object_id, spentOn: target.date}};
+      return {pathname: '/output/new', params: {objectId: target.object_id, workDate: target.date}};
     case 'payment':
       return {pathname: '/cash/new', params: {editId: target.id}};
     case 'object':

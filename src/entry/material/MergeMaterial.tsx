@@ -56,10 +56,11 @@ function MergeCard({material, save}: MergeMaterialProps) {
   );
   const {id, name, unit} = material;
 
-  const ask = (keepId: string) =>
+  const ask = (keepId: string) => {
+    const kept = targets.find(target => target.id === keepId)!;
     appAlert(
       'Объединить?',
-      `«${name}» сольётся в выбранный материал: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,
+      `«${name}» сольётся в «${kept.name}»: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,
       [
         {text: 'Отмена', style: 'cancel'},
         {
@@ -69,6 +70,7 @@ function MergeCard({material, save}: MergeMaterialProps) {
         },
       ],
     );
+  };
   return (
     <Card>
       {targets.length > 0 ? (

@@ -18,8 +18,8 @@ export interface OutputParams {
   copyId?: string;
   /** The failed recognition job that is entered by hand here. */
   jobId?: string;
-  /** The day of the work, whose material was written off by hand already. */
-  spentOn?: string;
+  /** The day of the work, by default today. */
+  workDate?: string;
 }
 
 /** What the form starts from. */
@@ -43,7 +43,7 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
-  {objectId, editId, copyId, spentOn}: OutputParams,
+  {objectId, editId, copyId, workDate}: OutputParams,
   today: string,
 ): OpenedOutput | null {
   const given = objectId && getObject(db, objectId) ? objectId : null;
@@ -64,11 +64,11 @@ export function openOutput(
   }
   const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
   const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);
-  const start = newOutput(given ?? latest?.objectId ?? null, draft, spentOn ?? today);
+  const start = newOutput(given ?? latest?.objectId ?? null, draft, workDate ?? today);
   const opened = {mode: 'new' as const, saved: null, start, objectIsGiven: given !== null};
   // A draft may be one of another day.
-  if (!given || !spentOn || start.entry.date !== formatDate(spentOn)) return opened;
-  const spent = Array.from(spentWithoutWork(db, given, spentOn).keys(), id => [id, true] as const);
+  if (!given || !workDate || start.entry.date !== formatDate(workDate)) return opened;
+  const spent = Array.from(spentWithoutWork(db, given, workDate).keys(), id => [id, true] as const);
   const woOff = {...Object.fromEntries(spent), ...start.entry.woOff};
   return {...opened, start: {...start, entry: {...start.entry, woOff}}};
 }

@@ -41,6 +41,7 @@ export function WorkCalendar({
   const {year, month} = view;
   const todayDate = toIsoDate(today);
   const missed = missedWorkdays(workedDates, year, month, today, firstEver);
+  const forgotten = missed.find(date => date === selected) ?? missed.at(-1);
   return (
     <Card>
       <MonthHead
@@ -84,7 +85,7 @@ export function WorkCalendar({
       {missed.length > 0 ? (
         <Pressable
           role="button"
-          onPress={() => router.push('/output/new')}
+          onPress={() => router.push({pathname: '/output/new', params: {workDate: forgotten}})}
           style={({pressed}) => [styles.missed, pressed && styles.pressed]}
         >
           <Text style={[type.body, {color: palette.bronzeLink}]}>
