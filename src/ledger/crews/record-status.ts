@@ -81,6 +81,8 @@ interface Standing {
   latest: Revision;
   /** The newest of the accepted ones. */
   accepted?: Revision;
+  /** Of the latest, or else of the one that it waits for. */
+  error: string | null;
   /** Whether the member's access ended before the owner heard of the latest or answered. */
   isUnheard: boolean;
 }
@@ -100,9 +102,11 @@ function readEach<T>(
   for (const revision of revisions) {
     const standing = standings.get(revision.local_id!) ?? {
       latest: revision,
+      error: null,
       isUnheard: unheard.has(revision.request_id),
     };
     if (isAccepted(revision)) standing.accepted ??= revision;
+    standing.error ??= revision.error;
     standings.set(revision.local_id!, standing);
   }
   return new Map([...standings].map(([id, standing]) => [id, read(standing)]));
@@ -117,8 +121,8 @@ function markKind({latest, accepted, isUnheard}: Standing): RecordMarkKind {
 
 function markOf(standing: Standing): RecordMark {
   const mark = markKind(standing);
-  const {reject_reason: reason, error} = standing.latest;
-  return {mark, label: BRIGADE_MARK_LABEL[mark], reason, error};
+  const {latest, error} = standing;
+  return {mark, label: BRIGADE_MARK_LABEL[mark], reason: latest.reject_reason, error};
 }
 
 export function brigadeRecordMark(
@@ -150,7 +154,7 @@ interface StoredBody {
 const text = (value: unknown) => (typeof value === 'string' ? value : null);
 const among = <T>(values: readonly T[], value: unknown) => values.find(v => v === value) ?? null;
 
-function chipStateOf({latest, accepted, isUnheard}: Standing): RecordChipState {
+function chipStateOf({latest, accepted, error, isUnheard}: Standing): RecordChipState {
   const source = accepted ?? latest;
   const stored = storedJson(source.body) as StoredBody | null;
   const srv = stored?.srv ?? {};
@@ -161,7 +165,7 @@ function chipStateOf({latest, accepted, isUnheard}: Standing): RecordChipState {
     attempted: stored === null || stored.attempted === true,
     reject_reason: source.reject_reason,
     // An edit that came after the acceptance must not look accepted itself.
-    error: source.error ?? latest.error,
+    error,
     owner_rev: typeof srv.owner_rev === 'number' ? srv.owner_rev : 0,
     after_owner_edit: srv.after_owner_edit === true,
     unaccepted_at: text(srv.unaccepted_at),

@@ -28,7 +28,7 @@ import {OPENS_CREWS, OwnerApp} from './owner';
 
 const TURNS = 100;
 const LONGEST_BACKOFF_S = 1800;
-const QUIET_ROUNDS = 3;
+const QUIET_ROUNDS = 4;
 const REBUILDING_TURNS = 6;
 /** For an act that has something to be done to: after a restore there may be none. */
 const MOST_TRIES = 20;

@@ -22,7 +22,7 @@ import {command, OUT_OF_BOUNDS} from './command';
 import {DraftBody, readDraft} from './draft-format';
 import {changeDraft, removeDraft} from './draft-rows';
 import {recordBody} from './record-body';
-import {saysTheSame} from './request-lines';
+import {isRepeated} from './request-lines';
 
 /** Turns every save and deletion on an owner's object into a request to him, in the same transaction. */
 export const recordDrafting: CrewRecordHooks = {saved, deleting};
@@ -141,7 +141,7 @@ function compareWithAccepted(
     return;
   }
   const restored = recordBody(tx, record.entity, record.id, record.link, request_id);
-  if (!saysTheSame(restored.body, body)) addRevision(tx, record, revisions[0], now);
+  if (!isRepeated(restored.body, body)) addRevision(tx, record, revisions[0], now);
 }
 
 function isInTrash(tx: Database, recordId: string): boolean {

@@ -1,7 +1,7 @@
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import {TEXT_MAX} from '#/server/formats/team/requests';
-import type {DraftMaterial, DraftProposal} from './draft-format';
+import type {DraftBody, DraftMaterial, DraftProposal} from './draft-format';
 
 function named(name: string, unit: string, nameless: string) {
   return {
@@ -97,4 +97,20 @@ export function saysTheSame(a: Said, b: Said): boolean {
       proposals.map(({id, qty}) => [id, roundQty(qty)]),
     ]);
   return text(a) === text(b);
+}
+
+type Sent = Pick<
+  DraftBody,
+  'date' | 'note' | 'items' | 'proposals' | 'materials' | 'customer' | 'files'
+>;
+
+/** Whether the owner would learn nothing new, as of a record that went to the trash and came back. */
+export function isRepeated(body: Sent, sent: Sent): boolean {
+  const photos = ({files}: Sent) => files.map(({uri}) => uri).join();
+  return (
+    saysTheSame(body, sent) &&
+    usesTheSame(body.materials ?? [], sent.materials ?? []) &&
+    body.customer === sent.customer &&
+    photos(body) === photos(sent)
+  );
 }

@@ -20,7 +20,14 @@ import {
 import {command} from '#/team/member/drafts/command';
 import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
-import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
+import {
+  changeDraft,
+  draftRow,
+  noteError,
+  removeDraft,
+  rowOfSameRequest,
+} from '#/team/member/drafts/draft-rows';
+import {isRepeated} from '#/team/member/drafts/request-lines';
 import {
   IS_NOT_HELD,
   memberAccount,
@@ -99,8 +106,17 @@ function isDue(db: Database, row: RequestDraft): boolean {
   if (link?.revoked_at) throw new DomainError(NO_ACCESS);
   const revisions = recordRevisions(db, row.record_entity as CrewEntity, row.local_id!);
   if (revisions.some(({status}) => status === 'cancelling')) return false;
-  if (revisions.some(isAccepted)) throw new DomainError(TOO_LATE);
-  return true;
+  const accepted = revisions.find(isAccepted);
+  if (!accepted) return true;
+  if (!repeats(row, accepted)) throw new DomainError(TOO_LATE);
+  removeDraft(db, row.id);
+  return false;
+}
+
+/** Of what the owner has corrected, the draft on the phone doesn't tell. */
+function repeats(row: RequestDraft, accepted: RequestDraft): boolean {
+  const [edit, sent] = [readDraft(row)?.body, readDraft(accepted)?.body];
+  return !!edit && !!sent && !sent.srv?.owner_rev && isRepeated(edit, sent);
 }
 
 /** False when the member has taken the draft back before its post. */

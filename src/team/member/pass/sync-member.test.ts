@@ -254,6 +254,14 @@ describe("the owner's decision", () => {
     expect([states(phone), waiting(phone)]).toEqual([['approved', TOO_LATE], []]);
   });
 
+  it('covers a record that was deleted and brought back before he heard of it', async () => {
+    const phone = await accepted();
+    phone.remove(phone.id);
+    phone.restoreLast();
+    await phone.pass();
+    expect(states(phone)).toEqual(['approved']);
+  });
+
   it.each([
     ['undone', 'cancelled'],
     ['undone and then refused', 'rejected'],

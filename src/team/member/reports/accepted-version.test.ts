@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {uuid5} from '#/sync/name-ids';
 import {passContext} from '#/team/member/pass/pass-context';
 import {sendDrafts} from '#/team/member/pass/sends';
@@ -92,4 +93,28 @@ test.each<[string, number, (crew: Crew) => unknown, (crew: Crew) => unknown, (cr
   expect(report.head().total_billed).toBe(worth);
   await pass();
   expect((await report.accept()).total).toBe(worth);
+});
+
+test('an edit that its report holds up, once the acceptance is undone, says so and leaves after the report', async () => {
+  const {db, standIn, work, edit, pass, draft, record, rows} = await withOneRecord();
+  const id = work(10);
+  await pass();
+  const request = rows()[0]!.request_id;
+  standIn.crews.accept(request);
+  edit(id, 12);
+  await pass();
+  const report = draft();
+  report.queue();
+  await pass();
+  standIn.crews.undoAcceptance(request);
+  await pass();
+  await pass();
+  const held = 'Запись в отчёте - сначала отзовите отчёт';
+  expect(brigadeRecordChipState(db, 'outputs', record())).toMatchObject({error: held});
+
+  report.withdraw();
+  await pass();
+  await pass();
+  expect(standIn.crews.waiting().map(({items}) => items[0]!.qty)).toEqual([12]);
+  expect(brigadeRecordChipState(db, 'outputs', record())).toMatchObject({error: null});
 });
