@@ -86,6 +86,22 @@ test.each([
 });
 
 describe('material', () => {
+  test('that was repaid is used up first once the crew bears the cost, and no other of the owner', async () => {
+    const {purchase, work, writeoff, apply, at, cable, house, hand} = openOwnerBooks();
+    const own = {material_terms: 'member'} as const;
+    await apply(purchase({lines: [itemLine({qty: 30})]}));
+    await apply(work({materials: [cableOf(12)]}));
+    hand(5);
+    expect(at(cable, house)).toEqual([118, 0]);
+
+    await apply(work({...own, materials: [cableOf(5, cable), cableOf(10)]}));
+    expect(at(cable, house)).toEqual([103, 0]);
+    await apply(writeoff({...own, lines: [itemLine({qty: 6}), itemLine({qty: 6})]}));
+    expect(at(cable, house)).toEqual([95, 0]);
+    await apply(writeoff({...own, lines: [itemLine({qty: 6})]}));
+    expect(at(cable, house)).toEqual([95, 0]);
+  });
+
   test("given material is the customer's first, and its rows come back when only the records survived", async () => {
     const {db, buy, hand, held, writeoff, apply, at, cable, house} = openOwnerBooks();
     buy(cable, 4, 0, house, {is_customer_supplied: true});

@@ -13,6 +13,7 @@ import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
 import {handedMaterial, MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
 import {itemLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
+import {repaidRests} from './repaid-rest';
 import {writeoffPlanner} from './writeoff-planner';
 
 export type PlacedRequest = OwnerRequest & {object_id: string; date: string};
@@ -54,14 +55,15 @@ function crewNote({brigade, note}: OwnerRequest): string {
 /** What the lines take of the owner's material under the crew's terms, and from where. */
 function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly UsedLine[]) {
   const {terms} = termsOf(request);
-  const asFarAsThereIs = terms === 'given_only';
+  const asFarAsThereIs = terms !== 'compensate';
   const resolve = writeoffMaterial_(tx, request.object_id, choices, asFarAsThereIs);
   const planner = writeoffPlanner(tx, request);
+  const repaid = repaidRests(tx, request);
 
-  function materialOf({key, ref, name, unit}: UsedLine): string | null {
-    if (name && unit) return resolve(key, name, unit);
+  function named({key, ref, name, unit, qty}: UsedLine) {
+    if (name && unit) return {material_id: resolve(key, name, unit), qty};
     if (!ref) throw new DomainError('В списании бригады нет материала');
-    return ref;
+    return {material_id: ref, qty};
   }
 
   const items = lines.flatMap((line): MaterialQty[] => {
@@ -69,9 +71,9 @@ function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly
       const handed = handedMaterial(tx, {...line, ref: line.ref}, choices[line.key]);
       return [{material_id: handed, qty: planner.given_(handed, line.qty)}];
     }
-    const material_id = terms === 'member' ? null : materialOf(line);
+    const {material_id, qty: wanted} = terms === 'member' ? repaid(line) : named(line);
     if (!material_id) return [];
-    const qty = planner.byName(material_id, line.qty, asFarAsThereIs);
+    const qty = planner.byName(material_id, wanted, asFarAsThereIs);
     return qty > 0 ? [{material_id, qty}] : [];
   });
   return {items, planner};

@@ -81,7 +81,11 @@ export function termsNote(request: OwnerRequest): string | null {
   const {terms, consent} = termsOf(request);
   const hasMaterial = kind === 'work' ? materials.length > 0 : kind !== 'unknown';
   if (terms === 'compensate' || !hasMaterial) return null;
-  if (terms === 'member') return 'материал за счёт бригады - в ваш учёт не войдёт';
+  if (terms === 'member') {
+    return kind === 'purchase'
+      ? 'материал за счёт бригады - в ваш учёт не войдёт'
+      : 'материал за счёт бригады - спишется только то, что дали или уже компенсировали вы';
+  }
   if (kind !== 'purchase') return 'только ваш материал: материал бригады в учёт не войдёт';
   if (!canConsent(request)) return null;
   return consent
