@@ -6,12 +6,14 @@ export interface ServiceDeps {
   newId(): string;
   /** Where two phones take their ids from one list: that of a row which only one of them may lack. */
   newSideId?(): string;
+  /** Whether the owner of a crew's object has this written: what holds back the member doesn't hold him. */
+  readonly byOwner?: boolean;
 }
 
 /** One moment for all that a call writes, even if the phone's clock steps back meanwhile. */
 export function atOneMoment(deps: ServiceDeps): ServiceDeps {
   const now = deps.now();
-  return {now: () => now, newId: () => deps.newId(), newSideId: () => sideId(deps)};
+  return {...deps, now: () => now};
 }
 
 export interface Stamp {

@@ -66,10 +66,11 @@ export function openBooks(iso?: string) {
     price: number,
     place: PlaceId = null,
     input: Partial<PurchaseInput> = {},
+    byOwner = false,
   ): string => {
     const items = [{material_id, qty, price}];
     const purchase = {doc_date: '2026-03-10', object_id: place, items, ...input};
-    return createManualPurchase(db, purchase, deps);
+    return createManualPurchase(db, purchase, {...deps, byOwner});
   };
 
   /** Own and customer quantity at the place. */

@@ -55,8 +55,8 @@ function recording(db: Database, deps: ServiceDeps, site: string, object_work_id
     site,
     work: (qty: number, changes?: Partial<OutputInput>) =>
       createOutput(db, input(qty, changes), deps),
-    edit: (id: string, qty: number, changes?: Partial<OutputInput>) =>
-      updateOutput(db, id, input(qty, changes), deps),
+    edit: (id: string, qty: number, changes?: Partial<OutputInput>, byOwner = false) =>
+      updateOutput(db, id, input(qty, changes), {...deps, byOwner}),
     remove: (id: string) => deleteOutput(db, id, deps),
     restoreLast: () => restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps),
     total: (id: string) => db.select().from(outputs).where(eq(outputs.id, id)).get()!.total,

@@ -3,10 +3,10 @@ import {describe, expect, it, test} from 'vitest';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {teamApplied} from '#/db/schema/team';
-import {asOwnerVersion} from '#/ledger/crews/guards';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {deleteMove} from '#/ledger/stock/moves';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
 import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
@@ -226,9 +226,10 @@ describe('an edited purchase', () => {
   });
 
   it('has nothing to do with what a crew object owes by the word of its owner', () => {
-    const {cable, crewObject, buy, writeOff, edit, at} = editBooks();
+    const {db, deps, cable, crewObject, buy, edit, at} = editBooks();
     const crew = crewObject();
-    asOwnerVersion(() => writeOff(2, crew));
+    const used = {material_id: cable, object_id: crew, qty: 2};
+    createManualWriteoff(db, used, {...deps, byOwner: true});
     edit(buy(10, 100), {}, {qty: 5});
     expect([at(cable, null), at(cable, crew)]).toEqual([
       [5, 0],

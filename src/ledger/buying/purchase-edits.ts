@@ -169,7 +169,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     const deps = atOneMoment(clock);
     const old = livePurchase(tx, purchaseId);
     const {purchase, items} = old;
-    assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
+    assertBrigadeRecordChangeable(tx, 'purchases', purchaseId, deps);
     brigadeRecordDeleting(tx, 'purchases', purchaseId, deps);
     assertNotHeldByCrew(tx, purchase, items);
     assertNotUsed(tx, purchase, items);
@@ -244,7 +244,7 @@ export function updatePurchase(
     const same = {...purchase, photo_uri: null, photo_uris: photos};
     const next = {...same, ...input, items, replaces: purchaseId};
     assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
-    assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
+    assertBrigadeRecordChangeable(tx, 'purchases', purchaseId, deps);
     const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
     const [newId] = postInstead(tx, old, [{...next, cash_out}], deps);
     return newId!;

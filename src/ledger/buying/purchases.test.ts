@@ -7,7 +7,6 @@ import {
   purchasePhotos,
   purchases,
 } from '#/db/schema/ledger';
-import {asOwnerVersion} from '#/ledger/crews/guards';
 import {NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {NO_BRIGADE_MATERIAL_PURCHASE} from '#/ledger/stock/materials';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
@@ -138,7 +137,7 @@ describe('on a crew object', () => {
     expectRefused(db, onCrew({replaces: own, restores: earlier}), NO_CUSTOMER_MATERIAL);
     onCrew({replaces: earlier})();
     onCrew({restores: earlier})();
-    asOwnerVersion(onCrew({}));
+    buy(cable, 1, 0, crew, customers, true);
     expect(at(cable, crew)).toEqual([0, 3]);
   });
 
@@ -147,7 +146,7 @@ describe('on a crew object', () => {
     const [cable, crew] = [handedOver(), crewObject()];
     expectRefused(db, () => buy(cable, 1, 100, crew), NO_BRIGADE_MATERIAL_PURCHASE);
     expectRefused(db, () => buy(cable, 1, 100), NO_BRIGADE_MATERIAL_PURCHASE);
-    asOwnerVersion(() => buy(cable, 1, 100, crew));
+    buy(cable, 1, 100, crew, {}, true);
   });
 });
 

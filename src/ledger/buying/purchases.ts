@@ -6,7 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
 import {incomingCustomer, incomingOwn, isIsoDate, roundQty} from '#/domain';
-import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
+import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, totalToStore} from '#/ledger/limits';
@@ -71,23 +71,23 @@ export type ListedPurchase = Pick<
   | 'is_customer_supplied'
 >;
 
-function assertLine(db: Database, line: PurchaseLine): void {
+function assertLine(db: Database, line: PurchaseLine, {byOwner}: ServiceDeps): void {
   if (!(line.qty > 0)) throw new DomainError('Количество должно быть больше нуля');
   if (line.price < 0) throw new DomainError('Цена не может быть отрицательной');
   if (!line.material_id && !line.new_material) {
     throw new DomainError(MATERIAL_MISSING);
   }
-  if (!isOwnerApplying() && isBrigadeMaterial(db, line.material_id)) {
+  if (!byOwner && isBrigadeMaterial(db, line.material_id)) {
     throw new DomainError(NO_BRIGADE_MATERIAL_PURCHASE);
   }
 }
 
-function assertCustomerPurchase(db: Database, input: PurchaseInput): void {
+function assertCustomerPurchase(db: Database, input: PurchaseInput, {byOwner}: ServiceDeps): void {
   if (!input.object_id) {
     throw new DomainError('Материал заказчика - выберите объект, для которого он привезён');
   }
   const earlier = input.replaces || input.restores;
-  if (!isOwnerApplying() && !customerToggleAllowed(db, input.object_id, earlier)) {
+  if (!byOwner && !customerToggleAllowed(db, input.object_id, earlier)) {
     throw new DomainError(NO_CUSTOMER_MATERIAL);
   }
 }
@@ -116,11 +116,11 @@ export function postPurchase(db: Database, input: PurchaseInput, deps: ServiceDe
   if (!isIsoDate(input.doc_date)) throw new DomainError('Некорректная дата документа');
   if (input.items.length === 0) throw new DomainError('Добавьте хотя бы одну позицию');
   const link = brigadeLink(db, input.object_id);
-  if (link) assertBrigadeWritable(db, link);
+  if (link) assertBrigadeWritable(db, link, deps);
   const typed = input.items.map(line => ({...line, qty: roundQty(line.qty)}));
-  for (const line of typed) assertLine(db, line);
+  for (const line of typed) assertLine(db, line, deps);
   const fromCustomer = input.is_customer_supplied === true;
-  if (fromCustomer) assertCustomerPurchase(db, input);
+  if (fromCustomer) assertCustomerPurchase(db, input, deps);
   const lines = typed.map(line => ({...line, price: fromCustomer ? 0 : amountToStore(line.price)}));
 
   return db.transaction(tx => {
@@ -143,7 +143,7 @@ function insertPurchase(
   const photos = input.photo_uris ?? [];
   const purchase = {
     ...stamp(deps),
-    object_id: placeToStore(tx, input.object_id),
+    object_id: placeToStore(tx, input.object_id, deps),
     supplier: input.supplier?.trim() || null,
     doc_date: input.doc_date,
     no_document: input.no_document === true,

@@ -1,5 +1,6 @@
 import {eq, getTableColumns, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {prepared} from '#/db/prepared';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
@@ -22,22 +23,15 @@ export const OTHER_ACCOUNT =
 export const EARLIER_ACCOUNT =
   'Заказчик получил эту запись с прежнего аккаунта и уже принял её или проверяет в отчёте. Чтобы изменить её, войдите в тот аккаунт';
 
-let ownerApplying = false;
+/** Who writes: the guards let the owner's own version of a record through. */
+type Writer = Pick<ServiceDeps, 'byOwner'>;
 
-/** Whether the owner's own version of a record is being written, which the guards let through. */
-export const isOwnerApplying = (): boolean => ownerApplying;
-
-export function asOwnerVersion<T>(write: () => T): T {
-  ownerApplying = true;
-  try {
-    return write();
-  } finally {
-    ownerApplying = false;
-  }
-}
-
-export function assertBrigadeWritable(db: Database, link: BrigadeLink): void {
-  if (ownerApplying) return;
+export function assertBrigadeWritable(
+  db: Database,
+  link: BrigadeLink,
+  {byOwner}: Writer = {},
+): void {
+  if (byOwner) return;
   if (link.revoked_at) {
     throw new DomainError(
       'Заказчик закрыл доступ к этому объекту бригады: новые записи недоступны',
@@ -99,8 +93,9 @@ export function assertBrigadeRecordChangeable(
   db: Database,
   entity: CrewEntity,
   recordId: string,
+  {byOwner}: Writer = {},
 ): void {
-  if (ownerApplying) return;
+  if (byOwner) return;
   const link = linkOfRecord(db, entity, recordId);
   if (!link) return;
   // First, since without access he can't ask for an undo either.

@@ -1,9 +1,9 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
-import {isOwnerApplying} from '#/ledger/crews/guards';
 
 export const OBJECT_GONE = 'Объект не найден или удалён';
 
@@ -20,7 +20,11 @@ export function isPlaceLive(db: Database, objectId: string | null | undefined): 
  * Every record passes here with its object on its way into the books: no screen lists what stands on
  * a deleted one. Only what an owner has decided about his crew's records is written all the same.
  */
-export function placeToStore(db: Database, objectId: string | null | undefined): string | null {
-  if (!isOwnerApplying() && !isPlaceLive(db, objectId)) throw new DomainError(OBJECT_GONE);
+export function placeToStore(
+  db: Database,
+  objectId: string | null | undefined,
+  {byOwner}: Pick<ServiceDeps, 'byOwner'> = {},
+): string | null {
+  if (!byOwner && !isPlaceLive(db, objectId)) throw new DomainError(OBJECT_GONE);
   return objectId || null;
 }

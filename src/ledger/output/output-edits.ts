@@ -115,7 +115,7 @@ function retireOutput(
 /** Part of the caller's transaction. */
 export function deleteOutputTx(tx: Database, outputId: string, clock: ServiceDeps): void {
   const deps = atOneMoment(clock);
-  assertBrigadeRecordChangeable(tx, 'outputs', outputId);
+  assertBrigadeRecordChangeable(tx, 'outputs', outputId, deps);
   brigadeRecordDeleting(tx, 'outputs', outputId, deps);
   const written = liveWriteoffs(tx, outputId).map(({id}) => id);
   revertWriteoffs(tx, written, deps);
@@ -163,7 +163,7 @@ export function updateOutput(
     if (!old) throw new DomainError(OUTPUT_GONE);
     const sameObject = old.object_id === input.object_id;
     assertNoBrigadeMove(tx, old.object_id, input.object_id);
-    assertBrigadeRecordChangeable(tx, 'outputs', outputId);
+    assertBrigadeRecordChangeable(tx, 'outputs', outputId, deps);
     const written = liveWriteoffs(tx, outputId);
     const uses = toolUses(tx, outputId, old.object_id);
     const kept = sameObject ? unchanged(written, input.writeoffs) : [];
@@ -183,8 +183,9 @@ export function updateOutput(
     const changed = written.filter(line => !isKept(line));
     const materials = writeoffs.map(({material_id}) => material_id);
     let newId = '';
-    useInstead(tx, changed, materials, deps, () => {
-      newId = writeOutput(tx, version, deps);
+    useInstead(tx, changed, materials, deps, warehouse => {
+      const lines = writeoffs.map(line => ({...line, warehouse}));
+      newId = writeOutput(tx, {...version, writeoffs: lines}, deps);
       return [...liveWriteoffs(tx, newId), ...toolUses(tx, newId, input.object_id)]
         .filter(({material_id}) => materials.includes(material_id))
         .map(({id}) => id);

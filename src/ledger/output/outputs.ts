@@ -23,7 +23,7 @@ import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {lineAmountToStore, totalToStore} from '#/ledger/limits';
 import {OBJECT_GONE, placeToStore} from '#/ledger/objects/place-to-store';
 import {useOnObject} from '#/ledger/stock/reusable';
-import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
+import type {Writeoff, WriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {copyWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 
 /** The longest note an output keeps. */
@@ -39,12 +39,10 @@ export interface OutputLine {
   price?: Money;
 }
 
-export interface OutputMaterial {
-  material_id: string;
-  qty: Quantity;
-  /** In a new version: what it has of the earlier one. */
-  history?: History;
-}
+export type OutputMaterial = Pick<
+  WriteoffInput,
+  'material_id' | 'qty' | 'history' | 'taken' | 'warehouse'
+>;
 
 export interface OutputInput {
   object_id: string;
@@ -155,9 +153,9 @@ export function writeOutput(db: Database, input: OutputInput, deps: ServiceDeps)
   const worked = workedLines(input);
   return db.transaction(tx => {
     const {object_id, work_date} = input;
-    if (!placeToStore(tx, object_id)) throw new DomainError(OBJECT_GONE);
+    if (!placeToStore(tx, object_id, deps)) throw new DomainError(OBJECT_GONE);
     const link = brigadeLink(tx, object_id);
-    if (link) assertBrigadeWritable(tx, link);
+    if (link) assertBrigadeWritable(tx, link, deps);
     const lines = priceLines(tx, input, worked, link !== null);
 
     const output = {
@@ -191,7 +189,7 @@ export function writeOutput(db: Database, input: OutputInput, deps: ServiceDeps)
 function takeMaterial(
   tx: Database,
   output: Pick<Output, 'id' | 'object_id' | 'work_date'>,
-  {material_id, qty, history}: OutputMaterial,
+  {material_id, qty, history, taken, warehouse}: OutputMaterial,
   deps: ServiceDeps,
 ): void {
   if (qty <= 0) return;
@@ -205,7 +203,7 @@ function takeMaterial(
     const entered_at = history?.entered_at;
     useOnObject(tx, {...place, use_date: output.work_date, entered_at}, deps);
   } else {
-    writeoffMaterial(tx, {...place, qty, history}, deps);
+    writeoffMaterial(tx, {...place, qty, history, taken, warehouse}, deps);
   }
 }
 

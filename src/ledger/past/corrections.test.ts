@@ -6,7 +6,7 @@ import {addGiven} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {insertMove} from '#/ledger/stock/moves';
-import {createManualWriteoff, withWriteoffPlan} from '#/ledger/stock/writeoff-booking';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
@@ -239,9 +239,8 @@ describe('what crews have', () => {
     addGiven(db, {...handover, qty: 6}, deps.now());
     const uses = (qty: number) => {
       later();
-      const plan = [{material_id: cable, qty, customer: 0, objectOwn: qty}];
-      const input = {material_id: cable, object_id: house, qty};
-      const id = withWriteoffPlan(plan, () => createManualWriteoff(db, input, deps));
+      const taken = {customer: 0, objectOwn: qty};
+      const id = createManualWriteoff(db, {material_id: cable, object_id: house, qty, taken}, deps);
       addGiven(db, {...place, id, ref_id: id, source: 'writeoff', qty: -qty}, deps.now());
       const request = {request_id: id, member_id: 'ivan', created_at: deps.now()};
       addToJournal(db, request, [{entity: 'writeoffs', id}]);

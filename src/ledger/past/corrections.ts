@@ -4,7 +4,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
-import {isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {isHandoverMove, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
@@ -82,7 +81,7 @@ function follow(
   const {is_reusable: isReusable, resource_objects: resource, avg_price} = card;
   const terms = {isReusable, resource, average: avg_price};
   const replayed = replay(start, were, are, terms, groundOf(tx, [...were, ...came]));
-  if (replayed.owing) refuse(tx, card, replayed.owing, came);
+  if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
   const moved: Places = new Map();
   const used: Used[] = [];
   for (const [was, is] of replayed.changed) {
@@ -126,6 +125,7 @@ function refuse(
   card: Material,
   {place, qty}: NonNullable<Replayed['owing']>,
   came: readonly StockRecord[],
+  {byOwner}: ServiceDeps,
 ): void {
   const {id, name, unit} = card;
   if (!brigadeObjectIds(tx).has(place!)) {
@@ -134,7 +134,7 @@ function refuse(
         'отмените передачу или дождитесь возврата.',
     );
   }
-  if (isOwnerApplying()) return;
+  if (byOwner) return;
   if (came.some(({kind}) => kind === 'used')) {
     throw new BrigadeShortError(tx, card, place, qty);
   }

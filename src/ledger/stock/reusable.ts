@@ -104,7 +104,7 @@ export function useOnObject(
 ): UseResult {
   const {material_id, object_id} = input;
   const use_date = dayToStore(input.use_date);
-  placeToStore(db, object_id);
+  placeToStore(db, object_id, deps);
   const material = getMaterialOrThrow(db, material_id);
   if (!material.is_reusable) {
     throw new DomainError(`«${material.name}» не многоразовый - спишите его как материал`);

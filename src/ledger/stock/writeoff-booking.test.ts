@@ -1,22 +1,19 @@
 import {describe, expect, it, onTestFinished, test} from 'vitest';
 import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
-import {asOwnerVersion} from '#/ledger/crews/guards';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {addGiven} from '#/ledger/crews/reserve';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import {updateMaterial} from './materials';
-import type {ManualWriteoffInput, Writeoff, WriteoffPlanLine} from './writeoff-booking';
+import type {ManualWriteoffInput, Writeoff} from './writeoff-booking';
 import {
   BrigadeShortError,
   createManualWriteoff,
   createManualWriteoffs,
+  fromWarehouse,
   previewWriteoff,
-  withLegacyWarehouse,
-  withWriteoffPlan,
 } from './writeoff-booking';
 
-const MISMATCH = 'Проводка бригады: план списания не совпал';
 const SHORT =
   'Не хватает на объекте бригады: 2\u00a0м «Кабель». Внесите закупку на этот объект - со своего склада сюда не списывается';
 
@@ -129,8 +126,9 @@ describe('on a crew object', () => {
   });
 
   it("the owner's word takes it below zero", () => {
-    const {db, cable, crew, writeOff, booked, at} = crewBooks();
-    asOwnerVersion(() => writeOff(3, {object_id: crew}));
+    const {db, deps, cable, crew, booked, at} = crewBooks();
+    const used = {material_id: cable, object_id: crew, qty: 3};
+    createManualWriteoff(db, used, {...deps, byOwner: true});
     expect(booked()).toMatchObject([{customer_qty: 0, object_own_qty: 3}]);
     expect(at(cable, crew)).toEqual([-2, 0]);
     expectPlacesMatchCards(db);
@@ -139,12 +137,18 @@ describe('on a crew object', () => {
   it('what once came from the warehouse may come from there again, and no more', () => {
     const {db, deps, cable, crew, writeOff, at} = crewBooks();
     const old = {material_id: cable, object_id: crew, qty: 2, customer_qty: 0, object_own_qty: 0.5};
-    const lines = (...quantities: number[]) =>
-      quantities.map(qty => ({material_id: cable, object_id: crew, qty}));
-    const again = (...quantities: number[]) =>
-      withLegacyWarehouse(db, [old as Writeoff], () =>
-        createManualWriteoffs(db, lines(...quantities), deps),
+    const again = (...quantities: number[]) => {
+      const line = {
+        material_id: cable,
+        object_id: crew,
+        warehouse: fromWarehouse(db, [old as Writeoff]),
+      };
+      createManualWriteoffs(
+        db,
+        quantities.map(qty => ({...line, qty})),
+        deps,
       );
+    };
     expect(() => again(1, 2)).toThrow(expect.objectContaining({short: 0.5}));
     expect(at(cable, null)).toEqual([10, 0]);
     again(1, 1.5);
@@ -181,31 +185,10 @@ describe('on a crew object', () => {
   });
 });
 
-describe('a planned write-off', () => {
-  it('is taken as planned, whatever lies on the object', () => {
-    const {db, cable, site, writeOff, at} = cableBooks();
-    const line = {material_id: cable, qty: 4.0625, customer: 0.5, objectOwn: 3.563};
-    withWriteoffPlan([line], () => writeOff(4.0625));
-    expect(at(cable, site)).toEqual([-0.563, 1.5]);
-    expect(at(cable, null)).toEqual([10, 0]);
-    expectPlacesMatchCards(db);
-  });
-
-  it('fails when the plan and the records differ', () => {
-    const {db, cable, writeOff, material} = cableBooks();
-    const line = {material_id: cable, qty: 2, customer: 1, objectOwn: 1};
-    const other = material();
-    const cases: [string, WriteoffPlanLine[], () => unknown][] = [
-      [MISMATCH, [line], () => writeOff(2.5)],
-      [MISMATCH, [line], () => writeOff(2, {material_id: other})],
-      [MISMATCH, [{...line, objectOwn: 0}], () => writeOff(2)],
-      [MISMATCH, [], () => writeOff(2)],
-      ['Проводка бригады: не все строки списания проведены', [line], () => undefined],
-    ];
-    for (const [message, plan, action] of cases) {
-      expectRefused(db, () => withWriteoffPlan(plan, action), message);
-    }
-    // The plans are over, and stock decides again.
-    writeOff(2);
-  });
+test('what was settled before is taken so, whatever lies on the object', () => {
+  const {db, cable, site, writeOff, at} = cableBooks();
+  writeOff(4.0625, {taken: {customer: 0.5, objectOwn: 3.563}});
+  expect(at(cable, site)).toEqual([-0.563, 1.5]);
+  expect(at(cable, null)).toEqual([10, 0]);
+  expectPlacesMatchCards(db);
 });

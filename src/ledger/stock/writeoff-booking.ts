@@ -13,7 +13,7 @@ import {
   roundQty,
   writeoffSplit,
 } from '#/domain';
-import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
+import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
@@ -36,7 +36,13 @@ export interface WriteoffInput {
   from_report?: boolean;
   /** What it has of the entry that it corrects. */
   history?: History;
+  /** What it takes of the material on the object, where that was settled before. */
+  taken?: Taken;
+  /** In a correction on a crew object. It is shared by what is booked together. */
+  warehouse?: FromWarehouse;
 }
+
+export type Taken = Pick<ObjectAllocation, 'customer' | 'objectOwn'>;
 
 /** A record's place in the order of entries, on which card it was entered, and when it got its price. */
 export type History = Partial<Pick<Writeoff, 'entered_at' | 'merged_at' | 'priced_at'>>;
@@ -50,14 +56,6 @@ interface WriteoffBooking {
   cost: Money;
   customer_qty: Quantity;
   object_own_qty: Quantity;
-}
-
-/** Where one write-off comes from, decided before it is booked. */
-export interface WriteoffPlanLine {
-  material_id: string;
-  qty: Quantity;
-  customer: Quantity;
-  objectOwn: Quantity;
 }
 
 /** A crew object stands by itself: no write-off there takes from the warehouse. */
@@ -76,51 +74,18 @@ export class BrigadeShortError extends DomainError {
   }
 }
 
-// Each is set around one synchronous action only, so no other booking ever meets them.
-let activePlan: WriteoffPlanLine[] | null = null;
-let warehouseAllowance: Map<string, Quantity> | null = null;
+/** How much of each material may still come from there. */
+export type FromWarehouse = Map<string, Quantity>;
 
-/** Runs the action with its write-offs taken as planned; every line must be used up. */
-export function withWriteoffPlan<T>(lines: readonly WriteoffPlanLine[], action: () => T): T {
-  const outer = activePlan;
-  const plan = [...lines];
-  activePlan = plan;
-  try {
-    const result = action();
-    if (plan.length > 0) {
-      throw new DomainError('Проводка бригады: не все строки списания проведены');
-    }
-    return result;
-  } finally {
-    activePlan = outer;
+/** On a crew object, what these took from the warehouse may come from there again, and no more. */
+export function fromWarehouse(db: Database, booked: readonly Writeoff[]): FromWarehouse {
+  const allowed: FromWarehouse = new Map();
+  for (const {material_id, object_id, qty, customer_qty, object_own_qty} of booked) {
+    if (!isBrigadeObject(db, object_id)) continue;
+    const warehouse = roundQty(qty - customer_qty - object_own_qty);
+    allowed.set(material_id, roundQty((allowed.get(material_id) ?? 0) + Math.max(0, warehouse)));
   }
-}
-
-/**
- * Runs an action that books these write-offs again. On a crew object, what they once took from the
- * warehouse may come from there again, and no more.
- */
-export function withLegacyWarehouse<T>(
-  db: Database,
-  booked: readonly Writeoff[],
-  action: () => T,
-): T {
-  const allowance = new Map<string, Quantity>();
-  for (const writeoff of booked) {
-    if (!isBrigadeObject(db, writeoff.object_id)) continue;
-    const warehouse = roundQty(writeoff.qty - writeoff.customer_qty - writeoff.object_own_qty);
-    if (warehouse <= 0) continue;
-    const {material_id} = writeoff;
-    allowance.set(material_id, roundQty((allowance.get(material_id) ?? 0) + warehouse));
-  }
-  if (allowance.size === 0) return action();
-  const outer = warehouseAllowance;
-  warehouseAllowance = allowance;
-  try {
-    return action();
-  } finally {
-    warehouseAllowance = outer;
-  }
+  return allowed;
 }
 
 /**
@@ -151,42 +116,23 @@ export function previewWriteoff(
 
 const ownStockOf = ({own, customer}: PlaceQty) => ({objectOwn: own, objectCustomer: customer});
 
-const THOUSANDTH = 0.001;
-const FLOAT_ERROR = 1e-9;
-
-function takePlanned(
-  plan: WriteoffPlanLine[],
-  material: Material,
-  qty: Quantity,
-): ObjectAllocation {
-  const line = plan.shift();
-  if (
-    line?.material_id !== material.id ||
-    Math.abs(roundQty(line.qty) - qty) > FLOAT_ERROR ||
-    Math.abs(line.customer + line.objectOwn - qty) > THOUSANDTH + FLOAT_ERROR
-  ) {
-    throw new DomainError('Проводка бригады: план списания не совпал');
-  }
-  // The parts were rounded one by one; the card and the places must lose the same.
-  const customer = roundQty(line.customer);
-  return {customer, objectOwn: roundQty(qty - customer), warehouse: 0, short: 0};
-}
-
 /** Settles what a crew object lacks: from the allowance, else on the owner's word, else not at all. */
 function coverShort(
   db: Database,
   material: Material,
   objectId: PlaceId,
   allocation: ObjectAllocation,
+  warehouse: FromWarehouse | undefined,
+  {byOwner}: ServiceDeps,
 ): ObjectAllocation {
   if (allocation.short === 0) return allocation;
-  const allowed = warehouseAllowance?.get(material.id) ?? 0;
+  const allowed = warehouse?.get(material.id) ?? 0;
   const taken = Math.min(allocation.short, allowed);
   const short = roundQty(allocation.short - taken);
-  if (short > 0 && !isOwnerApplying()) {
+  if (short > 0 && !byOwner) {
     throw new BrigadeShortError(db, material, objectId, short);
   }
-  warehouseAllowance?.set(material.id, roundQty(allowed - taken));
+  warehouse?.set(material.id, roundQty(allowed - taken));
   return {
     customer: allocation.customer,
     objectOwn: roundQty(allocation.objectOwn + short),
@@ -195,19 +141,32 @@ function coverShort(
   };
 }
 
+/** The parts were rounded one by one; the card and the places must lose the same. */
+function wholly(taken: Taken, qty: Quantity): ObjectAllocation {
+  const customer = roundQty(taken.customer);
+  return {customer, objectOwn: roundQty(qty - customer), warehouse: 0, short: 0};
+}
+
 /** Takes the material out of the card and the places; `material` must be freshly read. */
-export function bookWriteoff(
+function bookWriteoff(
   db: Database,
   material: Material,
   objectId: PlaceId,
-  writtenOff: Quantity,
+  {qty: writtenOff, taken, warehouse: allowed}: WriteoffInput,
   deps: ServiceDeps,
 ): WriteoffBooking {
   // Rounded once: parts rounded against a finer total would leave card and places apart for good.
   const qty = qtyToStore(roundQty(writtenOff));
-  const {customer, objectOwn, warehouse} = activePlan
-    ? takePlanned(activePlan, material, qty)
-    : coverShort(db, material, objectId, previewWriteoff(db, material.id, objectId, qty));
+  const {customer, objectOwn, warehouse} = taken
+    ? wholly(taken, qty)
+    : coverShort(
+        db,
+        material,
+        objectId,
+        previewWriteoff(db, material.id, objectId, qty),
+        allowed,
+        deps,
+      );
   const stock = stockBalance(material);
   // Before the split, which could not even work out a cost far beyond the limit.
   amountToStore(nearestKopeck(roundQty(qty - customer) * stock.avgPrice));
@@ -228,9 +187,9 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
   const qty = roundQty(input.qty);
   if (!(qty > 0)) throw new DomainError('Количество списания должно быть больше нуля');
   const for_date = input.for_date ? dayToStore(input.for_date) : null;
-  const object_id = placeToStore(db, input.object_id);
+  const object_id = placeToStore(db, input.object_id, deps);
   const material = getMaterialOrThrow(db, input.material_id);
-  const booking = bookWriteoff(db, material, object_id, qty, deps);
+  const booking = bookWriteoff(db, material, object_id, input, deps);
   const row = {
     ...stamp(deps),
     output_id: input.output_id || null,
@@ -275,7 +234,7 @@ function recordManualWriteoff(
   deps: ServiceDeps,
 ): string {
   const link = brigadeLink(tx, input.object_id);
-  if (link) assertBrigadeWritable(tx, link);
+  if (link) assertBrigadeWritable(tx, link, deps);
   const id = writeoffMaterial(tx, {...input, output_id: null}, deps);
   if (link) brigadeRecordSaved(tx, 'writeoffs', id, deps, replaces);
   return id;

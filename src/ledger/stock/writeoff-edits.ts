@@ -21,8 +21,8 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
 import {addToPlace, freeOwn, placeQty, samePlace} from './places';
-import type {Writeoff, WriteoffInput} from './writeoff-booking';
-import {copyWriteoff, historyOf, withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
+import type {FromWarehouse, Writeoff, WriteoffInput} from './writeoff-booking';
+import {copyWriteoff, fromWarehouse, historyOf, writeoffMaterial} from './writeoff-booking';
 
 function findLive(db: Database, writeoffId: string): Writeoff | null {
   const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get();
@@ -79,14 +79,14 @@ export function useInstead(
   old: readonly Writeoff[],
   materialIds: readonly string[],
   deps: ServiceDeps,
-  book: () => readonly string[],
+  book: (warehouse: FromWarehouse) => readonly string[],
 ): void {
   const gone = old.map(({id}) => id);
   let stands: readonly string[] = [];
   changePast(tx, [...old.map(({material_id}) => material_id), ...materialIds], deps, () => {
     for (const writeoff of old) returnWriteoffStock(tx, writeoff, deps);
     retireWriteoffs(tx, gone, deps);
-    stands = withLegacyWarehouse(tx, old, book);
+    stands = book(fromWarehouse(tx, old));
     return {gone, stands};
   });
   for (const id of stands) takeFromObject(tx, id, deps);
@@ -132,7 +132,7 @@ export function revertWriteoffs(
 /** A deleted write-off stands again, at its place among the entries. Part of the caller's transaction. */
 export function restoreWriteoff(tx: Database, old: Writeoff, deps: ServiceDeps): string {
   const link = brigadeLink(tx, old.object_id);
-  if (link) assertBrigadeWritable(tx, link);
+  if (link) assertBrigadeWritable(tx, link, deps);
   let restored = '';
   changePast(tx, [old.material_id], deps, () => {
     returnWriteoffStock(tx, old, deps, -1);
@@ -146,7 +146,7 @@ export function restoreWriteoff(tx: Database, old: Writeoff, deps: ServiceDeps):
 export function deleteWriteoff(db: Database, writeoffId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
     freeWriteoff(tx, writeoffId);
-    assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId);
+    assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId, deps);
     brigadeRecordDeleting(tx, 'writeoffs', writeoffId, deps);
     revertWriteoffs(tx, [writeoffId], deps);
     putInTrash(tx, 'writeoff', writeoffId, deps);
@@ -176,8 +176,9 @@ function writeOffAnew(
 ): string {
   const {material_id} = input;
   let newId = '';
-  useInstead(tx, [old], [material_id], deps, () => {
-    newId = writeoffMaterial(tx, {...input, history: historyOf(old, material_id)}, deps);
+  useInstead(tx, [old], [material_id], deps, warehouse => {
+    const history = historyOf(old, material_id);
+    newId = writeoffMaterial(tx, {...input, history, warehouse}, deps);
     return [newId];
   });
   return newId;
@@ -208,7 +209,7 @@ export function updateWriteoff(
     const deps = atOneMoment(clock);
     const old = freeWriteoff(tx, writeoffId);
     assertNoBrigadeMove(tx, old.object_id, input.object_id);
-    assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId);
+    assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId, deps);
     const renewed = {
       material_id: input.material_id,
       qty: input.qty,

@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {writeoffDay} from '#/domain';
-import {isOwnerApplying} from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {RequestKind} from '#/server/formats/team/requests';
@@ -44,7 +43,7 @@ type Content = Pick<DraftBody, 'date' | 'items' | 'materials' | 'proposals'> &
     photos?: readonly string[];
   };
 
-type Reader = (db: Database, recordId: string, link: BrigadeLink) => Content;
+type Reader = (db: Database, recordId: string, link: BrigadeLink, mayPropose: boolean) => Content;
 
 const READERS: Record<CrewEntity, [RequestKind, Reader]> = {
   outputs: ['work', workContent],
@@ -59,9 +58,10 @@ export function recordBody(
   recordId: string,
   link: BrigadeLink,
   requestId: string,
+  mayPropose = memberProposalsEnabled(db),
 ): {kind: RequestKind; body: DraftBody} {
   const [kind, read] = READERS[entity];
-  const {object, note, photos = [], ...content} = read(db, recordId, link);
+  const {object, note, photos = [], ...content} = read(db, recordId, link, mayPropose);
   const body: DraftBody = {
     customer: false,
     paid_by: 'owner',
@@ -96,9 +96,9 @@ export function materialsOfOutput(db: Database, id: string, space: string): Draf
   return materialLines(outputMaterials(db).all({id, space}).flatMap(splitGiven));
 }
 
-function workContent(db: Database, id: string, {space}: BrigadeLink): Content {
+function workContent(db: Database, id: string, {space}: BrigadeLink, mayPropose: boolean): Content {
   const output = outputHead(db).get({id})!;
-  const {items, proposals} = workLines(db, id);
+  const {items, proposals} = workLines(db, id, mayPropose);
   const used = materialsOfOutput(db, id, space);
   assertAtMost(REQUEST_LINES_LIMIT, [...items, ...proposals], TOO_MANY.works);
   assertAtMost(REQUEST_PROPOSALS_LIMIT, proposals, TOO_MANY.proposals);
@@ -113,11 +113,10 @@ function workContent(db: Database, id: string, {space}: BrigadeLink): Content {
   };
 }
 
-function workLines(db: Database, id: string) {
+function workLines(db: Database, id: string, mayPropose: boolean) {
   const lines = outputWorks(db).all({id});
   const works = summed(lines, ({ref, work}) => ref ?? work);
   const proposed = works.filter(({ref}) => !ref);
-  const mayPropose = memberProposalsEnabled(db) || isOwnerApplying();
   if (proposed.length > 0 && !mayPropose) throw new DomainError(NOT_IN_PRICE_LIST);
   return {
     items: works

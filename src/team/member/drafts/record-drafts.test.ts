@@ -4,7 +4,7 @@ import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {brigadeMaterials, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {ACCEPTED, asOwnerVersion, IN_ACCEPTED_REPORT, IN_REPORT} from '#/ledger/crews/guards';
+import {ACCEPTED, IN_ACCEPTED_REPORT, IN_REPORT} from '#/ledger/crews/guards';
 import {setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import {
   brigadeMarkText,
@@ -112,7 +112,7 @@ describe('the request of', () => {
     const {db, deps, site} = books;
     const material_id = books.material();
     books.buy(material_id, 10, 50_00, site);
-    asOwnerVersion(() => books.buy(material_id, 3, 0, site, {is_customer_supplied: true}));
+    books.buy(material_id, 3, 0, site, {is_customer_supplied: true}, true);
     db.insert(brigadeMaterials)
       .values({material_id, space, remote_id: given.ref, name: 'Кабель', unit: 'м'})
       .run();
@@ -227,7 +227,7 @@ describe('revisions', () => {
     expectRefused(books.db, () => books.edit(id, 13), ACCEPTED);
     expectRefused(books.db, () => books.remove(id), ACCEPTED);
     const before = books.rows();
-    const local_id = asOwnerVersion(() => books.edit(id, 9));
+    const local_id = books.edit(id, 9, {}, true);
     expect(books.rows()).toEqual(before.map(row => ({...row, local_id})));
   });
 

@@ -6,12 +6,7 @@ import {hasLive} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
-import {
-  assertBrigadeWritable,
-  assertRevisable,
-  isOwnerApplying,
-  linkOfRecord,
-} from '#/ledger/crews/guards';
+import {assertBrigadeWritable, assertRevisable, linkOfRecord} from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import type {CrewRecordHooks} from '#/ledger/crews/record-hooks';
 import type {RequestDraft} from '#/ledger/crews/revisions';
@@ -42,11 +37,11 @@ function saved(
 ): void {
   const link = linkOfRecord(tx, entity, id);
   if (!link) return;
-  assertBrigadeWritable(tx, link);
+  assertBrigadeWritable(tx, link, deps);
   const revisions = replaces ? recordRevisions(tx, entity, replaces) : [];
   const [latest] = revisions;
   if (replaces && latest) moveRevisions(tx, entity, replaces, id);
-  if (isOwnerApplying()) return;
+  if (deps.byOwner) return;
 
   const now = deps.now();
   const record = {entity, id, link};
@@ -65,7 +60,7 @@ function saved(
 
 function deleting(tx: Database, entity: CrewEntity, id: string, deps: ServiceDeps): void {
   const link = linkOfRecord(tx, entity, id);
-  if (isOwnerApplying() || !link) return;
+  if (deps.byOwner || !link) return;
   const revisions = recordRevisions(tx, entity, id);
   const [latest] = revisions;
   assertRevisable(tx, link, revisions);

@@ -4,7 +4,6 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
 import {groupBy} from '#/domain';
-import {asOwnerVersion} from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import {brigadeLink} from '#/ledger/crews/links';
 import {recordRevisions} from '#/ledger/crews/revisions';
@@ -154,10 +153,8 @@ function enterRecord(
   const {account, space, owner_object_id: object_id} = link;
   const local_id = earlier ?? id;
   if (earlier) leaveToSender(tx, recordRevisions(tx, entity, earlier), now);
-  const {kind, body} = asOwnerVersion(() => {
-    if (!earlier) enterAnew(tx, link, entity, id, standing, now);
-    return recordBody(tx, entity, local_id, link, standing.id);
-  });
+  if (!earlier) enterAnew(tx, link, entity, id, standing, now);
+  const {kind, body} = recordBody(tx, entity, local_id, link, standing.id, true);
   for (const request of revisions) {
     const known = JSON.stringify({...body, attempted: true, srv: srvOf(request)});
     const row = {

@@ -39,7 +39,7 @@ export function enterAnew(
     isEntered = true;
     return recordId;
   }
-  const deps = {now: () => now, newId, newSideId: idsUnder(recordId, 'side')};
+  const deps = {now: () => now, newId, newSideId: idsUnder(recordId, 'side'), byOwner: true};
   ENTER[entity](tx, link, request, deps);
 }
 

@@ -5,7 +5,6 @@ import {hasLive} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {teamDrafts} from '#/db/schema/team';
-import {asOwnerVersion} from '#/ledger/crews/guards';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {DraftBody} from '#/team/member/drafts/draft-format';
@@ -54,7 +53,7 @@ export function applyOwnerVersion(
 
   return immediately(db, tx => {
     const isLive = hasLive(tx, table, eq(table.id, local_id));
-    const newId = isLive ? asOwnerVersion(() => rewrite(tx, local_id, version, deps)) : null;
+    const newId = isLive ? rewrite(tx, local_id, version, {...deps, byOwner: true}) : null;
     const unsent = laterRevisions(tx, row).filter(({status}) => status === 'draft');
     for (const {id} of unsent) removeDraft(tx, id);
 

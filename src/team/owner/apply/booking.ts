@@ -1,19 +1,19 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {MaterialQty} from '#/domain';
 import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createUse} from '#/ledger/stock/reusable';
-import {withWriteoffPlan, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
 import {handedMaterial, MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
 import {itemLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
 import {repaidRests} from './repaid-rest';
+import type {Planned} from './writeoff-planner';
 import {writeoffPlanner} from './writeoff-planner';
 
 export type PlacedRequest = OwnerRequest & {object_id: string; date: string};
@@ -66,15 +66,15 @@ function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly
     return {material_id: ref, qty};
   }
 
-  const items = lines.flatMap((line): MaterialQty[] => {
+  const items = lines.flatMap((line): Planned[] => {
     if (line.given && line.ref) {
       const handed = handedMaterial(tx, {...line, ref: line.ref}, choices[line.key]);
-      return [{material_id: handed, qty: planner.given_(handed, line.qty)}];
+      return [planner.given_(handed, line.qty)];
     }
     const {material_id, qty: wanted} = terms === 'member' ? repaid(line) : named(line);
     if (!material_id) return [];
-    const qty = planner.byName(material_id, wanted, asFarAsThereIs);
-    return qty > 0 ? [{material_id, qty}] : [];
+    const planned = planner.byName(material_id, wanted, asFarAsThereIs);
+    return planned.qty > 0 ? [planned] : [];
   });
   return {items, planner};
 }
@@ -99,7 +99,7 @@ function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
     note: crewNote(request),
     photo_uris: photos,
   };
-  withWriteoffPlan(planner.plan, () => createOutput(tx, output, deps));
+  createOutput(tx, output, deps);
   return {given: planner.given, mayBeEmpty: false};
 }
 
@@ -115,15 +115,13 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
   const {object_id, date} = request;
   const used = itemLines(request).map((line, key) => ({...line, key}));
   const {items, planner} = planMaterial(tx, booking, used);
-  withWriteoffPlan(planner.plan, () => {
-    for (const {material_id, qty} of items) {
-      if (planner.isReusable(material_id)) {
-        createUse(tx, {material_id, object_id, use_date: date}, deps);
-      } else {
-        writeoffMaterial(tx, {material_id, qty, object_id, for_date: date}, deps);
-      }
+  for (const item of items) {
+    if (planner.isReusable(item.material_id)) {
+      createUse(tx, {material_id: item.material_id, object_id, use_date: date}, deps);
+    } else {
+      writeoffMaterial(tx, {...item, object_id, for_date: date}, deps);
     }
-  });
+  }
   // Reusable material that is in use on the object already books nothing.
   const hasUses = items.some(item => planner.isReusable(item.material_id));
   return {given: planner.given, mayBeEmpty: hasUses || termsOf(request).terms !== 'compensate'};

@@ -8,7 +8,7 @@ import {elsewhereForCrew} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
-import type {WriteoffPlanLine} from '#/ledger/stock/writeoff-booking';
+import type {WriteoffInput} from '#/ledger/stock/writeoff-booking';
 import type {UsedGiven} from './given-rows';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
@@ -22,6 +22,9 @@ interface Stock {
   all: CrewReserve;
 }
 
+/** A write-off that knows where it comes from. */
+export type Planned = Pick<WriteoffInput, 'material_id' | 'qty' | 'taken'>;
+
 function subtract({customer, objectOwn}: ObjectAllocation, ...stocks: CrewReserve[]): void {
   for (const stock of stocks) {
     stock.customer = roundQty(stock.customer - customer);
@@ -34,7 +37,6 @@ const onObject = ({lying}: Stock) => ({objectCustomer: lying.customer, objectOwn
 /** Decides where each write-off of a request comes from, before any is booked. Never from the warehouse. */
 export function writeoffPlanner(db: Database, crew: {object_id: string; member_id: string}) {
   const {object_id, member_id} = crew;
-  const plan: WriteoffPlanLine[] = [];
   const given: UsedGiven[] = [];
   const stocks = new Map<string, Stock>();
 
@@ -50,7 +52,7 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
   }
 
   /** Out of what the owner has handed to this crew. */
-  function given_(material_id: string, qty: Quantity): Quantity {
+  function given_(material_id: string, qty: Quantity): Planned {
     const stock = stockOf(material_id);
     const {material, lying, mine, all} = stock;
     const taken = allocateGiven(onObject(stock), mine, qty);
@@ -61,17 +63,15 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
       );
     }
     subtract(taken, lying, mine, all);
-    const {customer, objectOwn} = taken;
-    if (!material.is_reusable) plan.push({material_id, qty, customer, objectOwn});
-    given.push({material_id, customer, own: objectOwn});
-    return qty;
+    given.push({material_id, customer: taken.customer, own: taken.objectOwn});
+    return {material_id, qty, taken};
   }
 
   /** Out of what lies on the object and no crew holds; gives how much of it that covers. */
-  function byName(material_id: string, wanted: Quantity, shortAllowed: boolean): Quantity {
+  function byName(material_id: string, wanted: Quantity, shortAllowed: boolean): Planned {
     const stock = stockOf(material_id);
     const {material, lying, all} = stock;
-    if (material.is_reusable) return wanted;
+    if (material.is_reusable) return {material_id, qty: wanted};
     const reserved = {reservedCustomer: all.customer, reservedOwn: all.own};
     const taken = allocateObjectOnly({...onObject(stock), ...reserved}, wanted);
     if (taken.short > 0 && !shortAllowed) {
@@ -84,14 +84,10 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
         'Со склада не списывается - оформите приход на объект';
       throw new MaterialLacking(`${lack}. ${advice}`, purchase?.id);
     }
-    const {customer, objectOwn} = taken;
-    const qty = roundQty(customer + objectOwn);
-    if (qty <= 0) return 0;
     subtract(taken, lying);
-    plan.push({material_id, qty, customer, objectOwn});
-    return qty;
+    return {material_id, qty: roundQty(taken.customer + taken.objectOwn), taken};
   }
 
   const isReusable = (materialId: string) => stockOf(materialId).material.is_reusable;
-  return {plan, given, given_, byName, isReusable};
+  return {given, given_, byName, isReusable};
 }
