@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {kopecksToInput} from '#/domain';
-import {closeBuyByPurchase, getBuyItem} from '#/ledger/buying/buy-list';
+import {getBuyItem} from '#/ledger/buying/buy-list';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
@@ -123,8 +123,7 @@ export function savePurchase(
     const item = buyId ? getBuyItem(tx, buyId) : null;
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
-    const id = createManualPurchase(tx, input, deps);
-    closeBuyByPurchase(tx, id, deps, enteredFor);
+    const id = createManualPurchase(tx, {...input, buy_item_id: enteredFor}, deps);
     if (jobId) noteBooked(tx, jobId, id, deps);
     return id;
   });

@@ -4,7 +4,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import {normalizeName} from '#/domain';
-import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
@@ -84,9 +83,7 @@ function withCards(
 
 function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
   const items = withCards(tx, input.items, deps);
-  const id = createManualPurchase(tx, {...input, items}, deps);
-  closeBuyByPurchase(tx, id, deps);
-  return id;
+  return createManualPurchase(tx, {...input, items}, deps);
 }
 
 /** Photos and a PDF pass to the purchase. Gives the recording of a dictation, which the caller deletes. */

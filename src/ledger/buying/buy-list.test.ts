@@ -8,7 +8,6 @@ import type {BuyItemInput} from './buy-list';
 import {
   addBuyItem,
   buyDueBy,
-  closeBuyByPurchase,
   deleteBuyItem,
   getBuyItem,
   listDoneBuy,
@@ -21,7 +20,7 @@ import {
 import {customerObjects, customerRequestText, selfListText} from './buy-texts';
 import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
 import type {PurchaseInput, PurchaseItem} from './purchases';
-import {createManualPurchase} from './purchases';
+import {createManualPurchase, postPurchase} from './purchases';
 
 function openList() {
   const books = openBooks();
@@ -114,8 +113,9 @@ describe('a purchase', () => {
       later,
       bring: (place: string, qty: number, enteredFor?: string, input?: Partial<PurchaseInput>) => {
         later();
-        const id = buy(cable, qty, 100, places[place], input);
-        return {id, closed: closeBuyByPurchase(db, id, deps, enteredFor)};
+        const before = openBuyCount(db);
+        const id = buy(cable, qty, 100, places[place], {...input, buy_item_id: enteredFor});
+        return {id, closed: before - openBuyCount(db)};
       },
       left: () => listOpenBuy(db).map(item => [nameOf(item.object_id), item.qty]),
     };
@@ -275,16 +275,19 @@ describe('a purchase', () => {
     });
 
     it('leaves alone what was ticked off for less, or for something else, when only its price is corrected', () => {
-      const {db, deps, cable, material, wish, add, buy, later, left} = openWishes();
+      const {db, deps, cable, material, wish, add, later, left} = openWishes();
       const [less, other] = [wish('stock', 100), add({material_id: material(), qty: 5})];
       later();
-      const id = buy(cable, 60, 100);
+      const boughtAt = (price: number) => {
+        const items = [{material_id: cable, qty: 60, price}];
+        return {doc_date: '2026-03-10', object_id: null, items};
+      };
+      const id = postPurchase(db, boughtAt(100), deps);
       // As earlier versions did for the item that the form was opened for.
       for (const item of [less, other]) setBuyDone(db, item, true, deps, id);
       const done = listDoneBuy(db);
       later();
-      const items = [{material_id: cable, qty: 60, price: 90}];
-      updatePurchase(db, id, {doc_date: '2026-03-10', object_id: null, items}, deps);
+      updatePurchase(db, id, boughtAt(90), deps);
       expect([left(), listDoneBuy(db)]).toEqual([[], done]);
     });
 
@@ -293,8 +296,7 @@ describe('a purchase', () => {
       const item = wish('house', 10);
       later();
       const pipe = material({name: 'Труба'});
-      const id = buy(pipe, 4, 100);
-      closeBuyByPurchase(db, id, deps, item);
+      const id = buy(pipe, 4, 100, null, {buy_item_id: item});
       expect(left()).toEqual([]);
       later();
       const items = [{material_id: pipe, qty: 5, price: 100}];
@@ -335,7 +337,6 @@ describe('a purchase', () => {
       later();
       const input = {doc_date: '2026-03-10', object_id: places.house, items: lines};
       const purchase = createManualPurchase(db, input, deps);
-      closeBuyByPurchase(db, purchase, deps);
       later();
       const [, {id}] = getPurchaseForEdit(db, purchase)!.items as [PurchaseItem, PurchaseItem];
       splitPurchase(db, purchase, [id], null, deps);

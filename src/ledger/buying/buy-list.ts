@@ -203,24 +203,23 @@ export function lowNotInList(db: Database): {id: string; name: string; unit: str
 
 /**
  * Gives what the purchase brought to the items that wait for it, in the transaction that records it: to the
- * one it was entered for, then to those of its object, then to the others. Returns how many it has closed.
+ * one it was entered for, then to those of its object, then to the others.
  */
 export function closeBuyByPurchase(
   db: Database,
   purchaseId: string,
   deps: ServiceDeps,
-  enteredFor: string | null = null,
-): number {
+  enteredFor?: string | null,
+): void {
   const item = enteredFor ? getBuyItem(db, enteredFor) : null;
   const isTicked = item !== null && isTickedByHand(db, item.id);
   // The user ticked it off before the purchase was recorded: that is still the one that brought it.
   if (isTicked) setBuyDone(db, item.id, false, deps);
-  const closed = giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
-  if (!item || getBuyItem(db, item.id)?.done_at) return closed;
-  if (!isTicked && boughtQty(db, purchaseId).has(item.material_id ?? '')) return closed;
+  giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
+  if (!item || getBuyItem(db, item.id)?.done_at) return;
+  if (!isTicked && boughtQty(db, purchaseId).has(item.material_id ?? '')) return;
   // Less of it or something else was bought, which the user has taken for enough.
   setBuyDone(db, item.id, true, deps, purchaseId);
-  return closed + 1;
 }
 
 function isTickedByHand(db: Database, itemId: string): boolean {
@@ -333,9 +332,9 @@ function giveOut(
   purchaseId: string,
   deps: ServiceDeps,
   {first, writtenBefore}: Order,
-): number {
+): void {
   const purchase = db.select().from(purchases).where(eq(purchases.id, purchaseId)).get();
-  if (!purchase) return 0;
+  if (!purchase) return;
   const {is_customer_supplied, object_id: place} = purchase;
   const left = boughtQty(db, purchaseId);
   const isFirst = isOneOf(buyItems.id, first);
@@ -354,7 +353,6 @@ function giveOut(
 
   const now = deps.now();
   const done = {done_at: now, done_purchase_id: purchaseId, updated_at: now};
-  let closed = 0;
   for (const item of waiting) {
     const {id, material_id, qty, object_id, created_at} = item;
     const rest = left.get(material_id!) ?? 0;
@@ -364,7 +362,6 @@ function giveOut(
     left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
     if (qty === null || qty <= rest) {
       write(db, id, done);
-      closed += 1;
     } else {
       // The part that came is an item of its own, as old as the one that waits on.
       const part = {...item, ...sideStamp(deps), created_at, qty: rest, ...done};
@@ -372,7 +369,6 @@ function giveOut(
       write(db, id, {qty: roundQty(qty - rest), updated_at: now});
     }
   }
-  return closed;
 }
 
 /** What the purchase has brought, or had before it was deleted with its lines. */

@@ -24,6 +24,7 @@ import {
 } from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {addCustomerQty, addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
+import {closeBuyByPurchase} from './buy-list';
 
 /** A line names a material, or describes a new one. */
 export interface PurchaseLine {
@@ -48,6 +49,8 @@ export interface PurchaseInput {
   llm_raw?: string | null;
   /** False when somebody else paid: the purchase then takes nothing out of the user's cash. */
   cash_out?: boolean | null;
+  /** The item on the buy list that it was entered for. */
+  buy_item_id?: string | null;
   /** The purchase that an edit takes out for this one. */
   replaces?: string | null;
   /** The deleted purchase that this one brings back. */
@@ -92,20 +95,30 @@ function assertCustomerPurchase(db: Database, input: PurchaseInput, {byOwner}: S
   }
 }
 
-/** A new purchase. What a reusable material has served already gets its share of the price. */
+/** A new purchase. What it brings goes to the wishes on the buy list. */
 export function createManualPurchase(
   db: Database,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): string {
   return db.transaction(tx => {
-    let id = '';
-    changePast(tx, reusableOf(tx, input.items), deps, () => {
-      id = postPurchase(tx, input, deps);
-      return {stands: [id]};
-    });
+    const id = enterPurchase(tx, input, deps);
+    closeBuyByPurchase(tx, id, deps, input.buy_item_id);
     return id;
   });
+}
+
+/**
+ * Also for one that was made on another phone, and has served its wishes there. What a reusable material has
+ * served already gets its share of the price. Part of the caller's transaction.
+ */
+export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
+  let id = '';
+  changePast(tx, reusableOf(tx, input.items), deps, () => {
+    id = postPurchase(tx, input, deps);
+    return {stands: [id]};
+  });
+  return id;
 }
 
 /**

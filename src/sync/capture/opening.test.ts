@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, onTestFinished} from 'vitest';
 import {engineMessage} from '#/db/engine-message';
-import {addBuyItem, closeBuyByPurchase} from '#/ledger/buying/buy-list';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {createObject} from '#/ledger/objects/objects';
 import {createMove} from '#/ledger/stock/moves';
@@ -45,7 +45,6 @@ describe('opening an object', () => {
     const cable = material();
     addBuyItem(db, {name: 'Кабель', material_id: cable, object_id: dacha, who: 'self'}, deps);
     const purchase = buy(cable, 2, 500, garage);
-    closeBuyByPurchase(db, purchase, deps);
     for (const id of [dacha, garage]) openForTeam(db, id, deps);
     expect(outbox('buy_items')).toMatchObject([{data: {done_purchase_id: purchase}}]);
   });

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import {addBuyItem, closeBuyByPurchase, listDoneBuy, listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listDoneBuy, listOpenBuy} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove} from '#/ledger/stock/moves';
@@ -165,8 +165,7 @@ test('each phone buys a part of what is wanted, and nobody has to decide', async
     later(60);
     const own = {...deps, now: () => phone.deps.now()};
     const items = [{material_id: cable, qty, price: 100}];
-    const bought = createManualPurchase(db, {doc_date: DAY, object_id: site, items}, own);
-    closeBuyByPurchase(db, bought, own);
+    createManualPurchase(db, {doc_date: DAY, object_id: site, items}, own);
   }
   for (const device of [phone, desk, phone]) {
     expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});

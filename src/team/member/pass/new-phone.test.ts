@@ -1,6 +1,7 @@
 import {expect, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {kopecks} from '#/domain';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {objectRecords} from '#/ledger/crews/potential';
@@ -114,6 +115,14 @@ test('a new phone has all that the member has sent, as it stands with the owner'
   expect(placeQty(next.db, membersCable, site)).toEqual({own: 0, customer: 23});
   const written = await tablesWrittenBy(next.db, next.pass);
   expect(written.sort()).toEqual(['_team_member_objects', '_team_state']);
+});
+
+test('what he had bought before serves nothing that he wants there by now', async () => {
+  const {db, deps, pass} = await nextPhone(await seasonedMember());
+  const material_id = createMaterial(db, {name: 'Гофра', unit: 'м', is_consumable: false}, deps);
+  addBuyItem(db, {name: '', material_id, qty: 10, who: 'self'}, deps);
+  await pass();
+  expect(listOpenBuy(db)).toMatchObject([{qty: 10}]);
 });
 
 test('there he corrects, deletes and bills them as on the old one', async () => {

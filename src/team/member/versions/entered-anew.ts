@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {brigadeMaterials} from '#/db/schema/team';
 import {kopecks, roundQty} from '#/domain';
-import {createManualPurchase} from '#/ledger/buying/purchases';
+import {enterPurchase} from '#/ledger/buying/purchases';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
@@ -19,7 +19,7 @@ type Enter = (tx: Database, link: BrigadeLink, request: MemberRequest, deps: Ser
 
 const ENTER: Record<CrewEntity, Enter> = {
   outputs: enterOutput,
-  purchases: enterPurchase,
+  purchases: enterBought,
   writeoffs: enterWriteoff,
 };
 
@@ -70,7 +70,7 @@ function enterOutput(
   return createOutput(tx, output, deps);
 }
 
-function enterPurchase(
+function enterBought(
   tx: Database,
   link: BrigadeLink,
   {date, note, lines}: MemberRequest,
@@ -83,7 +83,7 @@ function enterPurchase(
     return {material_id, qty: Number(line.qty), price: kopecks(line.price ?? 0)};
   });
   const purchase = {object_id: link.object_id, doc_date: date ?? '', supplier: note, items};
-  return createManualPurchase(tx, purchase, deps);
+  return enterPurchase(tx, purchase, deps);
 }
 
 /** What the owner handed over and the member's own part travel as two lines of one write-off. */

@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -143,6 +142,6 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  closeBuyByPurchase(tx, createManualPurchase(tx, purchase, deps), deps);
+  createManualPurchase(tx, purchase, deps);
   return {given: [], mayBeEmpty: false};
 }

@@ -3,7 +3,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objectWorks} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {editObjectFields, renameObject} from '#/ledger/objects/objects';
@@ -93,7 +92,7 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
       photo_uris: context.file ? [context.file] : [],
       no_document: !context.file,
     };
-    closeBuyByPurchase(tx, createManualPurchase(tx, purchase, deps), deps);
+    createManualPurchase(tx, purchase, deps);
     return [];
   },
 

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {addBuyItem, closeBuyByPurchase, listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
@@ -63,9 +63,7 @@ function kindsOfRecords({house, garage, cable, pipe, db}: Books, dice: Dice): Wa
       }),
       enter(tx, {customer, ...purchase}, deps) {
         const input = {...purchase, is_customer_supplied: customer, no_document: true};
-        const id = createManualPurchase(tx, input, deps);
-        closeBuyByPurchase(tx, id, deps);
-        return id;
+        return createManualPurchase(tx, input, deps);
       },
       correct: (tx, id, {customer, ...purchase}, deps) =>
         updatePurchase(
