@@ -6,7 +6,7 @@ import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits
 import {releaseReserves} from '#/ledger/crews/reserve';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
-import {expectPlacesMatchCards} from '../../tests/books/books';
+import {expectCostsMatchPurchases, expectPlacesMatchCards} from '../../tests/books/books';
 import {averagesOf, journalOf, moneyOf, stockOf} from '../../tests/books/figures';
 import {billing} from '../../tests/books/random-billing';
 import {bills} from '../../tests/books/random-bills';
@@ -151,6 +151,7 @@ test.each(SEEDS)('stock and money follow the records, and a refusal changes noth
     expectPlacesFollowRecords(db);
     expectObjectsOweNothing(db);
     expectMoneyAddsUp(db);
+    expectCostsMatchPurchases(db);
   });
 });
 

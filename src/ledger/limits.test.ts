@@ -1,5 +1,5 @@
 import {describe, expect, it} from 'vitest';
-import {cashOps} from '#/db/schema/ledger';
+import {cashOps, writeoffs} from '#/db/schema/ledger';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {getJournal} from '#/ledger/feeds/journal';
 import {createCashOp, deleteCashOp, getMonthSummary} from '#/ledger/money/cash';
@@ -138,10 +138,13 @@ describe('at the limit', () => {
   });
 
   it('a write-off without a price is not offered a cost that the books would refuse', () => {
-    const {db, cable, buy, writeOff} = open();
+    const {db, deps, cable, buy, writeOff} = open();
     writeOff(MAX_QTY);
     const small = writeOff(1);
+    deps.at(`${DAY}T18:00:00.000Z`);
     buy(cable, 1, MAX_AMOUNT);
+    // As another device has entered them, which knew no price.
+    db.update(writeoffs).set({cost: 0}).run();
     expect(zeroCostWriteoffs(db)).toMatchObject([{ids: [small], total: MAX_AMOUNT}]);
   });
 });

@@ -113,3 +113,20 @@ export function expectPlacesMatchCards(db: Database): void {
         or abs(m.customer_qty - coalesce(customer, 0)) > 1e-6`);
   expect(apart).toEqual([]);
 }
+
+/** What was paid is what the uses have cost and what is left is worth: each purchase rounds the average once. */
+export function expectCostsMatchPurchases(db: Database): void {
+  const apart = db.all(sql`
+    with bought as (
+      select material_id id, sum(i.qty * i.price) paid, sum(i.qty) * count(*) / 2 rounding
+      from purchase_items i join purchases p on p.id = i.purchase_id
+      where i.deleted_at is null and not p.is_customer_supplied group by 1
+    )
+    select name, paid, used, stock_qty - customer_qty own, avg_price
+    from bought join materials m using (id) left join (
+      select material_id, sum(cost) used from writeoffs where deleted_at is null group by 1
+    ) on material_id = id
+    where not is_reusable and stock_qty >= customer_qty
+      and abs(paid - coalesce(used, 0) - (stock_qty - customer_qty) * avg_price) > rounding`);
+  expect(apart).toEqual([]);
+}

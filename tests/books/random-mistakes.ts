@@ -14,7 +14,7 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
-import {openBooks} from './books';
+import {expectCostsMatchPurchases, openBooks} from './books';
 import type {Dice} from './random-bookkeeping';
 import {diceOf} from './random-bookkeeping';
 
@@ -25,9 +25,9 @@ const LAST = CABLES.length - 1;
 
 /**
  * Enough of everything in the warehouse, so that any mistake can be taken back; but for the last material,
- * of which as much comes only after some was used.
+ * of which as much comes only after some was used, be it more than the few that were there.
  */
-function startBooks() {
+function startBooks(few: number) {
   const books = openBooks(`${DAY}T05:00:00.000Z`);
   const {material, object, buy} = books;
   const cables = CABLES.map(name => material({name}));
@@ -35,6 +35,7 @@ function startBooks() {
     material({name, unit: 'шт', is_reusable: true, resource_objects: 2}),
   );
   for (const id of cables.slice(0, -1)) buy(id, 500, 1000);
+  if (few > 0) buy(cables[LAST]!, few, 700);
   const sites = ['Дом', 'Дача', 'Гараж', 'Баня', 'Склад'].map(name => object(name));
   return {...books, cables, tools, places: [null, ...sites]};
 }
@@ -62,7 +63,7 @@ function anyPurchase(dice: Dice, known: number): (books: Books) => PurchaseInput
   });
 }
 
-/** Whatever was used of it by then had no price. */
+/** Whatever was used of it by then had no price, or that of the few. */
 const firstOfLast = (price: Money) => (books: Books) => ({
   doc_date: DAY,
   items: [{material_id: books.cables[LAST]!, qty: 500, price}],
@@ -181,7 +182,8 @@ function isDone(act: () => void): boolean {
 /** The same weeks in two books: as they were, and with mistakes that are mended sooner or later. */
 export function tellTwice(seed: number) {
   const dice = diceOf(seed);
-  const [right, mended] = [startBooks(), startBooks()];
+  const few = dice.upTo(20);
+  const [right, mended] = [startBooks(few), startBooks(few)];
   const story: string[] = [];
   let now = Date.parse(right.deps.now());
   let mistakes: {name: string; mend: ReturnType<Mistake>}[] = [];
@@ -291,6 +293,7 @@ export function tellTwice(seed: number) {
   }
   mend(1);
   recost();
+  for (const {db} of [right, mended]) expectCostsMatchPurchases(db);
   return {right: figuresOf(right), mended: figuresOf(mended), left: mistakes.length, story};
 }
 

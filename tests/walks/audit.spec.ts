@@ -21,7 +21,7 @@ async function fix(page: Page, title: string): Promise<void> {
 
 /**
  * On the house: 10 m of chase at 300 ₽, 5 m of its twin at 250 ₽ and 2 sockets at 200 ₽ make 4 650 ₽,
- * with 4 m of cable at 100 ₽, 10 boxes that were bought only later, at 20 ₽, and 3 dowels never bought.
+ * with 4 m of cable at 100 ₽, 10 boxes at 20 ₽ that another device has used without knowing a price, and 3 dowels never bought.
  * The cable's twin has 18 m at 140 ₽. The customer has paid 1 000 ₽.
  */
 async function openBooks(page: Page): Promise<void> {
@@ -55,6 +55,7 @@ async function openBooks(page: Page): Promise<void> {
     ];
     ledger.createOutput(db, {object_id, work_date: day, items, writeoffs}, deps);
     buy(box, 50, 2000);
+    app.expoDb.getAllSync('UPDATE writeoffs SET cost = 0 WHERE material_id = ?', [box]);
     const payment = {kind: 'in', category: 'customer_payment', amount: 100_000} as const;
     ledger.createCashOp(db, {...payment, op_date: day, object_id}, deps);
   });

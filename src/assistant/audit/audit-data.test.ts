@@ -174,8 +174,10 @@ describe('a fix', () => {
   it('takes its finding away', () => {
     const {db, deps, object, material, buy, workType, priced} = openWorkBooks();
     const [cable] = [material(), material()];
-    createManualWriteoff(db, {material_id: cable, qty: 1}, deps);
     buy(cable, 10, 500);
+    createManualWriteoff(db, {material_id: cable, qty: 1}, deps);
+    // As another device has entered it, which knew no price.
+    db.update(writeoffs).set({cost: 0}).run();
     priced(object(), 50);
     workType();
     const findings = auditFindings(db);

@@ -1,5 +1,6 @@
 import {describe, expect, test} from 'vitest';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
+import {writeoffs} from '#/db/schema/ledger';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -285,8 +286,10 @@ describe('deciding', () => {
   test('a fix whose sum has changed is shown anew before it is made', async () => {
     const {chat, ask, last, db, deps, material, buy} = await setUp();
     const material_id = material();
-    createManualWriteoff(db, {material_id, qty: 1}, deps);
     buy(material_id, 2, 50_000);
+    createManualWriteoff(db, {material_id, qty: 1}, deps);
+    // As another device has entered it, which knew no price.
+    db.update(writeoffs).set({cost: 0}).run();
     await ask('Исправь', ['propose_audit_fix', {finding_id: `zero:${material_id}`}]);
     buy(material_id, 9, 60_000);
     chat.decide(FIRST, true);

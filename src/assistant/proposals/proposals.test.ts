@@ -1,7 +1,9 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {STALE} from '#/assistant/prices/bulk-prices';
 import {READ_TOOLS} from '#/assistant/tools/read-tools';
+import {writeoffs} from '#/db/schema/ledger';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {
@@ -185,17 +187,19 @@ describe('the fix of a finding', () => {
 
   it('can be proposed however many materials were written off at no cost', () => {
     const {db, deps, material, buy} = openWorkBooks();
-    const spendBeforeBuying = (name: string) => {
+    const spendAtNoCost = (name: string) => {
       const material_id = material({name});
-      createManualWriteoff(db, {material_id, qty: 1}, deps);
       buy(material_id, 2, 100);
+      const spent = createManualWriteoff(db, {material_id, qty: 1}, deps);
+      // As another device has entered it, which knew no price.
+      db.update(writeoffs).set({cost: 0}).where(eq(writeoffs.id, spent)).run();
       return material_id;
     };
-    ['Кабель', 'Гофра', 'Труба', 'Лента', 'Короб', 'Трос'].forEach(spendBeforeBuying);
+    ['Кабель', 'Гофра', 'Труба', 'Лента', 'Короб', 'Трос'].forEach(spendAtNoCost);
     const {findings} = READ_TOOLS.run_audit(db, {}, '') as {findings: unknown[]};
     const args = ASSISTANT_TOOLS.propose_audit_fix.args.parse(findings[0]);
     const ofSix = proposeAuditFix(db, args, 'p');
-    const cord = spendBeforeBuying('Шнур');
+    const cord = spendAtNoCost('Шнур');
     expectRefused(db, () => applyProposal(db, ofSix, deps), CHANGED);
     const atOldPrice = proposeAuditFix(db, args, 'p');
     buy(cord, 9, 9000);

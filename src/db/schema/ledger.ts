@@ -250,7 +250,7 @@ export const writeoffs = sqliteTable(
     object_own_qty: real().notNull().default(0),
     entered_at: text(),
     merged_at: mergedAt(),
-    /** When it got its price, if there was none at its place in the order. */
+    /** When it got its price, if not all of it was known at its place in the order. */
     priced_at: text(),
   },
   t => [

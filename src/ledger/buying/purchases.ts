@@ -18,9 +18,9 @@ import {
   getMaterialOrThrow,
   isBrigadeMaterial,
   NO_BRIGADE_MATERIAL_PURCHASE,
-  reusableOf,
   saveStockBalance,
   stockBalance,
+  usedBefore,
 } from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {addCustomerQty, addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
@@ -109,12 +109,12 @@ export function createManualPurchase(
 }
 
 /**
- * Also for one that was made on another phone, and has served its wishes there. What a reusable material has
- * served already gets its share of the price. Part of the caller's transaction.
+ * Also for one that was made on another phone, and has served its wishes there. It pays for what was used
+ * before it, and for what a reusable material has served. Part of the caller's transaction.
  */
 export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
   let id = '';
-  changePast(tx, reusableOf(tx, input.items), deps, () => {
+  changePast(tx, usedBefore(tx, input.items), deps, () => {
     id = postPurchase(tx, input, deps);
     return {stands: [id]};
   });

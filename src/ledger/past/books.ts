@@ -1,8 +1,9 @@
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {applyIncoming, mergedAverage, reusableShare, roundQty} from '#/domain';
+import {isWithinLimit} from '#/ledger/limits';
 import type {PlaceQty} from '#/ledger/stock/places';
-import type {Brought, Entry, Place, Served, StockRecord} from './records';
-import {movementsOf} from './records';
+import type {Brought, Entry, Place, Served, StockRecord, Used} from './records';
+import {movementsOf, ownOf} from './records';
 
 export type Places = Map<Place, PlaceQty>;
 
@@ -13,6 +14,23 @@ export interface Moment {
   held: Places;
   /** Null where nothing was bought yet. */
   average: Money | null;
+}
+
+/** What a write-off costs by the books. */
+export interface Cost {
+  /** Not rounded. */
+  sum: number;
+  /** How much of it was used before it was there, and has come since. */
+  late: Quantity;
+  priced: string | null;
+}
+
+/** Some of what a write-off has taken, at one price. */
+interface Part {
+  cost: Cost;
+  qty: Quantity;
+  price: number;
+  elsewhere: boolean;
 }
 
 const NOTHING: PlaceQty = {own: 0, customer: 0};
@@ -33,6 +51,11 @@ export function addUp(records: readonly StockRecord[], sign = 1, places: Places 
   return places;
 }
 
+/** How much more was used than was there, over all places. */
+export function owedIn(places: Places): Quantity {
+  return Math.max(0, -[...places.values()].reduce((sum, {own}) => roundQty(sum + own), 0));
+}
+
 /** The books of one card as they go from one record to the next. */
 export class CardBooks {
   average: Money | null;
@@ -40,6 +63,10 @@ export class CardBooks {
   readonly shares = new Map<string, Money>();
   private readonly places: Places;
   private readonly held: Places;
+  /** How often it was bought while nothing was left: then the price of old doesn't count any more. */
+  restarts = 0;
+  /** What was used of it since the last purchase, and before that as far as it hasn't come yet. */
+  private uses: Part[] = [];
   private unserved: Served[] = [];
   private bought = 0;
   /** Over all places. */
@@ -49,6 +76,8 @@ export class CardBooks {
     moment: Moment,
     /** Over how many objects the price of a reusable material is spread. */
     private readonly resource: number,
+    /** Of write-offs, by their ids. */
+    private readonly costs: Map<string, Cost>,
   ) {
     this.average = moment.average;
     this.places = new Map(moment.places);
@@ -77,6 +106,7 @@ export class CardBooks {
       this.serve(record);
     } else {
       if (record.kind === 'brought') this.price(record);
+      if (record.kind === 'used') this.use(record);
       for (const movement of movementsOf(record)) {
         add(this.places, movement.place, movement);
         this.count(movement);
@@ -86,8 +116,12 @@ export class CardBooks {
   }
 
   /** The other card is merged into this one. */
-  takeOver(other: CardBooks): void {
+  takeOver(other: CardBooks, at: string): void {
     const unpaid = [this, other].flatMap(card => (card.isPaidFor() ? [] : card.unserved));
+    this.payFrom(other, at);
+    other.payFrom(this, at);
+    const owed = [...this.owed(), ...other.owed()];
+    this.uses.push(...other.uses, ...owed);
     if (this.average === null) this.average = other.average;
     else if (other.average !== null) {
       const kept = {qty: this.total.own, avgPrice: this.average};
@@ -109,11 +143,69 @@ export class CardBooks {
     this.total = {own: roundQty(total.own + own), customer: roundQty(total.customer + customer)};
   }
 
-  private price({part, qty, price}: Brought): void {
+  private price({part, qty, price, at}: Brought): void {
     this.bought = roundQty(this.bought + qty);
     if (part !== 'own') return;
+    this.pay(qty, price, at);
     const own = this.average === null ? 0 : this.total.own;
+    if (own <= 0) this.restarts++;
     this.average = applyIncoming({qty: own, avgPrice: this.average ?? 0}, qty, price).avgPrice;
+  }
+
+  /** What lies there costs the average, and what doesn't the same until it comes. */
+  private use(record: Used): void {
+    const qty = ownOf(record);
+    const price = this.average ?? (qty > 0 ? record.cost / qty : 0);
+    const cost = {sum: qty * price, late: 0, priced: this.average === null ? record.priced : null};
+    this.costs.set(record.id, cost);
+    this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
+  }
+
+  /** Takes out what was used before it was there, the oldest first: that is what was used last. */
+  private owed(): Part[] {
+    const owed: Part[] = [];
+    let lacking = -this.total.own;
+    for (const part of [...this.uses].reverse()) {
+      const qty = Math.min(part.qty, lacking);
+      // Only the other device knows what its warehouse owes.
+      if (qty <= 0 || part.elsewhere) continue;
+      owed.unshift({...part, qty});
+      part.qty = roundQty(part.qty - qty);
+      lacking = roundQty(lacking - qty);
+    }
+    this.uses = this.uses.filter(part => part.qty > 0);
+    return owed;
+  }
+
+  /** What was used before it was there costs what has brought it. */
+  private pay(came: Quantity, price: Money, at: string): void {
+    const owed = this.owed();
+    if (this.average === null) this.priceFirst(owed, price, at);
+    const explained = owed.reduce((sum, part) => sum + part.qty, 0);
+    let left = roundQty(Math.min(came, came + this.total.own + explained));
+    this.uses = owed.filter(part => {
+      const qty = Math.max(0, Math.min(left, part.qty));
+      if (qty > 0) reprice(part, qty, price, at);
+      part.cost.late = roundQty(part.cost.late + qty);
+      part.qty = roundQty(part.qty - qty);
+      left = roundQty(left - qty);
+      return part.qty > 0;
+    });
+  }
+
+  /** The first known price is better than none. What had come from nowhere gets it when it is asked for. */
+  private priceFirst(owed: readonly Part[], price: Money, at: string): void {
+    const asked = this.uses.filter(({cost}) => cost.priced !== null && cost.priced >= at);
+    for (const part of [...owed, ...asked]) {
+      if (!isWithinLimit(part.qty * price)) continue;
+      reprice(part, part.qty, price, at);
+      part.price = price;
+    }
+  }
+
+  /** What this card owes is taken from the other one. */
+  private payFrom(other: CardBooks, at: string): void {
+    if (other.average !== null) this.pay(Math.max(0, other.total.own), other.average, at);
   }
 
   private serve(use: Served): void {
@@ -147,11 +239,21 @@ export class CardBooks {
   }
 }
 
+function reprice({cost, price: before}: Part, qty: Quantity, price: Money, at: string): void {
+  cost.sum += qty * (price - before);
+  cost.priced = at;
+}
+
 /** After all moments. */
 export const END = '~';
 
+/** For cards that stay apart. */
+export const NEVER = '~~';
+
 /** The books of a material. The cards that were merged into it had their own until then. */
 export class Books {
+  /** What each write-off costs. */
+  readonly costs = new Map<string, Cost>();
   private readonly card: CardBooks;
   /** Each by the moments at which it is merged, and what it has become after the first of them. */
   private readonly others = new Map<string, CardBooks>();
@@ -160,7 +262,7 @@ export class Books {
     moment: Moment,
     private readonly resource: number,
   ) {
-    this.card = new CardBooks(moment, resource);
+    this.card = new CardBooks(moment, resource, this.costs);
   }
 
   /** The card that such a record belongs to at that moment. */
@@ -187,7 +289,7 @@ export class Books {
     const found = this.others.get(key);
     if (found) return found;
     const nothing = {places: new Map(), held: new Map(), average: null};
-    const card = new CardBooks(nothing, this.resource);
+    const card = new CardBooks(nothing, this.resource, this.costs);
     this.others.set(key, card);
     return card;
   }
@@ -198,7 +300,8 @@ export class Books {
       if (first === undefined || first.split(' ')[0]! >= at) return;
       const merged = this.others.get(first)!;
       this.others.delete(first);
-      this.cardUntil(first.split(' ').slice(1)).takeOver(merged);
+      const [when, ...later] = first.split(' ');
+      this.cardUntil(later).takeOver(merged, when!);
     }
   }
 }

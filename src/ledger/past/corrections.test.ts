@@ -58,7 +58,7 @@ const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>
         buy(20, 100);
         deletePurchase(db, mistyped, deps);
       },
-      {average: 100, warehouse: 15, costs: [0]},
+      {average: 100, warehouse: 15, costs: [500]},
     ],
     'the quantity, while the warehouse owes': [
       ({buy, writeOff, edit}, {house, dacha}) => {
@@ -119,7 +119,7 @@ const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>
         const mistyped = edit(old, {}, {price: 5000});
         edit(mistyped, {}, {price: 100});
       },
-      {average: 300, warehouse: 3, costs: [900]},
+      {average: 300, warehouse: 3, costs: [1700]},
     ],
     'more was used than lay there, which has been brought since': [
       ({db, deps, cable, later, buy, writeOff}, {dacha}) => {
@@ -129,7 +129,7 @@ const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>
         later();
         updateWriteoff(db, used, {material_id: cable, qty: 60, object_id: dacha}, deps);
       },
-      {warehouse: 0, dacha: 50, costs: [6000]},
+      {warehouse: 0, dacha: 50, costs: [11_000]},
     ],
     'a mistyped purchase that is deleted leaves no price behind': [
       ({db, deps, buy, writeOff}) => {

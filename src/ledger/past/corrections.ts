@@ -12,9 +12,10 @@ import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import {addToPlace, placesOf} from '#/ledger/stock/places';
 import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
-import type {Places} from './books';
-import {addUp} from './books';
-import {beginningOf, heldUntil, recordsAfter, recordsOf} from './history';
+import type {Moment, Places} from './books';
+import {addUp, NEVER, owedIn} from './books';
+import type {Beginning} from './history';
+import {beginningOf, FIRST, heldUntil, lastUses, recordsAfter, recordsOf} from './history';
 import type {Moved, StockRecord, Used} from './records';
 import type {Ground, Replayed} from './replay';
 import {replay} from './replay';
@@ -66,21 +67,11 @@ function follow(
 ): void {
   if (isAlike(left, came)) return saveCard(tx, card.id, addUp([]), card.avg_price, deps);
   const [first = ''] = [...left, ...came].map(({at}) => at).sort();
-  // What has worn a reusable material is told from the beginning only.
-  const {after, average} = card.is_reusable
-    ? {after: '', average: null}
-    : beginningOf(tx, card.id, first);
-  const are = recordsAfter(tx, card.id, after);
   const new_ = new Set(came.map(({id}) => id));
-  const were = [...are.filter(({id}) => !new_.has(id)), ...left];
-  const start = {
-    places: addUp(were, -1, new Map(places)),
-    held: heldUntil(tx, card.id, after),
-    average,
-  };
-  const {is_reusable: isReusable, resource_objects: resource, avg_price} = card;
-  const terms = {isReusable, resource, average: avg_price};
-  const replayed = replay(start, were, are, terms, groundOf(tx, [...were, ...came]));
+  const {start, were, are} = tell(tx, {card, places}, first, are => {
+    return [...are.filter(({id}) => !new_.has(id)), ...left];
+  });
+  const replayed = replay(start, were, are, termsOf(card), groundOf(tx, [...were, ...came]));
   if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
   const moved: Places = new Map();
   const used: Used[] = [];
@@ -92,6 +83,62 @@ function follow(
   }
   saveUsed(tx, used, deps);
   saveCard(tx, card.id, moved, replayed.average, deps);
+}
+
+interface Told {
+  start: Moment;
+  were: StockRecord[];
+  are: StockRecord[];
+}
+
+/** What has happened since some moment before the given one, and what was told of it till now. */
+function tell(
+  tx: Database,
+  {card, places}: Before,
+  first: string,
+  asTold: (are: StockRecord[]) => StockRecord[],
+): Told {
+  const since = ({after, average}: Beginning, earlier: readonly Used[] = []): Told => {
+    const are = [...earlier, ...recordsAfter(tx, card.id, after)];
+    const were = asTold(are);
+    const held = heldUntil(tx, card.id, after);
+    return {start: {places: addUp(were, -1, new Map(places)), held, average}, were, are};
+  };
+  // What has worn a reusable material is told from the beginning only.
+  if (card.is_reusable) return since(FIRST);
+  const beginning = beginningOf(tx, card.id, first);
+  const told = since(beginning);
+  const owed = owedIn(told.start.places);
+  if (owed === 0) return told;
+  // It gets its price later.
+  const uses = lastUses(tx, card.id, beginning.after, owed);
+  return uses ? since(beginning, uses) : since(FIRST);
+}
+
+const termsOf = ({is_reusable, resource_objects, avg_price}: Material) => ({
+  isReusable: is_reusable,
+  resource: resource_objects,
+  average: avg_price,
+});
+
+/** Another card was merged into this one at that moment: what one of them owed may lie on the other. */
+export function paySinceMerge(
+  tx: Database,
+  materialId: string,
+  at: string,
+  deps: ServiceDeps,
+): void {
+  const card = materialForRevert(tx, materialId);
+  const apart = ({merged}: StockRecord) => merged && merged.replace(at, NEVER);
+  const {start, were, are} = tell(tx, {card, places: placesOf(tx, materialId)}, at, are =>
+    are.map(record => ({...record, merged: apart(record)})),
+  );
+  const {changed} = replay(start, were, are, termsOf(card), groundOf(tx, are));
+  saveUsed(
+    tx,
+    changed.flatMap(([, is]) => (is.kind === 'used' ? is : [])),
+    deps,
+  );
 }
 
 /** As when only the supplier was corrected. */

@@ -2,14 +2,15 @@ import {sql} from 'drizzle-orm';
 import type {SQL} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import type {Money} from '#/domain';
-import {roundMoney} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {roundMoney, roundQty} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceQty} from '#/ledger/stock/places';
 import {placesOf} from '#/ledger/stock/places';
 import type {Places} from './books';
 import {addUp} from './books';
 import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
+import {ownOf} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
 
@@ -20,11 +21,15 @@ const brought = (tx: Database, from: SQL) =>
       i.qty, i.price, p.doc_date AS day, i.merged_at AS merged
     FROM ${from}`);
 
+const IS_ELSEWHERE = sql`(EXISTS (SELECT 1 FROM _team_state WHERE other_device) AND EXISTS (
+  SELECT 1 FROM _team_versions
+  WHERE entity = 'writeoffs' AND record_id = writeoffs.id AND NOT made_here))`;
+
 const used = (tx: Database, where: SQL) =>
   tx.all<Used>(sql`
     SELECT 'used' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
       object_id AS place, qty, customer_qty AS customer, object_own_qty AS own, cost, output_id,
-      merged_at AS merged, priced_at AS priced
+      merged_at AS merged, priced_at AS priced, ${IS_ELSEWHERE} AS elsewhere
     FROM writeoffs WHERE ${where}`);
 
 /** A move that a correction has left with nothing to carry lies among the deleted ones, as it was asked for. */
@@ -145,6 +150,8 @@ export interface Beginning {
   average: Money | null;
 }
 
+export const FIRST: Beginning = {after: '', average: null};
+
 /**
  * The latest moment before the given one at which the average is known, since a write-off tells it. No
  * merge may have mixed it in between, nor may anything that was used before have got its price since.
@@ -163,8 +170,38 @@ export function beginningOf(tx: Database, materialId: string, before: string): B
       AND entered_at IS NULL AND merged_at IS NULL AND priced_at IS NULL
       AND cost > 0 AND qty - customer_qty >= 1 AND deleted_at IS NULL
     ORDER BY rowid DESC LIMIT 1`);
-  if (!last) return {after: '', average: null};
+  if (!last) return FIRST;
   return {after: last.after, average: roundMoney(last.cost / last.own)};
+}
+
+const MOST_OWED = 100;
+
+/**
+ * What was used last until that moment, as far as it comes to so much. Null where that doesn't tell its
+ * price any more, or goes back too far.
+ */
+export function lastUses(
+  tx: Database,
+  materialId: string,
+  until: string,
+  qty: Quantity,
+): Used[] | null {
+  const yearBefore = `${Number(until.slice(0, 4)) - 1}${until.slice(4)}`;
+  const uses = used(
+    tx,
+    sql`material_id = ${materialId} AND deleted_at IS NULL AND qty > customer_qty
+      AND updated_at >= ${yearBefore} AND coalesce(entered_at, created_at) > ${yearBefore}
+      AND coalesce(entered_at, created_at) <= ${until} AND coalesce(${LAST_MERGE} <= ${until}, 1)
+      AND NOT ${IS_ELSEWHERE}
+    ORDER BY coalesce(entered_at, created_at) DESC, rowid DESC LIMIT ${MOST_OWED}`,
+  );
+  let left = qty;
+  const last = uses.filter(use => {
+    const isOwed = left > 0;
+    left = roundQty(left - ownOf(use));
+    return isOwed;
+  });
+  return left <= 0 && last.every(({priced}) => priced === null) ? last : null;
 }
 
 /** What crews held of the material at that moment, but for cards that were merged into it later. */

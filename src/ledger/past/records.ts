@@ -44,9 +44,11 @@ export interface Used extends Entry {
   customer: Quantity;
   own: Quantity;
   cost: Money;
-  /** When it got its price, if there was none at its place in the order. */
+  /** When it got its price, if not all of it was known at its place in the order. */
   priced: string | null;
   output_id: string | null;
+  /** Entered on another device, which has a warehouse of its own. */
+  elsewhere: 0 | 1;
 }
 
 /** A reusable material that served an object, once. */
@@ -68,6 +70,9 @@ export interface Held extends Entry {
 }
 
 export type StockRecord = Brought | Moved | Used | Served | Held;
+
+/** What it has taken of the owner's material, from wherever. */
+export const ownOf = ({qty, customer}: Pick<Used, 'qty' | 'customer'>) => roundQty(qty - customer);
 
 export interface Movement extends PlaceQty {
   place: Place;

@@ -2,9 +2,9 @@ import type {Money, Quantity} from '#/domain';
 import {allocateObjectOnly, allocateWriteoff, nearestKopeck, roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {CardBooks, Moment} from './books';
-import {Books, END} from './books';
+import {Books} from './books';
 import type {Moved, Place, StockRecord, Used} from './records';
-import {inOrder} from './records';
+import {inOrder, ownOf} from './records';
 
 export interface Card {
   average: Money;
@@ -27,18 +27,6 @@ export interface Replayed {
   owing: {place: Place; qty: Quantity} | null;
 }
 
-const costOf = (own: Quantity, price: Money) => nearestKopeck(own * price);
-
-const ownOf = ({qty, customer}: Used) => roundQty(qty - customer);
-
-/** The price of a write-off in the books as they were and as they are; null where it isn't known. */
-interface Pricing {
-  was: Used;
-  is: Used;
-  before: Money | null;
-  now: Money | null;
-}
-
 /**
  * Plays the records of one material twice, from a moment that both have in common: as they `were`, and
  * as they `are` now that one of the past has changed. Where the books are the same to a record, it did
@@ -50,10 +38,6 @@ class Replay {
   private readonly old: ReadonlyMap<string, StockRecord>;
   /** Write-offs that stand no more, by their place in the order: a corrected one has taken it over. */
   private readonly replaced = new Map<string, Used>();
-  /** There was no price at their place in the order, and they got one later. */
-  private late: Pricing[] = [];
-  /** They had a price, and wait for the next one that is known. */
-  private unpriced: Used[] = [];
 
   constructor(
     start: Moment,
@@ -63,7 +47,9 @@ class Replay {
   ) {
     this.before = new Books(start, card.resource);
     this.now = new Books(start, card.resource);
-    this.old = new Map(were.map(record => [record.id, record]));
+    // What crews hold is only ever added to.
+    const old = were.filter(({kind}) => kind !== 'held');
+    this.old = new Map(old.map(record => [record.id, record]));
   }
 
   run(are: readonly StockRecord[]): Replayed {
@@ -73,22 +59,21 @@ class Replay {
     const all = [...are, ...gone].sort(inOrder);
     const played: Replayed['changed'] = [];
     for (const record of all) {
-      this.priceUntil(record.at);
-      const was = this.old.get(record.id);
+      const was = record.kind === 'held' ? record : this.old.get(record.id);
       const is = standing.has(record.id) ? this.again(record) : null;
       if (was) this.before.enter(was);
       if (!is) continue;
       this.now.enter(is);
-      if (is !== record) played.push([record, is]);
-      if (is.kind === 'brought' && is.part === 'own') this.priceNext(is.at);
+      if (is !== record || is.kind === 'used') played.push([record, is]);
     }
-    this.priceUntil(END);
-    const average = this.averageNow();
-    for (const record of this.unpriced) record.cost = costOf(ownOf(record), average);
     this.shareAgain(are, played);
     return {
-      average,
-      changed: played.filter(([record, is]) => !isSame(record, is)),
+      average: this.averageNow(),
+      changed: played
+        .map(([record, is]): [StockRecord, StockRecord] => {
+          return [record, is.kind === 'used' ? this.priceOf(is) : is];
+        })
+        .filter(([record, is]) => !isSame(record, is)),
       owing: this.owing(),
     };
   }
@@ -119,18 +104,14 @@ class Replay {
   }
 
   private use(record: Used): Used {
-    const {id, place, at} = record;
+    const {id, place} = record;
     const isAsBefore = place === null ? this.old.has(id) : this.isAsBefore(record, place);
     const taken = isAsBefore ? record : {...record, ...this.take(record)};
-    if (this.card.isReusable) return taken;
-    const prices = this.pricesAt(record, at);
-    const isLate = record.priced !== null && !(prices.before && prices.now);
-    if (!isLate && taken === record && prices.before === prices.now) return record;
     const was = this.earlier(record) ?? record;
-    const pricing = {was, is: {...taken}, ...prices};
-    if (isLate) this.late.push(pricing);
-    else this.price(pricing);
-    return pricing.is;
+    // Till the books tell a price, it costs what it did.
+    const share = ownOf(was) === ownOf(taken) ? 1 : ownOf(taken) / ownOf(was) || 0;
+    const cost = was.cost * share;
+    return cost === taken.cost ? taken : {...taken, cost};
   }
 
   /** The write-off as it was, be it in another version. */
@@ -138,53 +119,20 @@ class Replay {
     return (this.old.get(id) as Used | undefined) ?? this.replaced.get(at);
   }
 
-  private pricesAt(record: Used, at: string): Pick<Pricing, 'before' | 'now'> {
-    return {
-      before: this.earlier(record) ? this.before.of(record, at).average : null,
-      now: this.now.of(record, at).average,
-    };
-  }
-
-  private price({was, is, before, now}: Pricing): void {
-    const [ownBefore, own] = [ownOf(was), ownOf(is)];
-    const stood = this.old.has(was.id);
-    if (stood && own === ownBefore && now === before) {
-      is.cost = was.cost;
-      return;
+  private priceOf(is: Used): Used {
+    if (this.card.isReusable) return is;
+    const {sum, late, priced} = this.now.costs.get(is.id)!;
+    const was = this.earlier(is);
+    if (!was) return {...is, cost: nearestKopeck(sum), priced};
+    const before = this.before.costs.get(was.id)!;
+    const unexplained = was.cost - nearestKopeck(before.sum);
+    if (ownOf(was) === ownOf(is) && nearestKopeck(before.sum) === nearestKopeck(sum)) {
+      return {...is, cost: was.cost};
     }
-    const isUnknown = stood && before === null && now === null;
-    if (now === null && !isUnknown) {
-      is.cost = 0;
-      if (was.cost > 0 && own > 0) this.unpriced.push(is);
-      return;
-    }
-    // What the records don't explain stays in the cost: other devices know other purchases.
-    const unexplained =
-      (before !== null || isUnknown) && was.cost > 0 && ownBefore > 0
-        ? ((was.cost - costOf(ownBefore, before ?? 0)) * own) / ownBefore
-        : 0;
-    is.cost = Math.max(0, nearestKopeck(costOf(own, now ?? 0) + unexplained));
-  }
-
-  private priceUntil(at: string): void {
-    if (this.late.length === 0) return;
-    const isDue = ({was}: Pricing) => was.priced! < at;
-    const due = this.late.filter(isDue).sort((a, b) => (a.was.priced! < b.was.priced! ? -1 : 1));
-    this.late = this.late.filter(pricing => !isDue(pricing));
-    for (const {was, is, before, now} of due) {
-      const then = this.pricesAt(was, was.priced!);
-      this.price({was, is, before: before || then.before, now: now || then.now});
-    }
-  }
-
-  private priceNext(at: string): void {
-    this.unpriced = this.unpriced.filter(record => {
-      const price = this.now.of(record, at).average;
-      if (price === null) return true;
-      record.cost = costOf(ownOf(record), price);
-      record.priced = at;
-      return false;
-    });
+    // It stays in the cost of what lay there: other devices know other purchases.
+    const lay = roundQty(ownOf(was) - before.late);
+    const left = was.cost > 0 && lay > 0 ? (unexplained * (ownOf(is) - late)) / lay : 0;
+    return {...is, cost: Math.max(0, nearestKopeck(sum + left)), priced};
   }
 
   private take(record: Used): PlaceQty {
@@ -214,7 +162,8 @@ class Replay {
     const [was, is] = [this.before.atEnd().average, this.now.atEnd().average];
     // Material that was used has been bought somewhere: the last known price is better than none.
     if (is === null) return this.card.isReusable ? 0 : recorded;
-    return was === null ? is : Math.max(0, recorded + is - was);
+    const isNew = this.now.atEnd().restarts > this.before.atEnd().restarts;
+    return was === null || isNew ? is : Math.max(0, recorded + is - was);
   }
 
   private shareAgain(are: readonly StockRecord[], played: Replayed['changed']): void {

@@ -1,4 +1,5 @@
-import {and, asc, eq, getTableColumns, isNull, sql} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, asc, eq, getTableColumns, isNull, lt, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
@@ -109,19 +110,25 @@ function cardColumns(card: MaterialCard) {
   };
 }
 
-/** Those materials of the lines that are tools. */
-export function reusableOf(
-  db: Database,
-  lines: readonly {material_id?: string | null}[],
-): string[] {
+type Named = readonly {material_id?: string | null}[];
+
+function those(db: Database, lines: Named, which: SQL | undefined): string[] {
   const ids = lines.flatMap(({material_id}) => material_id || []);
   return db
     .select({id: materials.id})
     .from(materials)
-    .where(and(isOneOf(materials.id, ids), eq(materials.is_reusable, true)))
+    .where(and(isOneOf(materials.id, ids), which))
     .all()
     .map(({id}) => id);
 }
+
+/** Those materials of the lines that are tools. */
+export const reusableOf = (db: Database, lines: Named): string[] =>
+  those(db, lines, eq(materials.is_reusable, true));
+
+/** Those that may have been used before they are bought: tools, and what more was used of than there was. */
+export const usedBefore = (db: Database, lines: Named): string[] =>
+  those(db, lines, or(eq(materials.is_reusable, true), lt(OWN_QTY, 0)));
 
 /** A deleted one of the same name and unit comes back for it, with its norms and what the card leaves out. */
 export function createMaterial(db: Database, card: MaterialCard, deps: ServiceDeps): string {

@@ -1,4 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
+import {writeoffs} from '#/db/schema/ledger';
 import type {ReportLine} from '#/domain';
 import {extraLine, factLines, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
@@ -12,7 +13,7 @@ import {
   saveDraft,
   setReportSplitZones,
 } from '#/reports/records/records';
-import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
+import {acceptReport, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
@@ -31,6 +32,8 @@ function open() {
     newReport: () => createReport(db, site, period => startLines(db, site, period), deps),
     use: (material_id: string, qty: number, for_date: string | null = '2026-03-10') =>
       createManualWriteoff(db, {material_id, qty, object_id: site, for_date}, deps),
+    /** As another device has entered what was used, which knew no price. */
+    loseCosts: () => void db.update(writeoffs).set({cost: 0}).run(),
   };
 }
 
@@ -120,20 +123,42 @@ describe('material', () => {
     expect(draft(id).lines.map(short)).toEqual(lines.map(short));
   });
 
+  it.each([
+    ['a draft follows', false, 22_00],
+    ['an accepted bill keeps its price', true, 18_00],
+  ])('costs what its late receipt says: %s', (_, isAccepted, price) => {
+    const {db, deps, material, buy, use, draft, newReport} = open();
+    const cable = material();
+    buy(cable, 40, 18_00);
+    use(cable, 60);
+    const id = newReport();
+    const {lines} = draft(id);
+    expect(lines.map(short)).toEqual([['Кабель', 60, 18_00, 60, 18_00]]);
+    if (isAccepted) {
+      sendReport(db, id, {period: MARCH, lines, format: 'pdf'}, deps);
+      acceptReport(db, id, deps);
+    }
+    deps.at('2026-04-06T09:00:00.000Z');
+    buy(cable, 100, 30_00);
+    expect(draft(id).lines.map(short)).toEqual([['Кабель', 60, price, 60, price]]);
+  });
+
   it('written off at no cost is billed at its average price', () => {
-    const {db, deps, site, material, buy, use, draft} = open();
+    const {db, deps, site, material, buy, use, loseCosts, draft} = open();
     const cable = material();
     use(cable, 3);
     buy(cable, 10, 500);
+    loseCosts();
     setObjectMarkup(db, site, 'material', 10, deps);
     expect(draft().lines.map(short)).toEqual([['Кабель', 3, 0, 3, 550]]);
   });
 
   it('written off at no cost keeps the price in a sent bill when its average moves', () => {
-    const {db, deps, material, buy, use, draft, newReport} = open();
+    const {db, deps, material, buy, use, loseCosts, draft, newReport} = open();
     const cable = material();
     use(cable, 3);
     buy(cable, 10, 500);
+    loseCosts();
     const id = newReport();
     sendReport(db, id, {period: MARCH, lines: draft(id).lines, format: 'pdf'}, deps);
     buy(cable, 10, 700);
@@ -141,10 +166,12 @@ describe('material', () => {
   });
 
   it('written off at no cost stays at none where its average is more than a bill can hold', () => {
-    const {material, buy, use, draft, newReport} = open();
+    const {deps, material, buy, use, loseCosts, draft, newReport} = open();
     const cable = material();
     use(cable, MAX_QTY);
+    deps.at('2026-04-06T09:00:00.000Z');
     buy(cable, 1, MAX_AMOUNT);
+    loseCosts();
     expect(draft(newReport()).lines.map(short)).toEqual([['Кабель', MAX_QTY, 0, MAX_QTY, 0]]);
   });
 

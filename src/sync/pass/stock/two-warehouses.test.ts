@@ -39,6 +39,11 @@ async function openDevices() {
       const used = {material_id: glue, object_id: site, qty};
       createManualWriteoff(device.db, used, later(device));
     },
+    /** For its own warehouse. */
+    buy: (device: Device, price: number): void => {
+      const input = {doc_date: DAY, items: items(price)};
+      createManualPurchase(device.db, input, later(device));
+    },
     bring: (qty: number): void => {
       const move = {material_id: glue, to_object_id: site, qty, move_date: DAY};
       createMove(desk.db, move, later(desk));
@@ -117,6 +122,24 @@ test('a price that was mistyped there is corrected here', async () => {
   use(phone, 4);
   await meet();
   const right = [3_00, 6_00, 12_00];
+  expect(costs()).toEqual([right, right]);
+});
+
+test('a late receipt pays for what was taken of its own warehouse, and for nothing else', async () => {
+  const {phone, desk, use, meet, costs, buy} = await openDevices();
+  for (const [device, qty] of [
+    [desk, 2],
+    [phone, 3],
+    [desk, 4],
+    [phone, 5],
+  ] as const) {
+    use(device, qty);
+    await meet();
+  }
+  expect(costs()[0]).toEqual([60_00, 90_00, 120_00, 150_00]);
+  buy(phone, 50_00);
+  await meet();
+  const right = [60_00, 150_00, 120_00, 250_00];
   expect(costs()).toEqual([right, right]);
 });
 

@@ -1,0 +1,145 @@
+import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {listMaterials} from '#/ledger/stock/materials';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {expectCostsMatchPurchases} from '../../../tests/books/books';
+import type {EditBooks} from '../../../tests/books/edited-books';
+import {editBooks} from '../../../tests/books/edited-books';
+
+interface Right {
+  costs: number[];
+  average: number;
+}
+
+function enterOnTwin(
+  {db, deps, material, buy, writeOff, later}: EditBooks,
+  merge: (twin: string) => [kept: string, dropped: string],
+): void {
+  const twin = material({name: 'Кабель ВВГ'});
+  buy(40, 18);
+  writeOff(60);
+  buy(1, 1, null, {items: [{material_id: twin, qty: 100, price: 30}]});
+  later();
+  mergeMaterials(db, ...merge(twin), deps);
+}
+
+/** More was used than lay there, and the receipt for it comes afterwards. */
+const RECEIPTS: Record<string, [(books: EditBooks) => void, Right]> = {
+  'pays for what it has brought': [
+    ({buy, writeOff}) => {
+      buy(40, 18);
+      writeOff(60);
+      buy(100, 30);
+    },
+    {costs: [40 * 18 + 20 * 30], average: 30},
+  ],
+  'is the first one': [
+    ({buy, writeOff}) => {
+      writeOff(60);
+      buy(100, 30);
+    },
+    {costs: [60 * 30], average: 30},
+  ],
+  'brings less than is owed, and the next one the rest': [
+    ({buy, writeOff}) => {
+      buy(40, 18);
+      writeOff(60);
+      writeOff(5);
+      buy(15, 30);
+      buy(20, 40);
+    },
+    {costs: [40 * 18 + 15 * 30 + 5 * 40, 5 * 40], average: 40},
+  ],
+  'is for an object': [
+    ({buy, writeOff, object}) => {
+      const site = object();
+      buy(40, 18);
+      writeOff(60, site);
+      buy(100, 30, site);
+    },
+    {costs: [40 * 18 + 20 * 30], average: 30},
+  ],
+  'has two lines': [
+    ({buy, writeOff, cable}) => {
+      writeOff(15);
+      const items = [30, 40].map(price => ({material_id: cable, qty: 10, price}));
+      buy(1, 1, null, {items});
+    },
+    {costs: [10 * 30 + 5 * 40], average: 40},
+  ],
+  'is corrected': [
+    ({buy, writeOff, edit}) => {
+      buy(40, 18);
+      writeOff(60);
+      const mistyped = buy(100, 300);
+      writeOff(10);
+      edit(mistyped, {}, {price: 30});
+    },
+    {costs: [40 * 18 + 20 * 30, 10 * 30], average: 30},
+  ],
+  'is deleted, and another one is right': [
+    ({db, deps, buy, writeOff, later}) => {
+      buy(40, 18);
+      writeOff(60);
+      const wrong = buy(100, 300);
+      buy(50, 30);
+      later();
+      deletePurchase(db, wrong, deps);
+    },
+    {costs: [40 * 18 + 20 * 30], average: 30},
+  ],
+  'is deleted and brought back': [
+    ({db, deps, buy, writeOff, later}) => {
+      buy(40, 18);
+      writeOff(60);
+      const receipt = buy(100, 30);
+      buy(100, 50);
+      later();
+      deletePurchase(db, receipt, deps);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    },
+    {costs: [40 * 18 + 20 * 30], average: 41},
+  ],
+  'is no longer needed for what was used': [
+    ({db, deps, cable, later, buy, writeOff}) => {
+      buy(40, 18);
+      const used = writeOff(60);
+      buy(100, 30);
+      later();
+      updateWriteoff(db, used, {material_id: cable, qty: 40}, deps);
+    },
+    {costs: [40 * 18], average: 30},
+  ],
+  'pays for another use once the first one is deleted': [
+    ({db, deps, buy, writeOff, later}) => {
+      buy(40, 18);
+      const wrong = writeOff(30);
+      writeOff(50);
+      buy(100, 30);
+      later();
+      deleteWriteoff(db, wrong, deps);
+    },
+    {costs: [40 * 18 + 10 * 30], average: 30},
+  ],
+  'was entered on a card that takes over the other one': [
+    books => enterOnTwin(books, twin => [twin, books.cable]),
+    {costs: [40 * 18 + 20 * 30], average: 30},
+  ],
+  'was entered on a card that is merged': [
+    books => enterOnTwin(books, twin => [books.cable, twin]),
+    {costs: [40 * 18 + 20 * 30], average: 30},
+  ],
+};
+
+test.each(Object.entries(RECEIPTS))('the late receipt %s', (_, [happens, right]) => {
+  const books = editBooks();
+  happens(books);
+  const {db, booked} = books;
+  const averages = listMaterials(db).map(material => material.avg_price);
+  expect({costs: booked().map(({cost}) => cost), average: averages[0]}).toEqual(right);
+  expectCostsMatchPurchases(db);
+});
