@@ -175,7 +175,7 @@ function missingIncome(
       ...(found
         ? {hint: `${found}.`, action: {label: 'Открыть склад', route: 'warehouse'}}
         : {
-            hint: 'Похоже, не внесён чек - внесите приход, и остаток сойдётся.',
+            hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
             action: {label: 'Внести чек', route: 'receipt'},
           }),
     },

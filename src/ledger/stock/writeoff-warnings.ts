@@ -60,7 +60,7 @@ export function writeoffIssues(
 }
 
 function unpricedText({name}: WriteoffMaterial): string {
-  return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽: сначала оприходуйте (чек или приход), потом проводите.`;
+  return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.`;
 }
 
 function shortText(material: WriteoffMaterial, qty: Quantity): string {
