@@ -12,6 +12,7 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {getJob} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
@@ -144,7 +145,12 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   });
   const askToPost = () =>
     askToBook({
-      work: edited ? null : outputInput(state, works.lines, writeoffs.lines, null),
+      work: edited
+        ? null
+        : {
+            ...outputInput(state, works.lines, writeoffs.lines, null),
+            said_at: typedJob && getJob(db, typedJob)?.created_at,
+          },
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       write: bookOutput,

@@ -66,8 +66,10 @@ describe('an output', () => {
       [1, 0],
     ]);
     expect(getOutputDetails(db, id)).toEqual({
-      items: [{name: 'Штроба', unit: 'м', qty: 1, price: 333, amount: 333}],
-      writeoffs: [{name: 'Кабель', unit: 'м', qty: 3, cost: 300, is_consumable: false}],
+      items: [{object_work_id: wiring, name: 'Штроба', unit: 'м', qty: 1, price: 333, amount: 333}],
+      writeoffs: [
+        {material_id: cable, name: 'Кабель', unit: 'м', qty: 3, cost: 300, is_consumable: false},
+      ],
     });
     expectPlacesMatchCards(db);
   });

@@ -70,8 +70,22 @@ export type ListedOutput = Pick<
 > & {object_name: string};
 
 export interface OutputDetails {
-  items: {name: string; unit: string; qty: Quantity; price: Money; amount: Money}[];
-  writeoffs: {name: string; unit: string; qty: Quantity; cost: Money; is_consumable: boolean}[];
+  items: {
+    object_work_id: string;
+    name: string;
+    unit: string;
+    qty: Quantity;
+    price: Money;
+    amount: Money;
+  }[];
+  writeoffs: {
+    material_id: string;
+    name: string;
+    unit: string;
+    qty: Quantity;
+    cost: Money;
+    is_consumable: boolean;
+  }[];
 }
 
 function isPrice(price: unknown): boolean {
@@ -235,6 +249,7 @@ export function outputDetails(
   const items = db
     .select({
       output_id: outputItems.output_id,
+      object_work_id: outputItems.object_work_id,
       name: workTypes.name,
       unit: workTypes.unit,
       qty: outputItems.qty,
@@ -250,6 +265,7 @@ export function outputDetails(
   const used = db
     .select({
       output_id: writeoffs.output_id,
+      material_id: writeoffs.material_id,
       name: materials.name,
       unit: materials.unit,
       qty: writeoffs.qty,

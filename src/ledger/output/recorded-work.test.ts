@@ -19,7 +19,8 @@ function openDay(note: string | null = null) {
   const id = work(house, chase, {items, note});
   const ask = (lines: readonly (readonly [work: string, qty: number])[], changed = {}) => {
     const entered = lines.map(([object_work_id, qty]) => ({object_work_id, qty}));
-    return recordedWork(books.db, {object_id: house, work_date: DAY, items: entered, ...changed});
+    const entry = {object_id: house, work_date: DAY, items: entered, writeoffs: []};
+    return recordedWork(books.db, {...entry, ...changed});
   };
   return {...books, id, chase, socket, panel, ask};
 }
@@ -32,7 +33,7 @@ it('names the record that holds the same work, however its lines are split', () 
     [socket, 2],
   ] as const;
   const text = '10 марта · кухня · 2\u00a0350\u00a0₽\nШтроба: 20,5\u00a0м\nРозетка: 3\u00a0м';
-  expect(ask(same)).toEqual({id, text});
+  expect(ask(same)).toMatchObject({id, text});
   deleteOutput(db, id, deps);
   expect(ask(same)).toBeNull();
 });
@@ -78,4 +79,22 @@ it.each([
     {note},
   );
   expect(found !== null).toBe(isSame);
+});
+
+const BEFORE = '2026-03-10T07:00:00.000Z';
+const LATER = '2026-03-10T23:00:00.000Z';
+
+it.each<[string, {said_at: string; work_date?: string}, number, boolean]>([
+  ['with one work more', {said_at: BEFORE}, 3, true],
+  ['for another day', {said_at: BEFORE, work_date: '2026-03-11'}, 3, true],
+  ['with another volume', {said_at: BEFORE}, 4, false],
+  ['with the record in sight', {said_at: LATER}, 3, false],
+])('holds a dictation against what came after it: told %s', (_, told, sockets, isAsked) => {
+  const {socket, panel, ask} = openDay();
+  const said = [
+    [socket, sockets],
+    [panel, 2],
+  ] as const;
+  const text = '10 марта · 300\u00a0₽\nРозетка: 3\u00a0м';
+  expect(ask(said, told)?.text).toBe(isAsked ? text : undefined);
 });

@@ -1,15 +1,29 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, gt, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputItems, outputs} from '#/db/schema/ledger';
+import {outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {dayInWords, formatRub, normalizeName, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, normalizeName, qtyWithUnit, sumKopecks} from '#/domain';
 import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
-import type {Output, OutputInput} from './outputs';
-import {getOutputDetails} from './outputs';
+import type {OutputInput, OutputMaterial} from './outputs';
+import {outputDetails} from './outputs';
 
 export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | 'note'> {
   items: readonly WorkVolume[];
+  writeoffs: readonly OutputMaterial[];
+  /** When it was dictated: what came into the books later, the user hadn't seen there. */
+  said_at?: string;
+}
+
+/** What stands in the books already of the work that is to be entered. */
+export interface RecordedWork {
+  /** The record, or the first of several. */
+  id: string;
+  /** Names the lines that stand there. */
+  text: string;
+  /** Those lines of the price list. */
+  works: ReadonlySet<string>;
+  materials: ReadonlySet<string>;
 }
 
 /** A dictation names no room, and may repeat what was typed for one. */
@@ -18,38 +32,65 @@ function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boole
   return Boolean(one && other) && one !== other;
 }
 
-const volumes = (items: readonly WorkVolume[]) =>
-  summedQty(items.map(line => [line.object_work_id, line.qty]));
+const volumes = (lines: readonly WorkVolume[]) =>
+  summedQty(lines.map(line => [line.object_work_id, line.qty]));
 
-function isSame(one: ReadonlyMap<string, Quantity>, other: ReadonlyMap<string, Quantity>) {
-  return one.size === other.size && [...one].every(([work, qty]) => other.get(work) === qty);
-}
+const amounts = (lines: readonly OutputMaterial[]) =>
+  summedQty(lines.map(line => [line.material_id, line.qty]));
 
-/** The output that already says all of the new one and nothing else, with a text that names it. */
+type Sums = ReadonlyMap<string, Quantity>;
+
+const inBoth = (one: Sums, other: Sums) =>
+  new Set([...one].flatMap(([id, qty]) => (other.get(id) === qty ? id : [])));
+
+/**
+ * Finds what says all of the new work and nothing else. A dictation is also held against what came into the
+ * books after it, whatever its day: nobody tells a day twice in the same words.
+ */
 export function recordedWork(
   db: Database,
-  {object_id, work_date, note, items}: NewWork,
-): {id: string; text: string} | null {
-  const ofDay = and(eq(outputs.object_id, object_id), eq(outputs.work_date, work_date));
-  const recorded = db
+  {object_id, work_date, note, items, writeoffs, said_at}: NewWork,
+): RecordedWork | null {
+  const {created_at, deleted_at} = outputs;
+  const mayHold = or(
+    eq(outputs.work_date, work_date),
+    said_at ? gt(created_at, said_at) : undefined,
+  );
+  const records = db
     .select()
     .from(outputs)
-    .where(and(ofDay, isNull(outputs.deleted_at)))
-    .orderBy(outputs.created_at)
+    .where(and(eq(outputs.object_id, object_id), isNull(deleted_at), mayHold))
+    .orderBy(created_at)
     .all();
-  const entered = volumes(items);
-  const found = recorded.find(output => {
-    if (isOtherRoom(output.note, note)) return false;
-    const isOwn = and(eq(outputItems.output_id, output.id), isNull(outputItems.deleted_at));
-    return isSame(entered, volumes(db.select().from(outputItems).where(isOwn).all()));
-  });
-  return found ? {id: found.id, text: textOf(db, found)} : null;
-}
-
-function textOf(db: Database, {id, work_date, note, total}: Output): string {
-  const head = [dayInWords(work_date), note, total > 0 && formatRub(total)];
-  const works = getOutputDetails(db, id).items.map(
-    ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
+  const detailsOf = outputDetails(
+    db,
+    records.map(({id}) => id),
   );
-  return [head.filter(Boolean).join(' · '), ...works].join('\n');
+  const entered = volumes(items);
+  const found = records.flatMap(record => {
+    const details = detailsOf(record.id);
+    const recorded = volumes(details.items);
+    const works = inBoth(recorded, entered);
+    const isSame = works.size === recorded.size && works.size === entered.size;
+    const isToldAgain = said_at !== undefined && record.created_at > said_at && works.size > 0;
+    if (isOtherRoom(record.note, note) || !(isSame || isToldAgain)) return [];
+    const materials = inBoth(amounts(details.writeoffs), amounts(writeoffs));
+    const done = details.items.filter(line => works.has(line.object_work_id));
+    const used = details.writeoffs.filter(line => materials.has(line.material_id));
+    const total = sumKopecks(done.map(({amount}) => amount));
+    const head = [dayInWords(record.work_date), record.note, total > 0 && formatRub(total)];
+    const lines = [...done, ...used].map(
+      ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
+    );
+    const text = [head.filter(Boolean).join(' · '), ...lines].join('\n');
+    return {id: record.id, text, works, materials};
+  });
+  const [first] = found;
+  if (!first) return null;
+  return {
+    id: first.id,
+    text: found.map(({text}) => text).join('\n\n'),
+    works: new Set(found.flatMap(({works}) => [...works])),
+    materials: new Set(found.flatMap(({materials}) => [...materials])),
+  };
 }

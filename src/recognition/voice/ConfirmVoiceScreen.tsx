@@ -7,6 +7,7 @@ import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
+import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
@@ -39,7 +40,7 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
+import {included, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 import {useVoiceDraft} from './useVoiceDraft';
@@ -203,6 +204,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         warnings={warnings.map(issue => issue.text)}
+        leaveOut={form.leaveOut}
       />
     </Screen>
   );
@@ -233,10 +235,12 @@ type FinishProps = {
   workDate: string | null;
   /** Of the write-offs. */
   warnings: readonly string[];
+  /** Gives what is left then. */
+  leaveOut: (recorded: RecordedWork) => VoiceConfirmDraft;
 };
 
 /** The three ways out: book, go on later, discard. */
-function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
+function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: FinishProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
@@ -254,11 +258,15 @@ function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
   const askToPost = () => {
     if (isBuysOnly(draft)) return post();
     askToBook({
-      work: {object_id: dictation.object.id, work_date: workDate ?? '', items: saidWork(draft)},
+      work: saidWork(dictation, draft, workDate),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       write: tx => void book(tx),
       book: post,
+      leaveOut: recorded => {
+        const {items, buys} = leaveOut(recorded);
+        if (included([...items, ...buys]).length === 0) askToDiscard();
+      },
     });
   };
 

@@ -5,9 +5,9 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
 import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
-import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
+import type {NewWork} from '#/ledger/output/recorded-work';
 import {spentByWork, spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {Material} from '#/ledger/stock/materials';
@@ -38,11 +38,24 @@ export function workedLines(
 }
 
 /** What is switched on. Where a work is still to be chosen, it is no work that the books hold. */
-export function saidWork({items}: VoiceConfirmDraft): WorkVolume[] {
-  return included(items).map(({work_match, qty}) => ({
-    object_work_id: work_match ?? '',
-    qty: readQty(qty).value ?? 0,
-  }));
+export function saidWork(
+  {job, object}: Dictation,
+  draft: VoiceConfirmDraft,
+  workDate: string | null,
+): NewWork {
+  return {
+    object_id: object.id,
+    work_date: workDate ?? '',
+    said_at: job.created_at,
+    items: included(draft.items).map(({work_match, qty}) => ({
+      object_work_id: work_match ?? '',
+      qty: readQty(qty).value ?? 0,
+    })),
+    writeoffs: writtenOff(draft).map(line => ({
+      material_id: line.material_id ?? '',
+      qty: usedQty(line) ?? 0,
+    })),
+  };
 }
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {

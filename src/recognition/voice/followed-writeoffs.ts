@@ -3,6 +3,7 @@ import {unitsAgree} from '#/domain';
 import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
+import type {RecordedWork} from '#/ledger/output/recorded-work';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {similarMaterials} from '#/ledger/stock/similar-materials';
@@ -93,6 +94,23 @@ export function withWorks(
     });
   }
   return {...draft, items, writeoffs};
+}
+
+/** Switches off what the books have already; the norms of those works go with them. */
+export function withoutRecorded(
+  db: Database,
+  draft: VoiceConfirmDraft,
+  {works, materials}: Pick<RecordedWork, 'works' | 'materials'>,
+  heard: readonly WorkVolume[],
+): VoiceConfirmDraft {
+  const off = <Line extends {include: boolean}>(line: Line, isRecorded: boolean) =>
+    isRecorded ? {...line, include: false} : line;
+  const items = draft.items.map(line => off(line, works.has(line.work_match ?? '')));
+  const left = withWorks(db, draft, items, heard);
+  const writeoffs = left.writeoffs.map(line =>
+    off(line, !line.normOf && materials.has(line.material_id ?? '')),
+  );
+  return {...left, writeoffs};
 }
 
 /** A quantity that was typed no longer follows the work, and material that was named comes before the norm's. */

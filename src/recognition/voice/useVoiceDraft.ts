@@ -3,6 +3,7 @@ import {useCallback, useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatDate, maskRuDate, parseRuDate} from '#/domain';
 import {liveJob} from '#/ledger/jobs/jobs';
+import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {fileExists} from '#/platform/kept-files';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {DateState} from '#/ui/dates/useRuDate';
@@ -16,7 +17,7 @@ import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included} from './draft';
-import {withWorks, withWriteoff} from './followed-writeoffs';
+import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
 export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
@@ -51,6 +52,11 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
+      /** Gives what is left. */
+      leaveOut: (recorded: RecordedWork) => {
+        change(withoutRecorded(db, latest.current, recorded, heard));
+        return latest.current;
+      },
     };
   }, [db, job.id, heard]);
   const {change, ...lineEdits} = edits;

@@ -11,8 +11,8 @@ interface Proceeding {
 
 interface Help {
   advice?: string;
-  /** Leads to what speaks against it. */
-  way?: DialogButton | null;
+  /** Lead to what speaks against it, or take it away. */
+  ways?: readonly DialogButton[];
 }
 
 /**
@@ -23,7 +23,7 @@ export function askDespite(
   title: string,
   doubts: readonly string[],
   {rehearse, ...proceed}: Proceeding,
-  {advice, way}: Help = {},
+  {advice, ways = []}: Help = {},
 ): void {
   if (doubts.length === 0) {
     proceed.onPress();
@@ -32,7 +32,7 @@ export function askDespite(
   if (rehearse && !attempt(rehearse)) return;
   const message = advice ? [...doubts, advice] : doubts;
   appAlert(title, message.join('\n\n'), [
-    ...(way ? [way] : []),
+    ...ways,
     {text: 'Вернуться', style: 'cancel'},
     {...proceed, style: 'destructive'},
   ]);

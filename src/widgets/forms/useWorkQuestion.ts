@@ -1,8 +1,9 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
-import type {NewWork} from '#/ledger/output/recorded-work';
+import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -17,13 +18,15 @@ interface Booking {
   /** What `book` writes. */
   write: (tx: Database) => void;
   book: () => void;
+  /** Takes what stands in the books out of the form. */
+  leaveOut?: (recorded: RecordedWork) => void;
 }
 
 /** For the button that books work: one question for all that speaks against it, and none without. */
 export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  return ({work, warnings, advice, write, book}) => {
+  return ({work, warnings, advice, write, book, leaveOut}) => {
     // The second of two quick presses would find what the first has booked.
     const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
     askDespite(
@@ -32,11 +35,17 @@ export function useWorkQuestion(): (booking: Booking) => void {
       {text: 'Провести всё равно', onPress: book, rehearse: () => rehearse(db, write)},
       {
         advice: warnings.length > 0 ? advice : undefined,
-        way: recorded && {
-          text: 'Открыть запись',
-          onPress: () => router.push({pathname: '/output/new', params: {editId: recorded.id}}),
-        },
+        ways: recorded ? waysOut(recorded, leaveOut) : [],
       },
     );
   };
+}
+
+function waysOut(recorded: RecordedWork, leaveOut: Booking['leaveOut']): DialogButton[] {
+  const editId = recorded.id;
+  const open = () => router.push({pathname: '/output/new', params: {editId}});
+  return [
+    ...(leaveOut ? [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}] : []),
+    {text: 'Открыть запись', onPress: open},
+  ];
 }
