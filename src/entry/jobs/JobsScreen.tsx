@@ -109,16 +109,18 @@ type JobsCardProps = {
 };
 
 function JobsCard({title, jobs, hasConsent, actionOf}: JobsCardProps) {
+  const db = useWorkspaceDb();
+  const [titles] = useDbQuery(() => jobs.map(job => jobTitle(db, job)), [db, jobs]);
   if (jobs.length === 0) return null;
   return (
     <Card>
       <Title>{title}</Title>
-      {jobs.map(job => {
+      {jobs.map((job, index) => {
         const recording = unreadRecording(job);
         return (
           <Fragment key={job.id}>
             <ListItem
-              title={jobTitle(job)}
+              title={titles[index]!}
               subtitle={jobSubtitle(job, hasConsent)}
               danger={job.status === 'failed'}
               onPress={actionOf(job)}

@@ -2,7 +2,9 @@ import {expect, test} from 'vitest';
 import type {Job} from '#/ledger/jobs/jobs';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import type {ReceiptResult} from '#/server/formats/receipts';
+import {objects} from '#/db/schema/ledger';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {memoryDb} from '../../../tests/support';
 import {manualEntryOf} from './job-targets';
 import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
 
@@ -29,24 +31,30 @@ function job(values: Partial<Job>, ctx: unknown = {}): Job {
   };
 }
 
+const GONE = JSON.stringify({kind: 'voice_output', object_id: 'gone', ctx: {}});
 const CODE = 't=20260309T1415&s=1310.50&fn=99&i=40&fp=01&n=1';
 
 const read = (result: Partial<ReceiptResult>) =>
   job({status: 'done', result_json: JSON.stringify({...RECEIPT, ...result})});
 
 test.each([
-  [job({}), 'Чек / накладная'],
-  [job({}, {mode: 'package'}), 'Упаковка'],
-  [job({kind: 'voice_receipt'}, {mode: 'package'}), 'Приход голосом'],
+  [job({kind: 'voice_output'}), 'Голос · Дом'],
+  [job({kind: 'voice_output', context_json: GONE}), 'Голос'],
+  [job({}), 'Чек / накладная · Дом'],
+  [job({}, {mode: 'package'}), 'Упаковка · Дом'],
+  [job({kind: 'voice_receipt'}, {mode: 'package'}), 'Приход голосом · Дом'],
   [job({context_json: '{'}), 'Чек / накладная'],
-  [read({supplier: 'База', total: 373000}), 'Чек / накладная · База · 3 730 ₽'],
-  [read({supplier: null, items: [receiptItem(), receiptItem()]}), 'Чек / накладная · 40 ₽'],
+  [read({supplier: 'База', total: 373000}), 'Чек / накладная · База · 3 730 ₽ · Дом'],
+  [read({supplier: null, items: [receiptItem(), receiptItem()]}), 'Чек / накладная · 40 ₽ · Дом'],
   [
-    job({context_json: JSON.stringify({kind: 'receipt', qr: CODE})}),
-    'Чек / накладная · 1 310,50 ₽',
+    job({context_json: JSON.stringify({kind: 'receipt', object_id: null, qr: CODE})}),
+    'Чек / накладная · 1 310,50 ₽ · склад',
   ],
-])('a job is titled by its kind and its day on the phone: %#', (row, label) => {
-  expect(jobTitle(row).replaceAll(/\s/g, ' ')).toBe(`${label} · 10.03.2026`);
+])('a job is titled by its kind, its place and its time on the phone: %#', (row, label) => {
+  const db = memoryDb();
+  const house = {id: 'house', created_at: AFTER_MIDNIGHT, updated_at: AFTER_MIDNIGHT, name: 'Дом'};
+  db.insert(objects).values(house).run();
+  expect(jobTitle(db, row).replaceAll(/\s/g, ' ')).toBe(`${label} · 10.03 00:30`);
 });
 
 test.each<[Partial<Job>, string]>([

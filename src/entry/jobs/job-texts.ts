@@ -1,10 +1,14 @@
+import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatDate, formatRub, localDay, parseFiscalQr} from '#/domain';
+import {formatDate, formatRub, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
+import {getObject} from '#/ledger/objects/objects';
+import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {UnsentReport} from '#/server/attention/attention';
 import {jobWait} from '#/server/queue/job-wait';
+import {routeTarget} from '#/team/member/routing/targets';
 
 const KIND_LABELS: Record<Job['kind'], string> = {
   voice_output: 'Голос',
@@ -42,9 +46,21 @@ function receiptMarks(job: Job): string[] {
   return [readReceipt(job)?.supplier ?? '', total ? formatRub(total) : ''].filter(Boolean);
 }
 
-export function jobTitle(job: Job): string {
+/** Where its material or work goes; null where that can't be told any more. */
+function placeName(db: Database, job: Job): string | null {
+  const context = jobContext(job);
+  if (!context) return null;
+  if (!context.object_id) return context.kind === 'voice_output' ? null : 'склад';
+  const target = routeTarget(db, context.object_id);
+  const object = target?.kind === 'personal' ? getObject(db, target.objectId) : target?.object;
+  return object?.name ?? null;
+}
+
+/** Tells one waiting job from another wherever it is shown. */
+export function jobTitle(db: Database, job: Job): string {
   const label = isPackage(job) ? 'Упаковка' : KIND_LABELS[job.kind];
-  return [label, ...receiptMarks(job), formatDate(localDay(job.created_at))].join(' · ');
+  const parts = [label, ...receiptMarks(job), placeName(db, job), draftSavedLabel(job.created_at)];
+  return parts.filter(Boolean).join(' · ');
 }
 
 /** When the usage limit lets the job through. */

@@ -43,7 +43,7 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
-  {objectId, editId, copyId, workDate}: OutputParams,
+  {objectId, editId, copyId, jobId, workDate}: OutputParams,
   today: string,
 ): OpenedOutput | null {
   const given = objectId && getObject(db, objectId) ? objectId : null;
@@ -65,7 +65,9 @@ export function openOutput(
   const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
   const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);
   const start = newOutput(given ?? latest?.objectId ?? null, draft, workDate ?? today);
-  const opened = {mode: 'new' as const, saved: null, start, objectIsGiven: given !== null};
+  // What was dictated names its object nowhere else, and may have been said on another one.
+  const objectIsGiven = given !== null && !jobId;
+  const opened = {mode: 'new' as const, saved: null, start, objectIsGiven};
   // A draft may be one of another day.
   if (!given || !workDate || start.entry.date !== formatDate(workDate)) return opened;
   const spent = Array.from(spentWithoutWork(db, given, workDate).keys(), id => [id, true] as const);

@@ -20,7 +20,7 @@ export function readOutput(
     const job = jobId ? getJob(db, jobId) : null;
     // What was dictated is of the day of its recording, whenever it is typed.
     const today = job ? capturedOn(job) : now;
-    const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
+    const open = (records: OutputParams) => openOutput(db, {...params, jobId, ...records}, today);
     if (editId) {
       const opened = open({editId: recordNow(db, 'output', editId)});
       return opened && filled ? goingOn(db, opened, filled) : opened;
