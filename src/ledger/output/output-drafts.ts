@@ -3,7 +3,16 @@ import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {formatQty, lineAmount, parseQty, parseRubles, plural, roundQty, sumKopecks} from '#/domain';
+import {
+  formatQty,
+  kopecksToInput,
+  lineAmount,
+  parseQty,
+  parseRubles,
+  plural,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {consumeJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -284,16 +293,24 @@ export function manualDraftSummary(
   );
 }
 
+/** As typed in a dictated draft; a price that nobody has typed is the price list's, as it is now. */
+export function priceNow(
+  {price, listed}: {price: string; listed?: unknown},
+  now: Money | undefined,
+): string {
+  return price === listed && now !== undefined ? kopecksToInput(now) : price;
+}
+
 /** Null when the job's data can't be read. One that nobody has opened yet opens at the listed prices. */
 export function voiceDraftSummary(
   db: Database,
   objectId: string,
   job: Pick<Job, 'status' | 'result_json' | 'draft_json'>,
 ): DraftSummary | null {
+  const prices = pricesOn(db, objectId);
   if (!job.draft_json) {
     const result = VoiceOutputResultSchema.safeParse(jobResult(job));
     if (!result.success) return null;
-    const prices = pricesOn(db, objectId);
     return summaryOf(
       result.data.items.map(({qty, price, work_match}) => ({
         qty,
@@ -307,10 +324,13 @@ export function voiceDraftSummary(
     .filter(isRecord)
     .filter(item => item.include === true);
   return summaryOf(
-    included.map(({qty, price}) => ({
-      qty: isText(qty) ? parseQty(qty) : null,
-      price: isText(price) ? parseRubles(price) : null,
-    })),
+    included.map(({qty, price, listed, work_match}) => {
+      const now = isText(work_match) ? prices.get(work_match) : undefined;
+      return {
+        qty: isText(qty) ? parseQty(qty) : null,
+        price: isText(price) ? parseRubles(priceNow({price, listed}, now)) : null,
+      };
+    }),
   );
 }
 

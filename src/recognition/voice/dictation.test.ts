@@ -6,6 +6,7 @@ import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {listOutputs} from '#/ledger/output/outputs';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -102,6 +103,21 @@ describe('opening', () => {
     db.update(llmJobs).set({result_json}).where(eq(llmJobs.id, id)).run();
     expect(open().start.date).toBe(date);
   });
+
+  it.each([
+    ['', '470'],
+    ['430', '430'],
+  ])(
+    'of a draft with the price «%s» typed in it, goes on at %s once the list changes',
+    (typed, price) => {
+      const {db, deps, id, site, chase, open, edited} = dictated();
+      storeDraft(db, id, edited({work: {qty: '3', ...(typed && {price: typed})}}), deps);
+      setObjectWorkPrice(db, chase, 470_00, deps);
+      expect(open().start.items).toMatchObject([{qty: '3', price}]);
+      const total = 3 * Number(price) * 100;
+      expect(outputDraftPool(db, site)).toMatchObject([{total}]);
+    },
+  );
 
   it('shows figures as they will be booked, and the price of the list as it is now', () => {
     const {db, deps, id, chase, result, open} = dictated();

@@ -20,7 +20,7 @@ import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {VoiceConfirmDraft} from './draft';
-import {isConfirmDraft, recognisedDraft} from './draft';
+import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -74,6 +74,7 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
+    items: atPricesNow(stored.items, lists.works),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     buys: stored.buys ?? fresh.buys,

@@ -3,6 +3,7 @@ import {kopecksToInput, roundQty, unitsAgree} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
+import {priceNow} from '#/ledger/output/output-drafts';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
@@ -24,6 +25,8 @@ export interface VoiceWorkLine extends VoiceLine {
   work_match: string | null;
   /** As typed. */
   price: string;
+  /** What the price list said when the price was taken from it. */
+  listed?: string;
   confidence: number;
   /** The form that adds the work to the price list is open. */
   adding: boolean;
@@ -90,6 +93,7 @@ export function recognisedDraft(
       unit: item.unit,
       qty: qtyToInput(roundQty(item.qty)),
       price: kopecksToInput(work?.price ?? item.price),
+      ...(work && {listed: kopecksToInput(work.price)}),
       confidence: item.confidence,
       adding: work_match === null && spoken !== null,
       spoken,
@@ -110,6 +114,18 @@ export function recognisedDraft(
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);
   return {items, writeoffs, date: namedDay(result.work_date, recordedOn), photos: [], buys};
+}
+
+/** What follows the price list goes on at the price that it has now. */
+export function atPricesNow(
+  items: readonly VoiceWorkLine[],
+  works: readonly {id: string; price: Money}[],
+): VoiceWorkLine[] {
+  return items.map(line => {
+    const now = works.find(({id}) => id === line.work_match)?.price;
+    const price = priceNow(line, now);
+    return price === line.price ? line : {...line, price, listed: price};
+  });
 }
 
 /** An id that names nothing live counts as no match. */
@@ -135,7 +151,8 @@ export function changedLine<Line extends {key: number}>(
 }
 
 export function chosenWork({id, price}: {id: string; price: Money}): Partial<VoiceWorkLine> {
-  return {work_match: id, price: kopecksToInput(price), adding: false, updatePrice: false};
+  const listed = kopecksToInput(price);
+  return {work_match: id, price: listed, listed, adding: false, updatePrice: false};
 }
 
 export function included<Line extends {include: boolean}>(lines: readonly Line[]): Line[] {

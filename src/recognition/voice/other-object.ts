@@ -33,6 +33,7 @@ export function moveDictation(
       ...line,
       work_match: work?.object_work_id ?? null,
       price: work && isListed ? kopecksToInput(work.price) : line.price,
+      listed: work && kopecksToInput(work.price),
     };
   });
   db.transaction(tx => {
