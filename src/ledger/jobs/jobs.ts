@@ -207,19 +207,24 @@ export function redirectJob(db: Database, jobId: string, place: string | null): 
     .run();
 }
 
-/** Books what the job holds, once: a second screen that has it open is refused. */
+/**
+ * Books what the job holds, once: a second screen that has it open is refused. `rest` is the form for what is
+ * still to be booked of it.
+ */
 export function confirmJob<Result>(
   db: Database,
   jobId: string,
   write: (tx: Database) => Result,
   deps: ServiceDeps,
+  rest: unknown = null,
 ): Result {
   return db.transaction(tx => {
     if (liveJob(tx, jobId)?.status !== 'done') {
       throw new DomainError('Эта запись уже проведена или отброшена');
     }
     const result = write(tx);
-    consumeJob(tx, jobId, deps);
+    if (rest) saveJobDraft(tx, jobId, rest, deps);
+    else consumeJob(tx, jobId, deps);
     return result;
   });
 }

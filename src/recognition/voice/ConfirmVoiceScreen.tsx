@@ -24,6 +24,7 @@ import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {IconText, Muted, Title} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
@@ -40,7 +41,7 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {included, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
+import {hasRest, included, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 import {useVoiceDraft} from './useVoiceDraft';
@@ -153,6 +154,16 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           proposeWork={proposeWork}
         />
       ))}
+      {objects.length > 1 && hasRest(draft) && (
+        <Card>
+          <Toggle
+            label="Снятые работы - с другого объекта"
+            hint="Останутся черновиком: откройте его, выберите объект и проведите."
+            value={draft.keepsRest ?? false}
+            onChange={form.keepRest}
+          />
+        </Card>
+      )}
       <Card>
         <Row label="Итого выработка" value={total === null ? '-' : formatRub(total)} strong />
       </Card>

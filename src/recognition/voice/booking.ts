@@ -22,6 +22,7 @@ import type {Dictation, PricedWork} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {included, isBuysOnly, isConfirmDraft, liveId, writtenOff} from './draft';
+import {restOf} from './followed-writeoffs';
 
 type Live = readonly {id: string}[];
 
@@ -148,8 +149,9 @@ export function postDictation(
     if (!isCrewObject) updatePrices(tx, worked, deps);
     createOutput(tx, output, deps);
   };
-  confirmJob(db, job.id, book, deps);
-  return jobFiles(job);
+  const rest = restOf(db, draft);
+  confirmJob(db, job.id, book, deps, rest);
+  return rest ? [] : jobFiles(job);
 }
 
 function updatePrices(tx: Database, lines: readonly VoiceWorkLine[], deps: ServiceDeps): void {

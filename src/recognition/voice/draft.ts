@@ -58,6 +58,8 @@ export interface VoiceConfirmDraft {
   date: string;
   photos: readonly string[];
   buys: readonly VoiceBuyDraft[];
+  /** What is switched off was done on another object, and waits to be booked there. */
+  keepsRest?: boolean;
 }
 
 type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;
@@ -157,6 +159,12 @@ export function chosenWork({id, price}: {id: string; price: Money}): Partial<Voi
 
 export function included<Line extends {include: boolean}>(lines: readonly Line[]): Line[] {
   return lines.filter(line => line.include);
+}
+
+/** Some of the works are switched off, and others aren't. */
+export function hasRest({items}: VoiceConfirmDraft): boolean {
+  const {length} = included(items);
+  return length > 0 && length < items.length;
 }
 
 /** What is switched on, but for material that only a work needed which isn't there any more. */

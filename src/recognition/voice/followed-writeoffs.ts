@@ -113,6 +113,17 @@ export function withoutRecorded(
   return {...left, writeoffs};
 }
 
+/** The draft that stays once this one is booked; null where nothing is left for another object. */
+export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
+  const offOf = <Line extends {include: boolean}>(lines: readonly Line[]) =>
+    lines.flatMap(line => (line.include ? [] : {...line, include: true}));
+  const items = offOf(draft.items);
+  if (!draft.keepsRest || items.length === 0) return null;
+  const writeoffs = offOf(draft.writeoffs).filter(({normOf}) => !normOf);
+  const rest = {date: draft.date, items: [], writeoffs, photos: [], buys: []};
+  return withWorks(db, rest, items, []);
+}
+
 /** A quantity that was typed no longer follows the work, and material that was named comes before the norm's. */
 export function withWriteoff(
   lines: readonly VoiceWriteoffLine[],

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {openWorkBooks} from '../../../tests/books/work-books';
@@ -8,8 +8,10 @@ import {openDictation} from './dictation';
 import {changedLine} from './draft';
 import {moveDictation} from './other-object';
 
-test('a dictated day goes to another object at its prices, and back again as it was', () => {
-  const {db, deps, object, workType, priced} = openWorkBooks();
+/** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
+function dictated() {
+  const books = openWorkBooks();
+  const {db, deps, object, workType, priced} = books;
   const [house, garage] = [object(), object('Гараж')];
   const [chase, socket, lamp] = ['Штроба', 'Розетка', 'Люстра'].map(workType);
   const said = [
@@ -31,6 +33,11 @@ test('a dictated day goes to another object at its prices, and back again as it 
     const nameOf = (line: string | null) => listed.find(l => l.object_work_id === line)?.name;
     return open().start.items.map(({work_match, price}) => [nameOf(work_match), price]);
   };
+  return {...books, house, garage, id, open, works};
+}
+
+test('a dictated day goes to another object at its prices, and back again as it was', () => {
+  const {db, deps, house, garage, open, works} = dictated();
   const typed = {...open().start, items: changedLine(open().start.items, 1, {price: '400'})};
   moveDictation(db, open(), typed, garage, deps);
   expect(works()).toEqual([
@@ -50,4 +57,19 @@ test('a dictated day goes to another object at its prices, and back again as it 
   const draft = {...start, items: changedLine(start.items, 2, {include: false})};
   postDictation(db, open(), draft, '2026-03-10', deps);
   expect(listOutputs(db)).toMatchObject([{object_id: garage, total: 1400_00}]);
+});
+
+test('of a day that was told for two objects, each gets its own', () => {
+  const {db, deps, house, garage, id, open, works} = dictated();
+  const {start} = open();
+  const ofHouse = {...start, items: changedLine(start.items, 0, {include: false}), keepsRest: true};
+  expect(postDictation(db, open(), ofHouse, '2026-03-10', deps)).toEqual([]);
+  expect(works()).toEqual([['Штроба', '450']]);
+  moveDictation(db, open(), open().start, garage, deps);
+  postDictation(db, open(), open().start, '2026-03-10', deps);
+  expect(listOutputs(db).map(({object_id, total}) => [object_id, total])).toEqual([
+    [garage, 1000_00],
+    [house, 1250_00],
+  ]);
+  expect(liveJob(db, id)).toBeNull();
 });

@@ -52,6 +52,7 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
+      keepRest: (keepsRest: boolean) => change({keepsRest}),
       /** Gives what is left. */
       leaveOut: (recorded: RecordedWork) => {
         change(withoutRecorded(db, latest.current, recorded, heard));
