@@ -15,3 +15,9 @@ export const Warnings = z.array(z.string());
 /** A material, and a work, as a request names them to the model. */
 export const KnownMaterial = z.object({id: z.string(), name: z.string(), unit: z.string()});
 export const KnownWork = KnownMaterial.extend({price: Kopecks});
+
+/** The day of a dictation, from which «вчера» is counted. */
+export const ToldDay = {
+  today: CalendarDate.optional(),
+  weekday: z.string().max(20).optional(),
+};

@@ -8,11 +8,11 @@ import {
   updatePurchase,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
-import {discardJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {bookedReceipt, takeForBooked} from './booked-receipt';
+import {bookedReceipt, boughtAlready, takeForBooked} from './booked-receipt';
 import {savePurchase} from './purchase-record';
 
 const CODE = 't=20260309T1415&s=1250.00&fn=9960440300000001&i=4021&fp=0123456789&n=1';
@@ -32,9 +32,9 @@ function pocket() {
     ],
     ...values,
   });
-  const read = (jobId: string) => {
+  const read = (jobId: string, source: 'fns' | 'photo' = 'photo') => {
     takeJob(db, jobId, 0);
-    const result_json = JSON.stringify({...RECEIPT, total: 125000});
+    const result_json = JSON.stringify({...RECEIPT, source, total: 125000});
     settleJob(db, jobId, {status: 'done', result_json});
     return jobId;
   };
@@ -46,7 +46,7 @@ function pocket() {
   };
   /** Each gives the job from which the receipt is entered. */
   const roads = {
-    code: () => read(enqueueCode(db, null, CODE, deps)),
+    code: () => read(enqueueCode(db, null, CODE, deps), 'fns'),
     photo: () => read(enqueueReceipt(db, null, {photos: ['1']}, deps)),
     'photo after the code': () =>
       read(enqueueInstead(db, unread(), null, {photos: ['1']}, deps).jobId),
@@ -135,4 +135,41 @@ test.each<[Road, Road, string[]]>([
   expect(card(cable)).toEqual(before);
   // From now on the code alone tells of it.
   if (again === 'code') expect(found(roads.code(), input({supplier: 'Рынок'}))?.id).toBe(id);
+});
+
+test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boolean]>([
+  ['the paper of what was told the day before', 'voice', 'photo', {}, true],
+  ['what was told of a paper that is booked', 'code', 'voice', {}, true],
+  ['two papers', 'code', 'photo', {}, false],
+  ['what was typed twice', 'by hand', 'by hand', {}, false],
+  ['a purchase three days later', 'voice', 'photo', {doc_date: '2026-03-13'}, false],
+])('asks of %s, rounded and without a line: %s', (_, first, again, other, isAsked) => {
+  const {db, deps, cable, input, roads, book} = pocket();
+  const jobOf = (road: Road | 'voice') => {
+    if (road !== 'voice') return roads[road]();
+    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+    const id = enqueueJob(db, {payload_uri: null, context}, deps);
+    takeJob(db, id, 0);
+    settleJob(db, id, {status: 'done', result_json: JSON.stringify(RECEIPT)});
+    return id;
+  };
+  const told = input({
+    doc_date: '2026-03-10',
+    items: [{material_id: cable, qty: 18, price: 60_00}],
+  });
+  const entries = first === 'voice' ? [told, input()] : [input(), told];
+  book(jobOf(first), entries[0]!);
+  deps.at('2026-03-10T12:00:00.000Z');
+  const job = jobOf(again);
+  const found = boughtAlready(db, {...entries[1]!, ...other}, job ? getJob(db, job) : null);
+  expect(found !== null).toBe(isAsked);
+});
+
+test('a purchase that was told twice while both recordings waited is asked about', () => {
+  const {db, deps, input, book} = pocket();
+  const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+  const [first, again] = [1, 2].map(() => enqueueJob(db, {payload_uri: null, context}, deps));
+  deps.at('2026-03-10T12:00:00.000Z');
+  book(first!, input());
+  expect(boughtAlready(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
 });

@@ -1,16 +1,17 @@
-import {and, eq, gte, isNotNull, isNull} from 'drizzle-orm';
+import {and, between, eq, gte, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {purchases} from '#/db/schema/ledger';
+import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
-import type {Money} from '#/domain';
-import {localNoon, normalizeName, parseFiscalQr} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {localNoon, normalizeName, parseFiscalQr, toIsoDate} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
-import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import type {Purchase, PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, getJob, jobContext, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {summedQty} from '#/ledger/output/corrected-material';
 import {standing} from '#/ledger/trash/versions';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
@@ -33,6 +34,51 @@ export function bookedReceipt(
     mayBeSame(supplier, input.supplier) && sumsOf(total, llm_raw).some(sum => sums.includes(sum));
   return bookedByCode(db, job) ?? ofDay.find(isSame) ?? null;
 }
+
+/**
+ * The purchase of that day or one beside it with the same material, where only one of the two has a paper, or
+ * both were told while neither was in the books. Who tells a purchase rounds its sum, and forgets a line or
+ * the day.
+ */
+export function boughtAlready(
+  db: Database,
+  input: PurchaseInput,
+  job: Job | null,
+): Purchase | null {
+  const [from, to] = [-1, 1].map(days => {
+    const noon = localNoon(input.doc_date);
+    noon.setDate(noon.getDate() + days);
+    return toIsoDate(noon);
+  });
+  const near = db
+    .select()
+    .from(purchases)
+    .where(and(between(purchases.doc_date, from!, to!), isNull(purchases.deleted_at)))
+    .all();
+  const hasPaper = job?.kind === 'receipt' || Boolean(input.photo_uris?.length);
+  const entered = materialOf(input.items);
+  const isSame = ({id, photo_uri, llm_raw, created_at}: Purchase) => {
+    const isBookedByPaper = photo_uri !== null || readReceipt(llm_raw)?.source === 'fns';
+    const isToldTwice =
+      !hasPaper && !isBookedByPaper && job !== null && created_at > job.created_at;
+    if (hasPaper === isBookedByPaper && !isToldTwice) return false;
+    const isOfPurchase = and(eq(purchaseItems.purchase_id, id), isNull(purchaseItems.deleted_at));
+    const booked = materialOf(db.select().from(purchaseItems).where(isOfPurchase).all());
+    return (
+      (!hasPaper && holdsAll(booked, entered)) || (!isBookedByPaper && holdsAll(entered, booked))
+    );
+  };
+  return near.find(isSame) ?? null;
+}
+
+type Material = ReadonlyMap<string, Quantity>;
+
+/** A new material is in no purchase yet. */
+const materialOf = (lines: readonly PurchaseLine[]): Material =>
+  summedQty(lines.map(({material_id, qty}) => [material_id ?? '', qty]));
+
+const holdsAll = (whole: Material, told: Material) =>
+  [...told].every(([id, qty]) => id !== '' && whole.get(id) === qty);
 
 /** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
 export function takeForBooked(
@@ -77,9 +123,11 @@ function bookedByCode(db: Database, job: Job | null): Purchase | null {
 
 /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
 function sumsOf(total: Money, read: string | null | undefined): Money[] {
-  const printed = ReceiptResultSchema.safeParse(storedJson(read ?? null)).data?.total;
-  return [total, printed ?? 0].filter(sum => sum > 0);
+  return [total, readReceipt(read)?.total ?? 0].filter(sum => sum > 0);
 }
+
+const readReceipt = (read: string | null | undefined) =>
+  ReceiptResultSchema.safeParse(storedJson(read ?? null)).data;
 
 /** «Стройдвор» is printed as «ООО "СТРОЙДВОР"», and whoever is in a hurry names nobody. */
 function mayBeSame(one: string | null | undefined, other: string | null | undefined): boolean {

@@ -11,7 +11,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {bookedReceipt, takeForBooked} from './booked-receipt';
+import {bookedReceipt, boughtAlready, takeForBooked} from './booked-receipt';
 
 type BookOnce = (input: PurchaseInput, book: () => void) => void;
 
@@ -38,14 +38,16 @@ export function useBookOnce(jobId?: string): BookOnce {
       const job = jobId ? getJob(db, jobId) : null;
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
-      const booked = isOver ? null : bookedReceipt(db, input, job);
+      const receipt = isOver ? null : bookedReceipt(db, input, job);
+      const booked = receipt ?? (isOver ? null : boughtAlready(db, input, job));
       const bookAgain = () => {
         book();
         const {doc_date: date, object_id = null, items} = input;
         const amount = totalToStore(items);
         attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
       };
-      if (booked) ask(booked, () => open(booked.id), bookAgain);
+      const what = receipt ? 'Этот чек уже проведён' : 'Этот материал уже проведён';
+      if (booked) ask(what, booked, () => open(booked.id), bookAgain);
       else book();
     });
 }
@@ -53,18 +55,15 @@ export function useBookOnce(jobId?: string): BookOnce {
 const purchaseRoute = (editId: string) => ({pathname: '/purchase/new', params: {editId}}) as const;
 
 function ask(
+  what: string,
   {supplier, doc_date, total, created_at}: Purchase,
   open: () => void,
   book: () => void,
 ): void {
   const parts = [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total)];
-  appAlert(
-    `Этот чек уже проведён ${dayInWords(localDay(created_at))}`,
-    parts.filter(Boolean).join(' · '),
-    [
-      {text: 'Открыть закупку', onPress: open},
-      {text: 'Провести ещё раз', style: 'destructive', onPress: book},
-      {text: 'Отмена', style: 'cancel'},
-    ],
-  );
+  appAlert(`${what} ${dayInWords(localDay(created_at))}`, parts.filter(Boolean).join(' · '), [
+    {text: 'Открыть закупку', onPress: open},
+    {text: 'Провести ещё раз', style: 'destructive', onPress: book},
+    {text: 'Отмена', style: 'cancel'},
+  ]);
 }

@@ -11,6 +11,7 @@ import {useOnline} from '#/platform/network';
 import {buildReceiptContext, buildVoiceContext} from '#/recognition/contexts';
 import {askAfterSheet, useSheetQuestion} from '#/recognition/jobs/sheet-question';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
+import {voiceToday} from '#/recognition/voice-buys';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -91,7 +92,11 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
             object_id: place,
             ctx: buildVoiceContext(db, place),
           })
-        : {kind: 'voice_receipt', object_id: place, ctx: buildReceiptContext(db)};
+        : {
+            kind: 'voice_receipt',
+            object_id: place,
+            ctx: {...buildReceiptContext(db), ...voiceToday(new Date())},
+          };
     const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
     keep();
     return jobId;

@@ -1,13 +1,12 @@
 import {z} from 'zod';
 import {inKopecks, Read} from '#/content/answer-formats';
-import {CalendarDate, KnownMaterial, KnownWork, Quantity} from '#/content/value-formats';
+import {KnownMaterial, KnownWork, Quantity, ToldDay} from '#/content/value-formats';
 
 export const VoiceOutputContextSchema = z.object({
   works: z.array(KnownWork),
   materials: z.array(KnownMaterial.extend({stock: z.number()})),
   norms: z.array(z.object({work_id: z.string(), material_id: z.string(), qty_per_unit: Quantity})),
-  today: CalendarDate.optional(),
-  weekday: z.string().max(20).optional(),
+  ...ToldDay,
 });
 export type VoiceOutputContext = z.infer<typeof VoiceOutputContextSchema>;
 
