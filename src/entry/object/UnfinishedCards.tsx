@@ -3,6 +3,7 @@ import {formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides} from '#/reports/lines/report-changes';
 import {Button} from '#/ui/kit/Button';
@@ -27,6 +28,14 @@ export function UnfinishedCards({data}: {data: ObjectCardData}) {
           onPress={() => openDraft(draft)}
           onLongPress={() => discardDraft(draft)}
           hint="Долгое нажатие - удалить черновик"
+        />
+      ))}
+      {data.unheard.map(job => (
+        <NoticeCard
+          key={job.id}
+          title={`Запись голоса · ${draftSavedLabel(job.created_at)}`}
+          note="Ещё не разобрана, работ с неё в учёте нет - нажмите, чтобы посмотреть."
+          onPress={() => router.push('/jobs')}
         />
       ))}
       {data.reportDrafts.map(({id, period, billed}) => (

@@ -5,6 +5,8 @@ import {readCrewData} from '#/entry/object/crews/crew-data';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getObjectFeed} from '#/ledger/feeds/journal';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Job} from '#/ledger/jobs/jobs';
+import {unheardDays} from '#/ledger/jobs/jobs';
 import {overdueDebt} from '#/ledger/money/overdue-debt';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -37,6 +39,8 @@ export interface ObjectCardData {
   /** What the user's own material there cost. */
   lying: Money;
   drafts: OutputDraftEntry[];
+  /** What was dictated for it and isn't read yet. */
+  unheard: Job[];
   reportDrafts: ReportDraft[];
   changedReports: ReportChange[];
   crews: CrewData;
@@ -61,6 +65,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     incoming: objectIncoming(db, id),
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),
+    unheard: unheardDays(db, id),
     reportDrafts: reportDrafts(db, id),
     changedReports: changedReports(db, id),
     crews: readCrewData(db, object, now),

@@ -14,7 +14,7 @@ import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import type {Job} from '#/ledger/jobs/jobs';
-import {jobContext, jobCrew, listJobs} from '#/ledger/jobs/jobs';
+import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
 import {workToBill} from '#/ledger/money/work-to-bill';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -35,8 +35,8 @@ export interface Waiting {
 /** All that has to be dealt with on the object before it is done. */
 export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
   const drafts = outputDraftPool(db, objectId);
-  const jobs = listJobs(db).filter(job => {
-    return jobContext(job)?.object_id === objectId && !jobCrew(job);
+  const receipts = listJobs(db).filter(job => {
+    return job.kind !== 'voice_output' && jobContext(job)?.object_id === objectId;
   });
   const wishes = listOpenBuy(db).filter(item => item.object_id === objectId);
   const never = neverBilled(db, objectId, today);
@@ -45,8 +45,8 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...toBill(db, objectId, never),
     ...perhapsToBill(objectId, never),
     ...unposted(drafts),
-    ...unheard(jobs.filter(job => job.kind === 'voice_output' && job.status !== 'done')),
-    ...unbooked(jobs.filter(job => job.kind !== 'voice_output')),
+    ...unheard(unheardDays(db, objectId)),
+    ...unbooked(receipts),
     ...wanted(wishes),
   ];
 }

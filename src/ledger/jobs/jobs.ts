@@ -130,6 +130,13 @@ export function jobCrew(job: Pick<Job, 'context_json'>): VoiceOutputContext['tea
   return (context?.kind === 'voice_output' && context.team) || null;
 }
 
+/** The days dictated for the object that aren't read yet: nothing of them is in the books. */
+export function unheardDays(db: Database, objectId: string): Job[] {
+  return listJobs(db, ['pending', 'processing', 'failed']).filter(
+    job => job.kind === 'voice_output' && jobContext(job)?.object_id === objectId && !jobCrew(job),
+  );
+}
+
 /** The day on which it was said or photographed: without a network the answer may come days later. */
 export function capturedOn(job: Pick<Job, 'context_json' | 'created_at'>): string {
   const told = jobContext(job)?.ctx as {today?: string} | null | undefined;

@@ -136,7 +136,7 @@ export function useReceiptCapture({place, isPackage, takesShared, insteadOf}: Ca
     if (attempt(() => requireAiConsent(appDb, kept))) {
       appAlert(
         kept,
-        'Разберу в фоне. Проверить и провести - плашка «Требует внимания» в шапке, когда будет минута.',
+        'Разберу в фоне. Проверить и провести - плашка вверху экрана, когда будет минута.',
       );
     }
     leave('/');

@@ -50,7 +50,7 @@ const PURCHASE = {
 const WAITING = {
   title: 'Запись сохранена',
   offline: 'Разберу, когда появится связь.',
-  status: 'Статус - в чипе вверху экрана.',
+  status: 'Статус - на плашке вверху экрана.',
 };
 
 const LEAST_MS = 1000;

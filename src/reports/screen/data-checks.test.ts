@@ -3,6 +3,7 @@ import {expect, it} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
+import {enqueueJob} from '#/ledger/jobs/jobs';
 import {openBooks} from '../../../tests/books/books';
 import {reportChecks} from './data-checks';
 
@@ -17,6 +18,10 @@ it('asks for receipts and income that the report may lack', () => {
       .values({...stamp(deps), kind: 'receipt', context_json})
       .run();
   }
+  for (const object_id of [here, elsewhere]) {
+    const context = {kind: 'voice_output', object_id, ctx: {}} as const;
+    enqueueJob(db, {payload_uri: null, context}, deps);
+  }
   for (const [name, object_id] of [
     ['Анкер', here],
     ['Болт', here],
@@ -29,6 +34,7 @@ it('asks for receipts and income that the report may lack', () => {
       .run();
   }
   expect(reportChecks(db, here)).toEqual([
+    'Неразобранных записей голоса: 1 - работы по ним не в отчёте. Разберите в «Требует внимания».',
     'Неразобранных чеков: 3 - материал по ним не в отчёте. Разберите в «Требует внимания».',
     'Списано больше, чем пришло: Анкер, Болт - возможно, не внесён чек.',
   ]);

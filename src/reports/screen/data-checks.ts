@@ -4,7 +4,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {formatRub, sumKopecks} from '#/domain';
-import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
@@ -16,10 +16,13 @@ export function reportChecks(db: Database, objectId: string): string[] {
   const names = overdrawn.map(material => material.name).join(', ');
   const found = elsewhere(db, null);
   const drafts = outputDraftPool(db, objectId);
+  const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
   return [
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите в «Требует внимания».`,
+    unheard > 0 &&
+      `Неразобранных записей голоса: ${unheard} - работы по ним не в отчёте. Разберите в «Требует внимания».`,
     receipts > 0 &&
       `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
     names !== '' &&

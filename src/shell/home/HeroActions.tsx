@@ -33,7 +33,7 @@ export function HeroActions({isNext}: {isNext: boolean}) {
         <Icon name="mic" size={32} color={text} />
         <View style={styles.texts}>
           <Text style={[type.heading, {color: text}]}>{DICTATE}</Text>
-          <Text style={[type.small, {color: text}]}>Без сети - запишите вручную внутри</Text>
+          <Text style={[type.small, {color: text}]}>Без сети сохранится и разберётся позже</Text>
         </View>
       </Pressable>
       <View style={styles.tiles}>
