@@ -67,6 +67,7 @@ const TRAITS = {
   ai_consent_sync: ['personal', 'uncounted'],
   output_drafts: [],
   price_import: [],
+  price_pages: [],
   price_lines: [],
   report_intros: [],
   reports_handed_over: [],

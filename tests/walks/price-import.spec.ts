@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import {PDF, PNG} from '../server/pictures';
 import {expect, test} from './fixtures';
+import {filesIn} from './devices';
 import {shown} from './opening';
 import {fileOf} from './picked-files';
 import {answerFiles, chooseFiles, openWithPrices, reviewPrices, savedPrices} from './price-steps';
@@ -177,4 +178,34 @@ test('of a thousand prices only those near are drawn, a question leads back to i
   await expect(button(page, /^Ответить на вопросы/)).toBeHidden();
   await button(page, 'Сохранить в прайс (1000)').click();
   await answer(page, /новых работ: 1000\s*Новые работы/, 'Готово');
+});
+
+test('a price list that was photographed without a network waits until it is read', async ({
+  page,
+  context,
+  standIn,
+}) => {
+  const {socket} = await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/settings/prices');
+  await button(page, 'Фото или файл').click();
+  await context.setOffline(true);
+  await chooseFiles(page, 'Из галереи', fileOf('IMG.png', PNG));
+  await button(page, 'Проверить').click();
+  await answer(page, /Нет сети\s*Фото сохранены/);
+  await button(page, 'Назад').click();
+  await context.setOffline(false);
+  await page.goto('/');
+  await expect(shown(page, 'Фото прайса не разобраны')).toBeVisible();
+  await button(page, 'Открыть').click();
+
+  answerFiles(standIn, {'стр-1.jpg': [{...NOTHING, works: [work('Розетка', 650, [1], socket)]}]});
+  await button(page, 'Проверить').click();
+  await button(page, 'Сохранить в прайс (1)').click();
+  await button(page, 'Обновить (1)').click();
+  await answer(page, 'цен изменено: 1', 'Готово');
+  await page.goto('/');
+  await expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
+  await expect(shown(page, 'Фото прайса не разобраны')).toBeHidden();
+  expect(await filesIn(page, 'photos')).toEqual([]);
 });

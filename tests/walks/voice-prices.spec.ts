@@ -117,6 +117,26 @@ test('dictated default prices outlive a failure, and the next ones add to them',
   expect(await filesIn(page, 'voice')).toEqual([]);
 });
 
+test('prices dictated without a network are sent again from where they were said', async ({
+  page,
+  context,
+  standIn,
+}) => {
+  const {socket} = await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/settings/prices');
+  await context.setOffline(true);
+  await speak(page, 'Надиктовать работы', 'Закончить');
+  await answer(page, 'Нет связи с сервером');
+  await button(page, 'Назад').click();
+  await answer(page, 'То, что вы ввели, пропадёт.', 'Остаться');
+  await context.setOffline(false);
+  standIn.model.script('voice_prices', heard(['Розетка', 600, 'шт', socket]));
+  await button(page, 'Отправить запись ещё раз').click();
+  await expect(button(page, 'Розетка, править')).toBeVisible();
+  await expect(button(page, 'Отправить запись ещё раз')).toBeHidden();
+});
+
 test('prices dictated on an object stay there', async ({page, standIn}) => {
   const {house, socket, chasing} = await openWithPrices(page);
   await giveConsent(page);

@@ -176,6 +176,43 @@ test('a day that was entered by hand is booked a second time only if the user sa
   await expectShown(page, 'Выручка 10 500 ₽');
 });
 
+test('a day that was told twice without a network is booked once, with what the second telling adds', async ({
+  page,
+  context,
+  standIn,
+}) => {
+  const {items, ...heard} = await openSite(page);
+  const [cable, sockets] = items;
+  const day = {...heard, buys: [], warnings: []};
+  await giveConsent(page);
+  await context.setOffline(true);
+  for (let telling = 0; telling < 2; telling += 1) {
+    await button(page, 'Надиктовать выработку').click();
+    await dictate(page);
+    await answer(page, 'Запись сохранена');
+  }
+  await button(page, /^Требует внимания/).click();
+  const waiting = page.getByRole('button', {name: /^Голос · Дом · \d\d\.\d\d \d\d:\d\d/});
+  await expect(waiting).toHaveCount(2);
+
+  standIn.model.script(
+    'voice_output',
+    {...day, items: [sockets], writeoffs: []},
+    {...day, items: [sockets, {...cable, qty: 20, spoken_price: null}], writeoffs: []},
+  );
+  await context.setOffline(false);
+  const post = button(page, 'Провести выработку');
+  await shown(page, /^1 работа · 3\s500\s₽$/).click();
+  await post.click();
+  await expectShown(page, 'Выручка 3 500 ₽');
+  await shown(page, /^Черновик выработки · голос/).click();
+  await post.click();
+  await answer(page, /Эта работа уже записана.*Установка розетки: 10\sшт/s, 'Убрать повтор');
+  await expectShown(page, 'Итого выработка 2 000 ₽');
+  await post.click();
+  await expectShown(page, 'Выручка 5 500 ₽');
+});
+
 test('a day that is open twice goes on from what was entered last', async ({page, standIn}) => {
   const heard = await openSite(page);
   standIn.model.script('voice_output', {

@@ -77,7 +77,8 @@ function scannedIn(runner: SqlRunner, table: string) {
   const names = columnsOf(runner, table).map(({name}) => name);
   const live = names.includes('deleted_at') ? 'deleted_at IS NULL' : '1';
   const at = names.includes('updated_at') ? 'updated_at' : `''`;
-  if (table === 'settings') return {columns: ['value'], rows: `key = 'output_drafts'`, live, at};
+  if (table === 'settings')
+    return {columns: ['value'], rows: `key IN ('output_drafts', 'price_pages')`, live, at};
   const columns = names.filter(
     name => isUriName(name) || name.endsWith('_json') || name === 'body',
   );

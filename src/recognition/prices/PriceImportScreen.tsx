@@ -23,7 +23,7 @@ type PriceImportScreenProps = {
 /** Brings a price list from outside into the default one. */
 export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const chosen = useChosenFiles(shared);
-  const {busy, opened, session, progress, ...price} = usePriceImport(pending);
+  const {busy, opened, session, progress, ...price} = usePriceImport(pending, chosen.setRead);
   const db = useWorkspaceDb();
   const {offer, sheet} = useObjectPriceOffer(db);
 

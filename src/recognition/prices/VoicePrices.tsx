@@ -5,10 +5,14 @@ import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
 import {becomesNew, pricePerUnit} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
+import {isAppActive} from '#/platform/app-state';
+import {deleteFile} from '#/platform/kept-files';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
+import {KeloError} from '#/server/errors';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {attempt} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import type {RowScroller} from '#/ui/kit/LongScreen';
@@ -79,16 +83,32 @@ export function VoicePrices({
 }: VoicePricesProps) {
   const screen = useWorkspaceActions();
   const closing = useClosing();
-  const earlier = useEarlierInput<{heard: Heard; rows: readonly ReviewRow[]}>();
+  const earlier = useEarlierInput<{
+    heard: Heard;
+    rows: readonly ReviewRow[];
+    unsent?: readonly VoiceClip[];
+  }>();
+  /** Recordings that didn't get through. */
+  const [unsent, setUnsent] = useState(earlier?.unsent ?? []);
+  const [isSending, run] = useBusy();
   const [rows, setRows] = useState(earlier?.rows ?? []);
   const [{transcript, warnings, objectWorks, round}, setHeard] = useState(() => ({
     ...(earlier ? {...earlier.heard, objectWorks: inObject?.()} : NOTHING),
     round: 0,
   }));
   const latestRows = useRef(rows);
+  const latestUnsent = useRef(unsent);
   useEffect(() => {
     latestRows.current = rows;
+    latestUnsent.current = unsent;
   });
+  useEffect(
+    () => () => {
+      // What the phone ends comes back with its recordings.
+      if (isAppActive()) latestUnsent.current.forEach(({uri}) => deleteFile(uri));
+    },
+    [],
+  );
 
   const show = (heard: Heard, next: readonly ReviewRow[]) => {
     setHeard(old => ({...heard, round: old.round + 1}));
@@ -96,6 +116,10 @@ export function VoicePrices({
     onDraftsChange?.(next.length);
   };
   const clear = () => show(NOTHING, []);
+  const drop = (clip: VoiceClip) => {
+    deleteFile(clip.uri);
+    setUnsent(old => old.filter(other => other !== clip));
+  };
   const recognise = async (clip: VoiceClip) => {
     const context = buildContext();
     const result = await keloClient().voicePrices({...clip, name: 'prices.m4a'}, context);
@@ -112,6 +136,23 @@ export function VoicePrices({
       'Не расслышал ни одной работы с ценой - попробуйте ещё раз: «название, цена, за что».',
     );
   };
+  const hear = async (clip: VoiceClip, keep: () => void) => {
+    try {
+      await recognise(clip);
+    } catch (error) {
+      if (error instanceof KeloError && error.kind === 'network') {
+        keep();
+        setUnsent(old => [...old, clip]);
+      }
+      throw error;
+    }
+  };
+  const sendAgain = async () => {
+    for (const clip of unsent) {
+      await recognise(clip);
+      drop(clip);
+    }
+  };
   const save = () => {
     const {changes, updates, rest} = dictatedToSave(rows, buildContext());
     if (!attempt(closing.begin)) return;
@@ -123,8 +164,15 @@ export function VoicePrices({
     onDone?.();
   };
   // A host that counts the rows says itself what its way on leaves behind.
-  const holdsInput = rows.length > 0 && !onDraftsChange;
-  useUnfinishedForm(holdsInput ? {heard: {transcript, warnings}, rows} : null, earlier && clear);
+  const holdsInput = rows.length + unsent.length > 0 && !onDraftsChange;
+  const startOver = () => {
+    clear();
+    unsent.forEach(drop);
+  };
+  useUnfinishedForm(
+    holdsInput ? {heard: {transcript, warnings}, rows, unsent} : null,
+    earlier && startOver,
+  );
   const describe = useCallback(
     (row: ReviewRow) =>
       row.status === 'change' && joinsObject(row, objectWorks)
@@ -133,16 +181,25 @@ export function VoicePrices({
     [objectWorks],
   );
 
-  const voice = useVoiceInput(recognise, {
+  const voice = useVoiceInput(hear, {
     refusal: REFUSAL,
     mayStart: () => requireAiConsent(appDb),
   });
   const isHeard = voice.recording || voice.busy;
-  useLossQuestion(isHeard && rows.length === 0 && !onDraftsChange, SPEECH_LOST);
-  const holdsDictated = rows.length > 0 || isHeard;
+  useLossQuestion(isHeard && rows.length + unsent.length === 0 && !onDraftsChange, SPEECH_LOST);
+  const holdsDictated = rows.length + unsent.length > 0 || isHeard;
   const controls = (
     <>
       {big ? <Stage {...voice} /> : <RecordButton {...voice} hint={hint} />}
+      {unsent.length > 0 && (
+        <Button
+          title="Отправить запись ещё раз"
+          icon="send"
+          kind="secondary"
+          disabled={isSending || isHeard}
+          onPress={() => run(sendAgain)}
+        />
+      )}
       {transcript !== '' && <Muted>{`«${transcript}»`}</Muted>}
       {warnings.map((warning, index) => (
         <IconText key={index} icon="triangle-alert" tone="warn">

@@ -11,6 +11,8 @@ export interface PriceFile {
   name: string;
   /** MIME type. */
   type: string;
+  /** Photographed in the app, which keeps it. */
+  isPage?: true;
 }
 
 export const PRICE_FILES_LIMIT = 10;
@@ -34,7 +36,12 @@ export function sharedPriceFile({uri, name, mime}: SharedFile): PriceFile {
 
 /** Photos without a name of their own; so many files stand before them. */
 export function pageFiles(photos: readonly PickedPhoto[], before: number): PriceFile[] {
-  return photos.map(({uri, type}, index) => ({uri, type, name: `стр-${before + index + 1}.jpg`}));
+  return photos.map(({uri, type}, index) => ({
+    uri,
+    type,
+    name: `стр-${before + index + 1}.jpg`,
+    isPage: true,
+  }));
 }
 
 /** A file of which only the place is left, after the phone has ended the app behind its camera. */

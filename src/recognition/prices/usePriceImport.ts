@@ -32,7 +32,7 @@ export interface ReadingProgress {
 }
 
 /** The two ways to a plan: files from this phone, and a code for a computer. */
-export function usePriceImport(pending: boolean) {
+export function usePriceImport(pending: boolean, onRead: () => void) {
   const db = useWorkspaceDb();
   const screen = useWorkspaceActions();
   const [busy, run] = useBusy();
@@ -77,7 +77,9 @@ export function usePriceImport(pending: boolean) {
     if (!(await isOnline())) {
       return screen.appAlert(
         'Нет сети',
-        'Файлы и фото разбираются на сервере. Свой Excel-шаблон («Скачать для правки») проверяется и без сети.',
+        files.some(({isPage}) => isPage)
+          ? 'Фото сохранены: разберите их здесь, когда появится связь. На главной напомню.'
+          : 'Файлы разбираются на сервере. Свой Excel-шаблон («Скачать для правки») проверяется и без сети.',
       );
     }
     const pieces = new PriceReading(await filePieces(files, readBytes), reading.current);
@@ -104,6 +106,7 @@ export function usePriceImport(pending: boolean) {
       // Who asks for the same files once more wants another answer.
       reading.current = undefined;
       setProgress(null);
+      onRead();
     }
     const plan = planRead(db, pieces, files);
     if (plan) open(plan);
