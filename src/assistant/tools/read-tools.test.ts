@@ -70,9 +70,9 @@ function expectWritten(value: unknown, expected: unknown): void {
 
 const HOUSE_MONEY = {
   revenue: 4300.5,
-  accepted_work: 3300,
-  accepted_material_sold: 0,
-  work_without_accepted_report: 1000.5,
+  billed_work: 3300,
+  billed_material_sold: 0,
+  work_not_billed: 1000.5,
   material_cost: 600,
   crew_labor: 0,
   margin: 3700.5,

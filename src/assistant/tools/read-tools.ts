@@ -94,9 +94,9 @@ function overview(db: Database, today: string) {
 function financeFigures({billed, billedParts, ...finance}: BilledObjectFinance) {
   return {
     revenue: rubles(billed),
-    accepted_work: rubles(billedParts.work),
-    accepted_material_sold: rubles(billedParts.material),
-    work_without_accepted_report: rubles(billedParts.notReported),
+    billed_work: rubles(billedParts.work),
+    billed_material_sold: rubles(billedParts.material),
+    work_not_billed: rubles(billedParts.notReported),
     material_cost: rubles(finance.material),
     crew_labor: rubles(finance.labor),
     margin: rubles(finance.margin),

@@ -100,7 +100,8 @@ function FilledReceipt({
     if (trouble) scroller.current?.show(String(trouble.key));
     const doubts = trouble || fromCustomer ? [] : totalDoubts(lines, result.total);
     const book = {text: 'Провести всё равно', onPress: () => onSave(entry)};
-    askDespite('Проверьте сумму', doubts, book);
+    const advice = 'Если на чеке скидка, уменьшите на неё цены позиций.';
+    askDespite('Проверьте сумму', doubts, book, {advice});
   };
   return (
     <LongScreen

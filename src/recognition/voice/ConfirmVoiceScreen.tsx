@@ -75,7 +75,7 @@ export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) 
   ) : (
     <NothingToConfirm
       jobId={id}
-      hint="Объект этой записи удалён, или её разбор не читается."
+      hint="Объект этой записи удалён, или её разбор не читается. Верните объект из «Корзины» - запись откроется."
       goneHint="Запись уже проведена или не разобрана."
     />
   );
