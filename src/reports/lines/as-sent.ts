@@ -1,14 +1,14 @@
 import type {Money, ReportLine} from '#/domain';
 import {factLines, groupBy, pairLines, roundQty, zoneKey} from '#/domain';
 
-/** Work is read as a whole, since it may be recorded in other rooms by now; material by its card. */
+/** Work is read as a whole, in its rooms; material by its card. */
 const partOf = ({kind, stock, source_id}: ReportLine) =>
   kind === 'work' ? kind : [source_id, stock ? 1 : 0].join('\0');
 
-/** How much there is of each work or material, at each price unless that is settled. */
+/** How much there is of each work or material in each room, at each price unless that is settled. */
 function amounts(lines: readonly ReportLine[], isSettled: boolean): string {
-  const positions = groupBy(lines, ({source_id, price_fact}) =>
-    [source_id, isSettled ? '' : price_fact].join('\0'),
+  const positions = groupBy(lines, ({source_id, zone, price_fact}) =>
+    [source_id, zoneKey(zone), isSettled ? '' : price_fact].join('\0'),
   );
   const qtyOf = (own: readonly ReportLine[]) => own.reduce((sum, line) => sum + line.qty_fact, 0);
   return [...positions]
@@ -26,8 +26,8 @@ function asRecorded({kind, qty_fact: qty, price_fact: price, ...words}: ReportLi
 
 /**
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
- * read, whatever its works, materials and rooms are called by now. Of a material that it bills just as much
- * of, a customer who has agreed has settled the price, whatever a corrected receipt makes of its cost.
+ * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
+ * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost.
  */
 export function asSent(
   fact: readonly ReportLine[],
@@ -48,11 +48,8 @@ export function asSent(
     if (!first || !earlier) return own;
     const isSettled = isAgreed && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
-    // Rooms don't travel to the owner's other devices, so there the books name them.
-    const hasRooms = earlier.some(({zone}) => zone) || !own.some(({zone}) => zone);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
-    if (isSame && hasRooms && !first.stock)
-      return earlier.flatMap(line => asRecorded(line, first.price_base));
+    if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));
     const pairs = pairLines(own, earlier);
     const keepsPrice = isSame && isSettled && own.length === earlier.length;
     return own.map(line => {

@@ -1,6 +1,5 @@
 import {and, asc, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
 import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
@@ -27,10 +26,12 @@ import {reportStatuses} from '#/ledger/bills/billing';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
+import type {Report} from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
+import {inToldRooms} from './told-zones';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -60,10 +61,11 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
-  const isSent =
-    id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
+  const sent = sentReport(db, id);
+  const isSent = sent !== undefined;
   const writtenOff = periodWriteoffs(db, objectId, period);
-  const stored = storedLines(db, id);
+  const inBooks = storedLines(db, id);
+  const stored = (sent && inToldRooms(db, sent, inBooks)) ?? inBooks;
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const usedUp = writtenOff.filter(writeoff => isUsedUp(writeoff, agreed));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
@@ -74,7 +76,7 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const known = identified(stored.map(shownAgain), recorded);
-  const isAgreed = isSent && reportStatuses(db, objectId).get(id) !== 'sent';
+  const isAgreed = isSent && reportStatuses(db, objectId).get(sent.id) !== 'sent';
   const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
@@ -146,6 +148,15 @@ function lastChangedReport(db: Database, objectId: string, {from, to}: Period): 
     )
     .orderBy(desc(reports.updated_at), desc(reports.id))
     .get()?.id;
+}
+
+function sentReport(db: Database, id: string | undefined): Report | undefined {
+  if (id === undefined) return undefined;
+  return db
+    .select()
+    .from(reports)
+    .where(and(eq(reports.id, id), isNotNull(reports.sent_at)))
+    .get();
 }
 
 function storedAt(db: Database, reportId: string): string | undefined {

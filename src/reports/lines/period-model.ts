@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, inArray, isNull, lte} from 'drizzle-orm';
+import {and, asc, between, eq, gt, inArray, isNull, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -8,19 +8,33 @@ import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/do
 import {periodWriteoffs} from './period-writeoffs';
 import {reportWords} from './sent-words';
 
-const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
+const isDoneIn = (objectId: string, {from, to}: Period): SQL | undefined =>
+  and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
+
+const isWorkOf = (objectId: string, period: Period): SQL | undefined =>
+  and(isDoneIn(objectId, period), isNull(outputs.deleted_at));
+
+/** An edit makes new lines of a record at the moment at which the old ones go. */
+const stoodAt = (moment: string): SQL | undefined =>
   and(
-    eq(outputs.object_id, objectId),
-    isNull(outputs.deleted_at),
-    between(outputs.work_date, from, to),
+    lte(outputItems.created_at, moment),
+    or(isNull(outputItems.deleted_at), gt(outputItems.deleted_at, moment)),
   );
+
+interface WorkOptions {
+  zones?: boolean;
+  /** Only what was recorded by a moment, with later corrections of it. */
+  recordedBy?: string;
+  /** As the books had it at a moment, without later corrections. */
+  asOf?: string;
+}
 
 /** By day, then as recorded: the report keeps this order. */
 function workOfPeriod(
   db: Database,
   objectId: string,
   period: Period,
-  recordedBy?: string,
+  {recordedBy, asOf}: WorkOptions = {},
 ): FactRow[] {
   return db
     .select({
@@ -37,8 +51,10 @@ function workOfPeriod(
     .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
     .where(
       and(
-        isWorkOf(objectId, period),
-        isNull(outputItems.deleted_at),
+        isDoneIn(objectId, period),
+        asOf === undefined
+          ? and(isNull(outputs.deleted_at), isNull(outputItems.deleted_at))
+          : stoodAt(asOf),
         recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy),
       ),
     )
@@ -46,14 +62,14 @@ function workOfPeriod(
     .all();
 }
 
-/** As a report of these days lists it; only what was recorded by a moment, with later corrections of it. */
+/** As a report of these days lists it. */
 export function workRows(
   db: Database,
   objectId: string,
   period: Period,
-  {zones, recordedBy}: {zones?: boolean; recordedBy?: string} = {},
+  options: WorkOptions = {},
 ): ReportRow[] {
-  return aggregateReportRows(workOfPeriod(db, objectId, period, recordedBy), {zones});
+  return aggregateReportRows(workOfPeriod(db, objectId, period, options), options);
 }
 
 function photosOfPeriod(db: Database, objectId: string, period: Period): string[] {

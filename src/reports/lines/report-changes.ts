@@ -14,14 +14,15 @@ import {
   roundQty,
   sumKopecks,
   visibleLines,
+  zoneKey,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
-import {reportDraft} from './draft-lines';
+import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
-import {withToldZones} from './told-zones';
+import {inToldRooms, withToldZones} from './told-zones';
 
 /** A sent report that the books would make otherwise today. */
 export interface ReportChange {
@@ -30,6 +31,8 @@ export interface ReportChange {
   /** What the report bills, and what it would bill now; equal where it would hold other work instead. */
   inReport: Money;
   now: Money;
+  /** The same work by now stands in other rooms. */
+  isInOtherRooms?: boolean;
 }
 
 type Line = Pick<
@@ -82,16 +85,23 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     // Its lines are still to come from another device.
     if (held.length === 0 && report.total_fact > 0) return [];
     const period = periodOf(report);
-    const isOtherWork = holdsOtherWork(held, works.get(report.id) ?? []);
+    const recorded = works.get(report.id) ?? [];
+    const isOtherWork = holdsOtherWork(held, recorded);
+    const readAt = report.edited_at ?? report.sent_at!;
+    const isCorrected = recorded.some(work => work.last_change > readAt);
     const used = material.filter(({date}) => isWithin(date, period));
     // Making the report anew takes a hundred times as long as these sums.
-    if (!isOtherWork && !hasOtherMaterial(held, used)) return [];
+    if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return [];
     const inReport = report.total_billed;
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
-    if (!isOtherBill && (!isOtherWork || isCorrectedToBill(held, anew))) return [];
-    return [{id: report.id, period, inReport, now: isOtherBill ? now : inReport}];
+    const change = {id: report.id, period, inReport, now: isOtherBill ? now : inReport};
+    if (isOtherBill || (isOtherWork && !isCorrectedToBill(held, anew))) return [change];
+    const told = isCorrected ? inToldRooms(db, report, storedLines(db, report.id)) : null;
+    return told && billedByRoom(told) !== billedByRoom(anew)
+      ? [{...change, isInOtherRooms: true}]
+      : [];
   });
 }
 
@@ -119,10 +129,22 @@ function recordedLines(db: Database, sent: readonly Report[]): Map<string, Line[
   return groupBy(rows, row => row.report_id);
 }
 
+/** How much of each work the bill has in each room. */
+function billedByRoom(lines: readonly ReportLine[]): string {
+  const works = lines.filter(line => line.kind === 'work' && line.qty_billed > 0);
+  const places = groupBy(works, ({zone, name, unit}) => [zoneKey(zone), name, unit].join('\0'));
+  return [...places]
+    .map(([place, own]) => [place, roundQty(own.reduce((sum, line) => sum + line.qty_billed, 0))])
+    .sort()
+    .join();
+}
+
 interface RecordedWork {
   report_id: string;
   source_id: string;
   amount: Money;
+  /** An edit enters all anew. */
+  last_change: string;
 }
 
 function recordedWork(db: Database, sent: readonly Report[]): Map<string, RecordedWork[]> {
@@ -131,6 +153,7 @@ function recordedWork(db: Database, sent: readonly Report[]): Map<string, Record
       report_id: reports.id,
       source_id: objectWorks.work_type_id,
       amount: sql<Money>`sum(${outputItems.amount})`,
+      last_change: sql<string>`max(${outputItems.created_at})`,
     })
     .from(reports)
     .innerJoin(
@@ -229,7 +252,12 @@ function hasOtherMaterial(held: readonly Line[], used: readonly UsedMaterial[]):
 }
 
 /** The two sides of the change, as they follow "в отчёте" and "по учёту". */
-export function changeSides({inReport, now}: ReportChange): [inReport: string, now: string] {
+export function changeSides({
+  inReport,
+  now,
+  isInOtherRooms,
+}: ReportChange): [inReport: string, now: string] {
+  if (isInOtherRooms) return ['одни зоны работ', 'другие'];
   return inReport === now
     ? ['одни работы', 'другие на ту же сумму']
     : [formatRub(inReport), formatRub(now)];

@@ -1,7 +1,8 @@
 import {and, eq, gt, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reportLines} from '#/db/schema/records';
-import {groupBy} from '#/domain';
+import type {ReportLine} from '#/domain';
+import {factLines, groupBy, pairLines} from '#/domain';
 import type {Report} from '#/reports/records/records';
 import {workRows} from './period-model';
 
@@ -41,4 +42,26 @@ export function withToldZones(db: Database, report: Report): Report {
   const period = {from: report.period_from, to: report.period_to};
   const recorded = () => workRows(db, report.object_id, period, {recordedBy: works[0]!.at});
   return {...report, split_zones: Number(isListedTwice(works) || !isListedTwice(recorded()))};
+}
+
+/**
+ * The lines of a sent report in the rooms that its customer was told. Those don't travel to the owner's other
+ * devices either: there the books know where the work lay when the report went out; null where they don't.
+ */
+export function inToldRooms(
+  db: Database,
+  report: Report,
+  stored: readonly ReportLine[],
+): readonly ReportLine[] | null {
+  const works = stored.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  if (works.some(({zone}) => zone)) return stored;
+  const period = {from: report.period_from, to: report.period_to};
+  const asOf = report.edited_at ?? report.sent_at!;
+  const zones = withToldZones(db, report).split_zones === 1;
+  const pairs = pairLines(works, factLines(workRows(db, report.object_id, period, {asOf, zones})));
+  if (pairs.size < works.length) return null;
+  return stored.map(line => {
+    const zone = pairs.get(line)?.zone;
+    return zone ? {...line, zone} : line;
+  });
 }

@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {setSetting} from '#/db/settings';
 import {updateObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
@@ -11,6 +13,7 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {renderReportHtml} from '#/reports/documents/report-page';
 import {startLines} from '#/reports/lines/draft-lines';
 import {storedForm} from '#/reports/lines/edited-lines';
+import {changedReports, changeSides} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {
   sendAndAccept,
@@ -70,6 +73,11 @@ type Bill = ReturnType<typeof openBill>;
 const card = ({db, deps}: Bill, id: string, values: {name?: string; unit?: string}) =>
   updateMaterial(db, id, {...getMaterialOrThrow(db, id), ...values}, deps);
 
+function inRoom(db: Database, outputId: string, note: string, deps: ServiceDeps): void {
+  const {output, items, writeoffs} = getOutputForEdit(db, outputId)!;
+  updateOutput(db, outputId, {...output, note, items, writeoffs}, deps);
+}
+
 const CHANGES: [string, (bill: Bill) => void][] = [
   ['a work is renamed', ({db, deps, socket}) => renameWorkType(db, socket, 'Точка', deps)],
   ['a material is renamed', bill => card(bill, bill.clip, {name: 'Держатель'})],
@@ -80,13 +88,7 @@ const CHANGES: [string, (bill: Bill) => void][] = [
     ({db, deps, socket, outlet}) => mergeWorkTypes(db, socket, outlet, deps),
   ],
   ['two materials are joined', ({db, deps, clip, clips}) => mergeMaterials(db, clip, clips, deps)],
-  [
-    'a room is renamed',
-    ({db, deps, kitchen}) => {
-      const {output, items, writeoffs} = getOutputForEdit(db, kitchen)!;
-      updateOutput(db, kitchen, {...output, note: 'Столовая', items, writeoffs}, deps);
-    },
-  ],
+  ['a room is spelled otherwise', ({db, deps, kitchen}) => inRoom(db, kitchen, 'кухня.', deps)],
   [
     'the object and its customer are renamed',
     ({db, deps, site}) =>
@@ -146,4 +148,49 @@ test('a sent bill reads alike on both devices when one of them renames its work'
       ['Щит', 4],
     ]);
   }
+});
+
+test('a room that was wrong on a sent bill is told on both devices until a new version says the right one', async () => {
+  const {db, deps, site, priced, work, sync, secondPhone, later} = await openSyncingBooks();
+  const floor = priced('Плитка', 900_00);
+  const hall = work(floor, 10, '2026-03-10', {note: 'Прихожая'});
+  work(floor, 4, '2026-03-11', {note: 'Кухня'});
+  const id = createReport(db, site, days => startLines(db, site, days), deps);
+  const desk = await secondPhone();
+  const devices = [{db, deps}, desk];
+  const meet = async () => {
+    for (let i = 0; i < 2; i += 1) {
+      await sync();
+      await desk.sync();
+    }
+  };
+  const open = ({db, deps}: (typeof devices)[number]) =>
+    openReportDesk(db, {objectId: site, id}, deps, quietScreen()).session();
+  const send = (device: (typeof devices)[number]) => {
+    const session = open(device);
+    const period = reportPeriod(session, '2026-04-05')!;
+    sendReport(device.db, id, {period, lines: storedForm(session), format: 'pdf'}, device.deps);
+  };
+  const standing = () =>
+    devices.map(device => ({
+      rooms: billedModel(open(device))!.rows.map(({zone, qty}) => [zone, qty].join(' ')),
+      changes: changedReports(device.db, site).map(change => changeSides(change).join(' → ')),
+    }));
+  const onBoth = (rooms: string[], changes: string[] = []) => [
+    {rooms, changes},
+    {rooms, changes},
+  ];
+
+  send({db, deps});
+  await meet();
+  expect(standing()).toEqual(onBoth(['Прихожая 10', 'Кухня 4']));
+  later(60);
+  inRoom(db, hall, 'Гостиная', deps);
+  await meet();
+  expect(standing()).toEqual(onBoth(['Гостиная 10', 'Кухня 4'], ['одни зоны работ → другие']));
+  later(60);
+  desk.deps.at(deps.now());
+  send(desk);
+  await meet();
+  expect(standing()).toEqual(onBoth(['Гостиная 10', 'Кухня 4']));
 });
