@@ -20,7 +20,12 @@ export function markupPrice(price: Money, percent: number): Money {
   return kopecks(Math.round((price * (100 + percent)) / 100));
 }
 
-/** Prices the lines of one kind by the object's markup, but for those priced by hand. */
+/** Whether a markup leaves the line's price alone: it was typed, or is what the user asks for his tool. */
+export function hasOwnPrice({price_overridden, reusable}: ReportLine): boolean {
+  return price_overridden === true || reusable === true;
+}
+
+/** Prices the lines of one kind by the object's markup, but for those with a price of their own. */
 export function applySectionMarkup<Line extends ReportLine>(
   lines: readonly Line[],
   kind: 'work' | 'material',
@@ -28,7 +33,7 @@ export function applySectionMarkup<Line extends ReportLine>(
 ): Line[] {
   return lines.map(line => {
     const base = markupBase(line);
-    if (line.kind !== kind || line.price_overridden || !(base > 0)) return line;
+    if (line.kind !== kind || hasOwnPrice(line) || !(base > 0)) return line;
     return markAdjusted({...line, price_billed: markupPrice(base, percent)});
   });
 }
@@ -40,8 +45,7 @@ export function billedMarkup(
   likely: number,
 ): number | null {
   const marked = lines.filter(
-    line =>
-      line.kind === kind && !line.price_overridden && line.qty_fact > 0 && line.price_fact > 0,
+    line => line.kind === kind && !hasOwnPrice(line) && line.qty_fact > 0 && line.price_fact > 0,
   );
   const [first, ...others] = marked;
   if (!first) return null;

@@ -2,6 +2,7 @@ import {
   applySectionMarkup,
   extraLine,
   formatRub,
+  hasOwnPrice,
   markAdjusted,
   overrideLinePrice,
   qtyWithUnit,
@@ -88,7 +89,7 @@ const PLANNERS: Record<ReportCommand['op'], Planner> = {
     if (section === null || pct === null) {
       return {text: 'Наценка', skip: 'не понял раздел или процент'};
     }
-    const own = lines.filter(line => line.kind === section && line.price_overridden).length;
+    const own = lines.filter(line => line.kind === section && hasOwnPrice(line)).length;
     const percent = `${pct > 0 ? '+' : ''}${qtyWithUnit(pct, '%')}`;
     const note = own > 0 ? ` (строки со своей ценой - ${own} - не изменятся)` : '';
     return {text: `Наценка на ${SECTION_WORD[section]}: ${percent}${note}`};

@@ -57,7 +57,14 @@ export function asSent(
       if (!was) return line;
       const {name, unit, qty_fact: qty, price_fact: price} = was;
       const figures = {qty_fact: qty, price_fact: price, qty_billed: qty, price_billed: price};
-      return {...line, name, unit, ...(keepsPrice && figures)};
+      // What is asked for a tool changes with its card; only a corrected receipt is news for the bill.
+      const isToolAsSent = line.reusable && (isAgreed || line.price_fact === price);
+      return {
+        ...line,
+        ...{name, unit},
+        ...(keepsPrice && figures),
+        ...(isToolAsSent && {price_billed: was.price_billed}),
+      };
     });
   }
 

@@ -82,7 +82,7 @@ export function reportDraft(
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
   const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
-  const carried = carryAdjustments(fact, isSent ? typed.map(asAgreed) : typed);
+  const carried = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
   const lines = applySectionMarkup(carried, 'work', markup.work);
   const includeMaterials = billsUsedMaterial(stored);
   return {
@@ -123,9 +123,21 @@ function sentMarkup(stored: readonly ReportLine[], {work, material}: ObjectMarku
 
 /** Where the books have no cost, the price that went out is the only one there is. */
 function asAgreed(sent: ReportLine): ReportLine {
-  const isOnlyPrice = sent.qty_fact > 0 && sent.price_fact === 0 && sent.price_billed > 0;
+  const isOnlyPrice =
+    !sent.reusable && sent.qty_fact > 0 && sent.price_fact === 0 && sent.price_billed > 0;
   return isOnlyPrice ? {...sent, price_overridden: true} : sent;
 }
+
+/** Earlier versions stored the price of a tool as if it had been typed; where it is that still, it follows the card. */
+const followsTool =
+  (fact: readonly ReportLine[]) =>
+  (draft: ReportLine): ReportLine => {
+    const isOwnPrice = fact.some(
+      ({reusable, source_id, price_billed}) =>
+        reusable && source_id === draft.source_id && price_billed === draft.price_billed,
+    );
+    return isOwnPrice ? {...draft, price_overridden: false} : draft;
+  };
 
 /** The lines that a new report begins with. */
 export function startLines(db: Database, objectId: string, period: Period): ReportLine[] {
@@ -182,6 +194,7 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
       source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
       name: calledIn('name'),
       unit: calledIn('unit'),
+      is_tool: materials.is_reusable,
       retired_at: sql<string | null>`coalesce(${workTypes.deleted_at}, ${materials.deleted_at})`,
     })
     .from(reportLines)
@@ -191,11 +204,12 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
     .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
     .orderBy(asc(storageOrder(reportLines)))
     .all()
-    .map(({line, source_id, name, unit, retired_at}) => {
+    .map(({line, source_id, name, unit, retired_at, is_tool}) => {
       const zone = customerZone(line.zone);
       return {
         kind: line.kind,
         ...(line.is_stock && {stock: true}),
+        ...(is_tool && line.is_stock && line.qty_fact > 0 && {reusable: true}),
         ...(zone && {zone}),
         ...(source_id && {source_id}),
         ...(retired_at && {retired: true}),
@@ -318,6 +332,5 @@ function reusableLines(db: Database, objectId: string, period: Period): ReportLi
       qty_billed: 1,
       price_billed: bill_price ?? avg_price,
       is_adjusted: true,
-      price_overridden: true,
     }));
 }
