@@ -100,6 +100,7 @@ test('the books are checked and mended without a network', async ({page, context
   await press(page, CHEAP, 'Вернуть');
   await tab(page, 'Находки').click();
   await fix(page, CHEAP);
+  await answer(page, '• записанная работа, ', 'Оставить: новая цена на будущее');
   await expectShown(page, 'Всё сходится');
 
   await page.evaluate(() => app.router.dismissTo('/warehouse'));

@@ -3,6 +3,7 @@ import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import type {AuditFinding, AuditFix} from '#/domain';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {whenIdle} from '#/platform/idle';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -15,6 +16,7 @@ import {spacing, usePalette} from '#/ui/theme';
 import {subscribePendingDelete} from '#/ui/undo/pending-delete';
 import {useFlushOnBlur} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {auditInSteps} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
 import {FindingCard} from './FindingCard';
@@ -81,10 +83,16 @@ function Findings({findings, look, remove}: FindingsProps) {
   useFlushOnBlur();
   const showsHidden = view === 'hidden';
 
+  const {askAbout, sheet} = useOldPriceQuestion(db);
+
   const mend = (finding: AuditFinding, fix: AuditFix) => {
+    const priced = fix.op === 'raise_object_price' ? [fix.object_work_id] : [];
+    const [line] = objectWorksByIds(db, priced);
     if (!isCurrent() || !attempt(() => applyAuditFix(db, fix, seedDeps))) return;
     remove(finding);
     look();
+    if (fix.op === 'raise_object_price' && line)
+      askAbout({...line, old_price: line.price, price: fix.price});
   };
   const askToFix = (finding: AuditFinding, fix: AuditFix) =>
     appAlert(finding.title, `${finding.detail}\n\nИсправить?`, [
@@ -97,35 +105,38 @@ function Findings({findings, look, remove}: FindingsProps) {
   };
 
   return (
-    <LongScreen
-      onRefresh={refresh}
-      rows={split[view].map(({key, finding}) => (
-        <FindingCard
-          key={key}
-          finding={finding}
-          hidden={showsHidden}
-          onFix={fix => askToFix(finding, fix)}
-          onOpen={target => router.push(targetRoute(target))}
-          onMove={() => toOtherTab(finding)}
-        />
-      ))}
-    >
-      {(split.hidden.length > 0 || showsHidden) && (
-        <FolderTabs
-          options={[
-            {value: 'visible', label: 'Находки', count: split.visible.length},
-            {value: 'hidden', label: 'Скрытые', count: split.hidden.length},
-          ]}
-          value={view}
-          onChange={setView}
-        />
-      )}
-      {showsHidden ? (
-        <Muted>Скрытые находки - «это не ошибка».</Muted>
-      ) : (
-        <Verdict found={split.visible.length} />
-      )}
-    </LongScreen>
+    <>
+      <LongScreen
+        onRefresh={refresh}
+        rows={split[view].map(({key, finding}) => (
+          <FindingCard
+            key={key}
+            finding={finding}
+            hidden={showsHidden}
+            onFix={fix => askToFix(finding, fix)}
+            onOpen={target => router.push(targetRoute(target))}
+            onMove={() => toOtherTab(finding)}
+          />
+        ))}
+      >
+        {(split.hidden.length > 0 || showsHidden) && (
+          <FolderTabs
+            options={[
+              {value: 'visible', label: 'Находки', count: split.visible.length},
+              {value: 'hidden', label: 'Скрытые', count: split.hidden.length},
+            ]}
+            value={view}
+            onChange={setView}
+          />
+        )}
+        {showsHidden ? (
+          <Muted>Скрытые находки - «это не ошибка».</Muted>
+        ) : (
+          <Verdict found={split.visible.length} />
+        )}
+      </LongScreen>
+      {sheet}
+    </>
   );
 }
 

@@ -29,9 +29,8 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
-import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
-import {askAboutOldPrice} from './old-price';
 import type {EditorLine} from './price-lines';
 import {priceLines} from './price-lines';
 import {PriceEditor} from './PriceEditor';
@@ -85,16 +84,12 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
   const bulk = useBulkPrices({db, objectId: id, rows: toSelect});
 
-  const {offer, sheet: offerSheet} = useObjectPriceOffer(db);
+  const {askAbout, sheet: offerSheet} = useOldPriceQuestion(db);
 
   const setPrice = (lineId: string, price: Money) => {
     const line = rows.find(({object_work_id}) => object_work_id === lineId);
     const isSet = attempt(() => setObjectWorkPrice(db, lineId, price, seedDeps));
-    if (isSet && line && line.price !== price) {
-      const corrected = {...line, old_price: line.price, price};
-      const offerOthers = () => offer([corrected]);
-      askAboutOldPrice(db, corrected, {deps: seedDeps, attempt, offerOthers});
-    }
+    if (isSet && line && line.price !== price) askAbout({...line, old_price: line.price, price});
     return isSet;
   };
   const rename = (lineId: string, name: string) => {

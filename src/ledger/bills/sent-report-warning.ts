@@ -2,19 +2,30 @@ import {and, eq, gte, isNotNull, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import {formatDate} from '#/domain';
+import type {Period} from '#/domain';
+import {formatPeriod} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 
-/** To be shown before a record that the customer has been sent a report of is changed. */
-export function sentReportWarning(
+export interface SentReport extends Period {
+  id: string;
+  object_id: string;
+}
+
+/** The report by which the customer was billed for that day. */
+export function sentReportOf(
   db: Database,
   objectId: string | null | undefined,
   day: string,
-): string | null {
+): SentReport | null {
   // A report to a crew's owner holds its records, and they can't be changed meanwhile.
   if (!objectId || isBrigadeObject(db, objectId)) return null;
   const report = db
-    .select({from: reports.period_from, to: reports.period_to})
+    .select({
+      id: reports.id,
+      object_id: reports.object_id,
+      from: reports.period_from,
+      to: reports.period_to,
+    })
     .from(reports)
     .where(
       and(
@@ -27,10 +38,19 @@ export function sentReportWarning(
     )
     .orderBy(storageOrder(reports))
     .get();
+  return report ?? null;
+}
+
+/** To be shown before a record that the customer has been sent a report of is changed. */
+export function sentReportWarning(
+  db: Database,
+  objectId: string | null | undefined,
+  day: string,
+): string | null {
+  const report = sentReportOf(db, objectId, day);
   if (!report) return null;
-  const period = `${formatDate(report.from)} - ${formatDate(report.to)}`;
   return (
-    `Запись входит в отправленный отчёт за ${period}. ` +
+    `Запись входит в отправленный отчёт за ${formatPeriod(report)}. ` +
     'Правка изменит учёт, но не отчёт и не долг - после неё откройте отчёт и отправьте новую версию ' +
     '(на карточке объекта появится напоминание).'
   );

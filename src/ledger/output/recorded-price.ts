@@ -5,7 +5,8 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {lineAmount, roundQty, sumKopecks} from '#/domain';
-import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import type {SentReport} from '#/ledger/bills/sent-report-warning';
+import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {getOutputForEdit, takenMaterial, updateOutput} from './output-edits';
 
@@ -20,7 +21,11 @@ export interface WorkAtOldPrice {
   corrected: Money;
 }
 
-/** Work that the customer was sent a bill of stays as he knows it. */
+/** Work that the customer was sent a bill of: it stays as he knows it until he gets a new version. */
+export interface BilledAtOldPrice extends WorkAtOldPrice {
+  reports: SentReport[];
+}
+
 function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money) {
   return db
     .select({
@@ -44,16 +49,37 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
       ),
     )
     .all()
-    .filter(line => sentReportWarning(db, line.object_id, line.work_date) === null);
+    .map(line => ({...line, report: sentReportOf(db, line.object_id, line.work_date)}));
 }
 
 /** One work, by its lines in the price lists of objects; null for none. */
 export function workAtOldPrice(
   db: Database,
   lineIds: readonly string[],
-  {old_price, price}: PriceChange,
+  change: PriceChange,
 ): WorkAtOldPrice | null {
-  const lines = linesAtOldPrice(db, lineIds, old_price);
+  const lines = linesAtOldPrice(db, lineIds, change.old_price);
+  return inTotal(
+    lines.filter(({report}) => !report),
+    change,
+  );
+}
+
+export function billedAtOldPrice(
+  db: Database,
+  lineIds: readonly string[],
+  change: PriceChange,
+): BilledAtOldPrice | null {
+  const lines = linesAtOldPrice(db, lineIds, change.old_price).filter(({report}) => report);
+  const total = inTotal(lines, change);
+  const reports = new Map(lines.map(({report}) => [report!.id, report!]));
+  return total && {...total, reports: [...reports.values()]};
+}
+
+function inTotal(
+  lines: readonly Omit<WorkAtOldPrice, 'corrected'>[],
+  {price}: PriceChange,
+): WorkAtOldPrice | null {
   const [line] = lines;
   if (!line) return null;
   return {
@@ -64,16 +90,19 @@ export function workAtOldPrice(
   };
 }
 
-/** Each record becomes what an edit that takes the list's price would make of it. */
+/** Each record becomes what an edit that takes the list's price would make of it; billed ones only if asked. */
 export function correctRecordedPrice(
   db: Database,
   lineIds: readonly string[],
   {old_price, price}: PriceChange,
   deps: ServiceDeps,
+  {withBilled = false} = {},
 ): void {
   db.transaction(tx => {
     const start = Date.parse(deps.now());
-    const records = new Set(linesAtOldPrice(tx, lineIds, old_price).map(line => line.output_id));
+    const lines = linesAtOldPrice(tx, lineIds, old_price);
+    const meant = lines.filter(({report}) => withBilled || !report);
+    const records = new Set(meant.map(line => line.output_id));
     [...records].forEach((id, index) => {
       const saved = getOutputForEdit(tx, id)!;
       const isCorrected = (line: (typeof saved.items)[number]) =>

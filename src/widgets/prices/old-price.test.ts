@@ -35,6 +35,7 @@ function openMistyped({alsoDefault = true} = {}) {
 
   deps.at('2026-03-12T08:00:00.000Z');
   const offerOthers = vi.fn();
+  const openReports = vi.fn();
   const correct = (price = PRICE, on = house) => {
     const [listed] = listObjectPrice(db, on);
     setObjectWorkPrice(db, listed!.object_work_id, price, deps);
@@ -43,7 +44,7 @@ function openMistyped({alsoDefault = true} = {}) {
       write();
       return true;
     };
-    askAboutOldPrice(db, corrected, {deps, attempt, offerOthers});
+    askAboutOldPrice(db, corrected, {deps, attempt, offerOthers, openReports});
     return currentDialog();
   };
   const prices = () => ({
@@ -56,6 +57,7 @@ function openMistyped({alsoDefault = true} = {}) {
     line,
     recorded,
     offerOthers,
+    openReports,
     correct,
     prices,
     cable: () => at(cable, null),
@@ -119,6 +121,28 @@ describe('after the price of an object was corrected', () => {
     expect(correct()?.message).toContain('2\u00a0м²: 16\u00a0000\u00a0₽, станет 1\u00a0600\u00a0₽');
     answer('Исправить и там');
     expect(prices().work.sort()).toEqual([1600_00, 32000_00, 700_00, MISTYPED].sort());
+  });
+
+  it.each([
+    ['Исправить работу и открыть отчёт', [1600_00, 3200_00], 1],
+    ['Оставить: новая цена на будущее', [16000_00, 32000_00], 0],
+  ])('tells of a bill that went out at the old one: «%s»', (text, work, opened) => {
+    const {db, deps, house, correct, prices, openReports} = openMistyped({alsoDefault: false});
+    const total = {total_billed: 48000_00, total_fact: 48000_00};
+    const bill = {...stamp(deps), ...total, object_id: house, sent_at: deps.now()};
+    const days = {period_from: '2026-03-01', period_to: '2026-03-11'};
+    db.insert(reports)
+      .values({...bill, ...days})
+      .run();
+    expect(correct()?.message).toBe(
+      [
+        '8\u00a0000\u00a0₽ за м² ещё стоит здесь:',
+        '• отправленный отчёт за 01.03.2026 - 11.03.2026, 6\u00a0м²: 48\u00a0000\u00a0₽, станет 4\u00a0800\u00a0₽ только с новой версией',
+      ].join('\n'),
+    );
+    answer(text);
+    expect(prices().work).toEqual(work);
+    expect(openReports.mock.calls.flat(2)).toHaveLength(opened);
   });
 
   it('asks of the default price alone only where that was taken from this object', () => {

@@ -1,0 +1,96 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {formatPeriod, formatRub, perUnit, qtyWithUnit} from '#/domain';
+import type {SentReport} from '#/ledger/bills/sent-report-warning';
+import type {BilledAtOldPrice, WorkAtOldPrice} from '#/ledger/output/recorded-price';
+import {
+  billedAtOldPrice,
+  correctRecordedPrice,
+  workAtOldPrice,
+} from '#/ledger/output/recorded-price';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
+import {isWorkOfLine, listObjectsWithWork} from '#/ledger/prices/object-price-list';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
+import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
+import {appAlert} from '#/ui/dialogs/app-alert';
+
+export type CorrectedLine = PriceUpdate & Pick<PriceLine, 'object_work_id' | 'unit'>;
+
+type Write = {
+  deps: ServiceDeps;
+  attempt: (write: () => void) => boolean;
+  /** The default price was changed as well, and other objects still have the old one. */
+  offerOthers: () => void;
+  /** The bills stand at the old price, and only new versions of them change that. */
+  openReports: (reports: readonly SentReport[]) => void;
+};
+
+/**
+ * After one price of an object was changed: asks what becomes of the old one where it still stands. A slip
+ * is mended there at once, and a price that was agreed anew leaves all that was before as it is.
+ */
+export function askAboutOldPrice(
+  db: Database,
+  line: CorrectedLine,
+  {deps, attempt, offerOthers, openReports}: Write,
+): void {
+  const {object_work_id: id, work_type_id, name, unit, old_price, price} = line;
+  const recorded = workAtOldPrice(db, [id], line);
+  const billed = billedAtOldPrice(db, [id], line);
+  // Many customers have prices of their own: those alone are no reason to ask about the default one.
+  const isDefault =
+    (recorded !== null || isWorkOfLine(db, id)) &&
+    listWorkTypes(db).some(work => work.id === work_type_id && work.default_price === old_price);
+  if (!recorded && !billed && !isDefault) return;
+
+  const correct =
+    ({withDefault = isDefault, withBilled = false} = {}) =>
+    () => {
+      const isDone = attempt(() =>
+        db.transaction(tx => {
+          if (withDefault) setWorkTypePrice(tx, work_type_id, price, deps);
+          correctRecordedPrice(tx, [id], line, deps, {withBilled});
+        }),
+      );
+      if (isDone && withBilled) return openReports(billed!.reports);
+      const isOnOthers = () =>
+        listObjectsWithWork(db, work_type_id).some(other => other.price === old_price);
+      if (isDone && withDefault && isOnOthers()) offerOthers();
+    };
+  const places = [
+    recorded && `• записанная работа, ${amountOf(recorded)}`,
+    isDefault && '• прайс по умолчанию, с него начнётся следующий объект',
+    billed && `• ${reportsText(billed)}, ${amountOf(billed)} только с новой версией`,
+  ].filter(Boolean);
+  const answers: (DialogButton | false | null)[] = [
+    (recorded !== null || isDefault) && {text: 'Исправить и там', onPress: correct()},
+    recorded &&
+      isDefault && {
+        text: 'Только записанную работу',
+        onPress: correct({withDefault: false}),
+      },
+    billed && {
+      text: 'Исправить работу и открыть отчёт',
+      onPress: correct({withDefault: false, withBilled: true}),
+    },
+    {
+      text: recorded || billed ? 'Оставить: новая цена на будущее' : 'Оставить: цена этого объекта',
+      style: 'cancel',
+    },
+  ];
+  appAlert(
+    `«${name}»: старая цена осталась`,
+    [`${formatRub(old_price)} ${perUnit(unit)} ещё стоит здесь:`, ...places].join('\n'),
+    answers.flatMap(answer => answer || []),
+  );
+}
+
+const amountOf = ({qty, unit, amount, corrected}: WorkAtOldPrice) =>
+  `${qtyWithUnit(qty, unit)}: ${formatRub(amount)}, станет ${formatRub(corrected)}`;
+
+function reportsText({reports: [first, ...others]}: BilledAtOldPrice): string {
+  return others.length > 0
+    ? `отправленные отчёты (${others.length + 1})`
+    : `отправленный отчёт за ${formatPeriod(first!)}`;
+}
