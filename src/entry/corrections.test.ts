@@ -226,6 +226,22 @@ const CORRECTIONS: [
     },
   ],
   [
+    'one of two works, of which the other took as much of a typed material',
+    {
+      before: [
+        ['laying', 100],
+        ['wiring', 24],
+      ],
+      used: {cable: 105, wire: 24, clip: 224, foam: 24},
+      after: [
+        ['laying', 10],
+        ['wiring', 24],
+      ],
+      then: {cable: 10.5, wire: 24, clip: 44, foam: 24},
+      bill: 10_630,
+    },
+  ],
+  [
     'material that was left out',
     {used: {cable: 105}, after: [['laying', 10]], then: {cable: 10.5}, bill: 1530},
   ],

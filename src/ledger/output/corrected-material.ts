@@ -54,10 +54,15 @@ export function staleQtyText(
   // What was entered before any work was entered for work to come.
   if (is_reusable || before.volumes.size === 0) return null;
   const [old, norm] = [before, now].map(({norms}) => norms.get(normOf ?? '')?.qty);
+  const works = [...before.volumes];
+  // 24 lamps were used for the work of which 24 were done, where there is one.
+  const ofAsMany = works.filter(([, volume]) => volume === qty);
   const isOther =
     old === norm
       ? norm === undefined &&
-        [...before.volumes].some(([work, volume]) => now.volumes.get(work) !== volume)
+        (ofAsMany.length > 0 ? ofAsMany : works).some(
+          ([work, volume]) => now.volumes.get(work) !== volume,
+        )
       : qty !== norm;
   if (!isOther) return null;
   const byNorm = norm === undefined ? '' : `, а по норме нужно ${qtyWithUnit(norm, unit)}`;
