@@ -27,7 +27,8 @@ function asRecorded({kind, qty_fact: qty, price_fact: price, ...words}: ReportLi
 /**
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
  * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
- * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost.
+ * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost; but none
+ * where it went out at 0 ₽, because its receipt was still to come.
  */
 export function asSent(
   fact: readonly ReportLine[],
@@ -46,7 +47,8 @@ export function asSent(
     const earlier = before.get(part);
     const [first] = own;
     if (!first || !earlier) return own;
-    const isSettled = isAgreed && first.kind === 'material' && !first.reusable;
+    const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
+    const isSettled = isAgreed && isPriced && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
     if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));

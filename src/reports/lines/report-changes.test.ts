@@ -4,6 +4,7 @@ import type {ReportLine} from '#/domain';
 import {linesToStore} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp} from '#/ledger/money/cash';
+import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -210,6 +211,18 @@ describe('after a bill for 4 900 ₽ went out', () => {
         correctReceipt(71_40);
       },
       null,
+    ],
+    [
+      'it is accepted, and the receipt of material comes that had gone out at no cost',
+      ({db, deps, id, send, writeOff, material, buy}) => {
+        const pipe = material({name: 'Труба'});
+        writeOff(10, pipe);
+        send();
+        acceptReport(db, id, deps);
+        buy(pipe, 10, 50_00);
+        recostZeroWriteoffs(db, [pipe], deps);
+      },
+      '4 900 ₽ → 5 400 ₽',
     ],
     [
       'it is paid, and a receipt is corrected',
