@@ -1,5 +1,6 @@
 import {and, asc, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
@@ -26,12 +27,11 @@ import {reportStatuses} from '#/ledger/bills/billing';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
-import type {Report} from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
-import {inToldRooms} from './told-zones';
+import {zonesByIds} from './told-zones';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -61,11 +61,10 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
-  const sent = sentReport(db, id);
-  const isSent = sent !== undefined;
+  const isSent =
+    id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const writtenOff = periodWriteoffs(db, objectId, period);
-  const inBooks = storedLines(db, id);
-  const stored = (sent && inToldRooms(db, sent, inBooks)) ?? inBooks;
+  const stored = storedLines(db, id);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const usedUp = writtenOff.filter(writeoff => isUsedUp(writeoff, agreed));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
@@ -76,7 +75,7 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const known = identified(stored.map(shownAgain), recorded);
-  const isAgreed = isSent && reportStatuses(db, objectId).get(sent.id) !== 'sent';
+  const isAgreed = isSent && reportStatuses(db, objectId).get(id) !== 'sent';
   const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
@@ -162,15 +161,6 @@ function lastChangedReport(db: Database, objectId: string, {from, to}: Period): 
     .get()?.id;
 }
 
-function sentReport(db: Database, id: string | undefined): Report | undefined {
-  if (id === undefined) return undefined;
-  return db
-    .select()
-    .from(reports)
-    .where(and(eq(reports.id, id), isNotNull(reports.sent_at)))
-    .get();
-}
-
 function storedAt(db: Database, reportId: string): string | undefined {
   return db
     .select({at: reportLines.created_at})
@@ -188,9 +178,10 @@ const calledIn = (column: 'name' | 'unit') => {
 /** An id that these books don't know tells nothing. */
 export function storedLines(db: Database, reportId: string | undefined): ReportLine[] {
   if (reportId === undefined) return [];
-  return db
+  const rows = db
     .select({
       line: reportLines,
+      object_id: reports.object_id,
       source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
       name: calledIn('name'),
       unit: calledIn('unit'),
@@ -203,26 +194,28 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
     .leftJoin(materials, eq(materials.id, reportLines.source_id))
     .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
     .orderBy(asc(storageOrder(reportLines)))
-    .all()
-    .map(({line, source_id, name, unit, retired_at, is_tool}) => {
-      const zone = customerZone(line.zone);
-      return {
-        kind: line.kind,
-        ...(line.is_stock && {stock: true}),
-        ...(is_tool && line.is_stock && line.qty_fact > 0 && {reusable: true}),
-        ...(zone && {zone}),
-        ...(source_id && {source_id}),
-        ...(retired_at && {retired: true}),
-        name,
-        unit,
-        qty_fact: line.qty_fact,
-        price_fact: line.price_fact,
-        qty_billed: line.qty_billed,
-        price_billed: line.price_billed,
-        is_adjusted: line.is_adjusted,
-        price_overridden: line.price_overridden,
-      };
-    });
+    .all();
+  const isFromElsewhere = rows.some(({line}) => line.kind === 'work' && line.zone === null);
+  const zoneOf = isFromElsewhere && zonesByIds(db, {id: reportId, object_id: rows[0]!.object_id});
+  return rows.map(({line, source_id, name, unit, retired_at, is_tool}) => {
+    const zone = customerZone(line.zone) ?? (zoneOf && zoneOf(line.id));
+    return {
+      kind: line.kind,
+      ...(line.is_stock && {stock: true}),
+      ...(is_tool && line.is_stock && line.qty_fact > 0 && {reusable: true}),
+      ...(zone && {zone}),
+      ...(source_id && {source_id}),
+      ...(retired_at && {retired: true}),
+      name,
+      unit,
+      qty_fact: line.qty_fact,
+      price_fact: line.price_fact,
+      qty_billed: line.qty_billed,
+      price_billed: line.price_billed,
+      is_adjusted: line.is_adjusted,
+      price_overridden: line.price_overridden,
+    };
+  });
 }
 
 /**

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, gt, inArray, isNull, lte, or} from 'drizzle-orm';
+import {and, asc, between, eq, inArray, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -8,25 +8,17 @@ import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/do
 import {periodWriteoffs} from './period-writeoffs';
 import {reportWords} from './sent-words';
 
-const isDoneIn = (objectId: string, {from, to}: Period): SQL | undefined =>
-  and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
-
-const isWorkOf = (objectId: string, period: Period): SQL | undefined =>
-  and(isDoneIn(objectId, period), isNull(outputs.deleted_at));
-
-/** An edit makes new lines of a record at the moment at which the old ones go. */
-const stoodAt = (moment: string): SQL | undefined =>
+const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
   and(
-    lte(outputItems.created_at, moment),
-    or(isNull(outputItems.deleted_at), gt(outputItems.deleted_at, moment)),
+    eq(outputs.object_id, objectId),
+    isNull(outputs.deleted_at),
+    between(outputs.work_date, from, to),
   );
 
 interface WorkOptions {
   zones?: boolean;
   /** Only what was recorded by a moment, with later corrections of it. */
   recordedBy?: string;
-  /** As the books had it at a moment, without later corrections. */
-  asOf?: string;
 }
 
 /** By day, then as recorded: the report keeps this order. */
@@ -34,7 +26,7 @@ function workOfPeriod(
   db: Database,
   objectId: string,
   period: Period,
-  {recordedBy, asOf}: WorkOptions = {},
+  {recordedBy}: WorkOptions = {},
 ): FactRow[] {
   return db
     .select({
@@ -51,10 +43,8 @@ function workOfPeriod(
     .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
     .where(
       and(
-        isDoneIn(objectId, period),
-        asOf === undefined
-          ? and(isNull(outputs.deleted_at), isNull(outputItems.deleted_at))
-          : stoodAt(asOf),
+        isWorkOf(objectId, period),
+        isNull(outputItems.deleted_at),
         recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy),
       ),
     )

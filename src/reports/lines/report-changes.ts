@@ -22,7 +22,7 @@ import {reportSplitZones} from '#/reports/records/records';
 import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
-import {inToldRooms, withToldZones} from './told-zones';
+import {withToldZones} from './told-zones';
 
 /** A sent report that the books would make otherwise today. */
 export interface ReportChange {
@@ -98,10 +98,9 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
     const change = {id: report.id, period, inReport, now: isOtherBill ? now : inReport};
     if (isOtherBill || (isOtherWork && !isCorrectedToBill(held, anew))) return [change];
-    const told = isCorrected ? inToldRooms(db, report, storedLines(db, report.id)) : null;
-    return told && billedByRoom(told) !== billedByRoom(anew)
-      ? [{...change, isInOtherRooms: true}]
-      : [];
+    const told = storedLines(db, report.id);
+    const isInOtherRooms = told.some(({zone}) => zone) && billedByRoom(told) !== billedByRoom(anew);
+    return isInOtherRooms ? [{...change, isInOtherRooms}] : [];
   });
 }
 

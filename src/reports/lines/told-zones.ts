@@ -1,8 +1,8 @@
 import {and, eq, gt, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import type {ReportLine} from '#/domain';
-import {factLines, groupBy, pairLines} from '#/domain';
+import {customerZone, groupBy, NO_ZONE, zoneKey} from '#/domain';
 import type {Report} from '#/reports/records/records';
 import {workRows} from './period-model';
 
@@ -44,24 +44,41 @@ export function withToldZones(db: Database, report: Report): Report {
   return {...report, split_zones: Number(isListedTwice(works) || !isListedTwice(recorded()))};
 }
 
-/**
- * The lines of a sent report in the rooms that its customer was told. Those don't travel to the owner's other
- * devices either: there the books know where the work lay when the report went out; null where they don't.
- */
-export function inToldRooms(
-  db: Database,
-  report: Report,
-  stored: readonly ReportLine[],
-): readonly ReportLine[] | null {
-  const works = stored.filter(line => line.kind === 'work' && line.qty_fact > 0);
-  if (works.some(({zone}) => zone)) return stored;
-  const period = {from: report.period_from, to: report.period_to};
-  const asOf = report.edited_at ?? report.sent_at!;
-  const zones = withToldZones(db, report).split_zones === 1;
-  const pairs = pairLines(works, factLines(workRows(db, report.object_id, period, {asOf, zones})));
-  if (pairs.size < works.length) return null;
-  return stored.map(line => {
-    const zone = pairs.get(line)?.zone;
-    return zone ? {...line, zone} : line;
-  });
+// Nor do the rooms of its lines travel, nor their order. But ids do, and rows arrive by them: so the id of a
+// line begins with its place in the report, and goes on with what its room comes to.
+
+const PLACE = 4;
+const VERSION_AT = 13;
+
+function markOf(reportId: string, zone: string): string {
+  let hash = 0x811c9dc5;
+  for (const char of [reportId, zoneKey(zone)].join('\0')) {
+    hash = Math.imul(hash ^ char.codePointAt(0)!, 0x01000193);
+  }
+  return (hash >>> 0).toString(16).padStart(8, '0');
+}
+
+const markIn = (lineId: string) => lineId.slice(0, VERSION_AT).replace('-', '').slice(PLACE);
+
+/** A new id as that of a line of the report. */
+export function lineId(
+  id: string,
+  reportId: string,
+  {place, zone}: {place: number; zone: string | undefined},
+): string {
+  const mark = zone ? markOf(reportId, zone) : markIn(id);
+  const beginning = place.toString(16).padStart(PLACE, '0').slice(-PLACE) + mark;
+  return `${beginning.slice(0, 8)}-${beginning.slice(8)}${id.slice(VERSION_AT)}`;
+}
+
+/** Finds the room that the id of a line tells, among all in which the object ever had work. */
+export function zonesByIds(db: Database, {id, object_id}: Pick<Report, 'id' | 'object_id'>) {
+  const notes = db
+    .selectDistinct({note: outputs.note})
+    .from(outputs)
+    .where(eq(outputs.object_id, object_id))
+    .all()
+    .flatMap(({note}) => customerZone(note) ?? []);
+  const zones = new Map([NO_ZONE, ...notes].map(zone => [markOf(id, zone), zone]));
+  return (line: string) => zones.get(markIn(line));
 }

@@ -17,7 +17,7 @@ import {
 } from '#/domain';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
-import {withToldZones} from '#/reports/lines/told-zones';
+import {lineId, withToldZones} from '#/reports/lines/told-zones';
 import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
 
@@ -169,22 +169,26 @@ export function writeLines(
     .set({deleted_at: deps.now()})
     .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
     .run();
-  const rows = lines.map(line => ({
-    ...stamp(deps),
-    report_id: reportId,
-    kind: line.kind,
-    source_id: line.source_id ?? null,
-    name: line.name,
-    unit: line.unit,
-    qty_fact: line.qty_fact,
-    qty_billed: line.qty_billed,
-    price_fact: line.price_fact,
-    price_billed: line.price_billed,
-    is_adjusted: line.is_adjusted,
-    price_overridden: line.price_overridden ?? false,
-    is_stock: line.stock ?? false,
-    zone: line.zone ?? null,
-  }));
+  const rows = lines.map((line, place) => {
+    const made = stamp(deps);
+    return {
+      ...made,
+      id: lineId(made.id, reportId, {place, zone: line.zone}),
+      report_id: reportId,
+      kind: line.kind,
+      source_id: line.source_id ?? null,
+      name: line.name,
+      unit: line.unit,
+      qty_fact: line.qty_fact,
+      qty_billed: line.qty_billed,
+      price_fact: line.price_fact,
+      price_billed: line.price_billed,
+      is_adjusted: line.is_adjusted,
+      price_overridden: line.price_overridden ?? false,
+      is_stock: line.stock ?? false,
+      zone: line.zone ?? null,
+    };
+  });
   for (let next = 0; next < rows.length; next += ROWS_AT_ONCE) {
     tx.insert(reportLines)
       .values(rows.slice(next, next + ROWS_AT_ONCE))

@@ -5,12 +5,13 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {setSetting} from '#/db/settings';
 import {updateObject} from '#/ledger/objects/objects';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {renameWorkType} from '#/ledger/prices/work-types';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {renderReportHtml} from '#/reports/documents/report-page';
+import {leaveOut} from '#/reports/editor/line-changes';
 import {startLines} from '#/reports/lines/draft-lines';
 import {storedForm} from '#/reports/lines/edited-lines';
 import {changedReports, changeSides} from '#/reports/lines/report-changes';
@@ -150,47 +151,76 @@ test('a sent bill reads alike on both devices when one of them renames its work'
   }
 });
 
-test('a room that was wrong on a sent bill is told on both devices until a new version says the right one', async () => {
+/** A bill by rooms, on the phone and at the desk. */
+async function openRooms(works: [note: string, qty: number][]) {
   const {db, deps, site, priced, work, sync, secondPhone, later} = await openSyncingBooks();
   const floor = priced('Плитка', 900_00);
-  const hall = work(floor, 10, '2026-03-10', {note: 'Прихожая'});
-  work(floor, 4, '2026-03-11', {note: 'Кухня'});
+  const records = works.map(([note, qty]) => work(floor, qty, '2026-03-10', {note}));
   const id = createReport(db, site, days => startLines(db, site, days), deps);
   const desk = await secondPhone();
   const devices = [{db, deps}, desk];
-  const meet = async () => {
-    for (let i = 0; i < 2; i += 1) {
-      await sync();
-      await desk.sync();
-    }
-  };
   const open = ({db, deps}: (typeof devices)[number]) =>
-    openReportDesk(db, {objectId: site, id}, deps, quietScreen()).session();
-  const send = (device: (typeof devices)[number]) => {
-    const session = open(device);
-    const period = reportPeriod(session, '2026-04-05')!;
-    sendReport(device.db, id, {period, lines: storedForm(session), format: 'pdf'}, device.deps);
-  };
+    openReportDesk(db, {objectId: site, id}, deps, quietScreen());
   const standing = () =>
     devices.map(device => ({
-      rooms: billedModel(open(device))!.rows.map(({zone, qty}) => [zone, qty].join(' ')),
+      rooms: billedModel(open(device).session())!.rows.map(({zone, qty}) => [zone, qty].join(' ')),
       changes: changedReports(device.db, site).map(change => changeSides(change).join(' → ')),
     }));
-  const onBoth = (rooms: string[], changes: string[] = []) => [
-    {rooms, changes},
-    {rooms, changes},
-  ];
+  return {
+    ...{db, deps, desk, records, open},
+    send: (device: (typeof devices)[number]) => {
+      const session = open(device).session();
+      const period = reportPeriod(session, '2026-04-05')!;
+      sendReport(device.db, id, {period, lines: storedForm(session), format: 'pdf'}, device.deps);
+    },
+    meet: async () => {
+      for (let i = 0; i < 2; i += 1) {
+        await sync();
+        await desk.sync();
+      }
+      later(60);
+      desk.deps.at(deps.now());
+    },
+    expectOnBoth: (rooms: string[], changes: string[] = []) =>
+      expect(standing()).toEqual([
+        {rooms, changes},
+        {rooms, changes},
+      ]),
+  };
+}
 
+test('a room that was wrong on a sent bill is named on both devices until a new version puts it right', async () => {
+  const {db, deps, desk, records, send, meet, expectOnBoth} = await openRooms([
+    ['Прихожая', 10],
+    ['Кухня', 4],
+  ]);
   send({db, deps});
   await meet();
-  expect(standing()).toEqual(onBoth(['Прихожая 10', 'Кухня 4']));
-  later(60);
-  inRoom(db, hall, 'Гостиная', deps);
+  expectOnBoth(['Прихожая 10', 'Кухня 4']);
+  inRoom(db, records[0]!, 'Гостиная', deps);
   await meet();
-  expect(standing()).toEqual(onBoth(['Гостиная 10', 'Кухня 4'], ['одни зоны работ → другие']));
-  later(60);
-  desk.deps.at(deps.now());
+  expectOnBoth(['Кухня 4', 'Гостиная 10'], ['одни зоны работ → другие']);
   send(desk);
   await meet();
-  expect(standing()).toEqual(onBoth(['Гостиная 10', 'Кухня 4']));
+  expectOnBoth(['Кухня 4', 'Гостиная 10']);
+});
+
+test('a room that was taken off a bill and then deleted takes no other off at the desk', async () => {
+  const {db, deps, records, open, send, meet, expectOnBoth} = await openRooms([
+    ...['Зал', 'Кабинет', 'Спальня', 'Детская'].map((room): [string, number] => [room, 12]),
+    ['Кухня', 4],
+  ]);
+  const {session, tell, close} = open({db, deps});
+  const lines = session().lines.map(line =>
+    line.zone === 'Кабинет' ? leaveOut([line], line)[0]! : line,
+  );
+  tell({type: 'linesEdited', lines});
+  close();
+  send({db, deps});
+  await meet();
+  const left = ['Зал 12', 'Спальня 12', 'Детская 12', 'Кухня 4'];
+  expectOnBoth(left);
+  deleteOutput(db, records[1]!, deps);
+  await meet();
+  expectOnBoth(left);
 });
