@@ -88,10 +88,17 @@ describe('aggregateReportRows', () => {
     expect(aggregateReportRows(spelled).map(row => row.zone)).toEqual(['Кухня', 'Зал']);
   });
 
-  it('does not split for a single zone', () => {
-    const [row, ...others] = aggregateReportRows([socket('Кухня'), socket('кухня.'), socket(null)]);
+  it('does not split for a single zone, unless that is asked for', () => {
+    const rows = [socket('Кухня'), socket('кухня.'), socket(null)];
+    const [row, ...others] = aggregateReportRows(rows);
     expect(row).toEqual({name: 'Розетка', unit: 'шт', qty: 3, price: 35000, amount: 105000});
     expect(others).toEqual([]);
+    const named = aggregateReportRows(rows, {zones: true}).map(({zone, qty}) => [zone, qty]);
+    expect(named).toEqual([
+      ['Кухня', 2],
+      ['Без зоны', 1],
+    ]);
+    expect(aggregateReportRows([socket(null)], {zones: true})[0]).not.toHaveProperty('zone');
   });
 });
 

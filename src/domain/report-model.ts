@@ -137,14 +137,18 @@ function totalAmount(rows: readonly ReportRow[]): Money {
   return sumKopecks(rows.map(row => row.amount));
 }
 
-/** Merges equal rows; split by zones when there are at least two, the rows without one last. */
+/**
+ * Merges equal rows. They are split by zones, those without one last: when there are at least two, or any at
+ * all where that is asked for.
+ */
 export function aggregateReportRows(
   rows: readonly FactRow[],
   options: {zones?: boolean} = {},
 ): ReportRow[] {
   const located = rows.map(row => ({...row, zone: customerZone(row.zone)}));
   const titles = zoneTitles(located);
-  if (options.zones === false || titles.size < 2) return mergeRows(located);
+  const fewest = options.zones ? 1 : 2;
+  if (options.zones === false || titles.size < fewest) return mergeRows(located);
 
   const byZone = groupBy(located, row => zoneKey(row.zone));
   return [...titles, [null, NO_ZONE] as const].flatMap(([key, zone]) =>

@@ -142,9 +142,9 @@ export function addPeriodWork(
     const [work] = getOutputDetails(tx, id).items;
     const [priced] = objectWorksByIds(tx, [objectWorkId]);
     const fact = {...work!, source_id: priced!.work_type_id};
-    // With it the work may have come to stand in two zones, and so to be split.
+    // With it the work may have come to stand in a zone, and so to be split.
     const zone = zones &&
-      periodZoneCount(tx, objectId, period) >= 2 && {
+      periodZoneCount(tx, objectId, period) > 0 && {
         zone: customerZone(note) ?? NO_ZONE,
       };
     return {kind: 'work', ...zone, ...addedLine(fact, markupPct), output_ids: [id]};

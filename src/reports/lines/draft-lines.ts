@@ -140,7 +140,7 @@ const followsTool =
 
 /** The lines that a new report begins with. */
 export function startLines(db: Database, objectId: string, period: Period): ReportLine[] {
-  const rows = workRows(db, objectId, period);
+  const rows = workRows(db, objectId, period, {zones: true});
   const {lines, includeMaterials} = reportDraft(db, objectId, period, rows);
   return linesToStore(lines, includeMaterials);
 }

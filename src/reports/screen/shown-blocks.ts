@@ -141,7 +141,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         ...checks,
       ]),
     canEdit: model !== null,
-    zones: draft && around.zones >= 2 ? {on: reportSplitZones(head)} : null,
+    zones: draft && around.zones > 0 ? {on: reportSplitZones(head)} : null,
     canSumUp: hasRows,
     send: sendBlock(session, hasRows || (model !== null && totals.billed !== 0), means),
     canDelete: draft,

@@ -114,6 +114,14 @@ test.each(CHANGES)('a sent bill reads as it went out when %s, and a draft follow
   expect(read()).not.toBe(sent);
 });
 
+test('a bill of a single room names it', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  work(priced('Розетка', 350_00), 5, '2026-03-10', {note: 'Кухня'});
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {session} = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
+  expect(renderReportHtml(billedModel(session())!)).toContain('Кухня');
+});
+
 test('a new version of a sent bill goes on with its words beside what has come', () => {
   const bill = openBill();
   const {db, deps, socket, send, model, priced, work} = bill;

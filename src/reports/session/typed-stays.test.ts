@@ -271,7 +271,12 @@ test.each<[string, string | undefined, string[], string[]]>([
     ['Зал: Розетка 0 × 350', 'Кухня: Розетка 3 × 350'],
     ['Без зоны: Щит 3 × 1000'],
   ],
-  ['the only one', undefined, ['Розетка 3 × 350'], ['Щит 3 × 1000']],
+  [
+    'the only one',
+    undefined,
+    ['Без зоны: Розетка 0 × 350', 'Кухня: Розетка 3 × 350'],
+    ['Без зоны: Щит 3 × 1000'],
+  ],
 ])(
   'work added for another room, %s, takes nothing with it that was taken off',
   (_, note, ...expected) => {
