@@ -86,6 +86,8 @@ describe('aggregateReportRows', () => {
   it('titles a zone by the spelling that was the most frequent first', () => {
     const spelled = ['кухня', 'Кухня', 'Кухня', 'кухня', 'Зал'].map(zone => socket(zone));
     expect(aggregateReportRows(spelled).map(row => row.zone)).toEqual(['Кухня', 'Зал']);
+    const small = aggregateReportRows([socket('кухня')], {zones: true});
+    expect(small.map(row => row.zone)).toEqual(['Кухня']);
   });
 
   it('does not split for a single zone, unless that is asked for', () => {

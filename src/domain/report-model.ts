@@ -110,7 +110,9 @@ function zoneTitles(rows: readonly FactRow[]): Map<string, string> {
   for (const {zone} of rows) {
     const key = zoneKey(zone);
     if (!zone || !key) continue;
-    const title = zone.replace(/\s+/g, ' ').trim();
+    const written = zone.replace(/\s+/g, ' ').trim();
+    // It heads a part of the bill, and a crew often writes it small.
+    const title = written.charAt(0).toUpperCase() + written.slice(1);
     const count = (counts.get(title) ?? 0) + 1;
     counts.set(title, count);
     if (count > (leaders.get(key)?.count ?? 0)) leaders.set(key, {title, count});
