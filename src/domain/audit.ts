@@ -74,7 +74,9 @@ export interface RepeatedEntry {
   object_id: string | null;
   amount: Money;
   times: number;
-  /** The last one entered. */
+  /** Whom a payout went to. */
+  crew?: string;
+  /** The last one entered, or where to look for it. */
   target: AuditTarget;
 }
 
@@ -99,7 +101,8 @@ export type AuditTarget =
   | {screen: 'purchase'; id: string; object_id: string | null}
   | {screen: 'output'; id: string; object_id: string}
   | {screen: 'forgotten_output'; object_id: string; date: string}
-  | {screen: 'payment'; id: string};
+  | {screen: 'payment'; id: string}
+  | {screen: 'payouts'};
 
 export interface AuditFinding {
   /** Made of record ids, so that a dismissed finding stays dismissed. Not unique in a list. */
@@ -370,20 +373,21 @@ function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {
 }
 
 /** By what the entries say, since a correction gives them new ids; one more of them is news. */
-export function repeatedId({target, date, object_id, amount, times}: RepeatedEntry): string {
-  return `twice:${[target.screen, date, object_id, amount, times].join(':')}`;
+export function repeatedId({target, crew, date, object_id, amount, times}: RepeatedEntry): string {
+  return `twice:${[target.screen, date, crew ?? object_id, amount, times].join(':')}`;
 }
 
 function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
-  const {name, object_name, date, amount, times, target} = entry;
+  const {name, object_name, date, amount, times, crew, target} = entry;
   const place = object_name && ` · ${object_name}`;
   return {
     id: repeatedId(entry),
     kind: 'repeated_entry',
     severity: 'warn',
     title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name} ${wholeRubles(amount)}${place}, ${formatDate(date)}`,
-    detail:
-      'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
+    detail: crew
+      ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
+      : 'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
     target,
   };
 }

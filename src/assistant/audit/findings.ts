@@ -33,12 +33,12 @@ export function hideFinding(db: Database, findingId: string, deps: ServiceDeps):
 /** For whoever has said, when he was asked, that the same was really entered once more. */
 export function acceptRepeated(
   db: Database,
-  {date, object_id, amount}: Pick<RepeatedEntry, 'date' | 'object_id' | 'amount'>,
+  {date, object_id, amount, crew}: Pick<RepeatedEntry, 'date' | 'object_id' | 'amount' | 'crew'>,
   deps: ServiceDeps,
 ): void {
   for (const entry of repeatedEntries(db)) {
-    const isMeant = entry.date === date && entry.object_id === object_id && entry.amount === amount;
-    if (isMeant) hideFinding(db, repeatedId(entry), deps);
+    const isSame = entry.date === date && entry.amount === amount && entry.crew === crew;
+    if (isSame && entry.object_id === object_id) hideFinding(db, repeatedId(entry), deps);
   }
 }
 
@@ -81,6 +81,8 @@ export function targetRoute(target: AuditTarget): {
       return {pathname: '/output/new', params: {objectId: target.object_id, workDate: target.date}};
     case 'payment':
       return {pathname: '/cash/new', params: {editId: target.id}};
+    case 'payouts':
+      return {pathname: '/team/reports', params: {}};
     case 'object':
       return {pathname: '/object/[id]', params: {id: target.id}};
     case 'object_price':

@@ -1,8 +1,9 @@
 import {useMemo, useRef, useState} from 'react';
+import {acceptRepeated} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {immediately} from '#/db/immediately';
-import {formatDate, formatRub, kopecksToInput, parseRubles} from '#/domain';
+import {formatDate, formatRub, kopecksToInput, parseRubles, sumKopecks} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
 import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
@@ -31,8 +32,8 @@ import {
   lineKey,
   lineLabel,
   objectOptions,
-  overDebtQuestion,
   owedText,
+  payoutQuestion,
   planOf,
   startAdvanceObject,
   startAmount,
@@ -78,30 +79,36 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
   );
   const {lines, total, isPayable} = withOverrides(plan.lines, overrides);
 
+  // A second press can come before the question is drawn, or before the form has gone.
+  const isHandled = useRef(false);
   const queue = useSave(
-    (pay_date: string) =>
+    (pay_date: string, isAgain: boolean) =>
       immediately(db, tx => {
         for (const paid of linesByCrew(target, lines)) {
           queuePayout(tx, {space, pay_date, note, ...paid}, seedDeps);
+          const amount = sumKopecks(paid.lines.map(line => line.amount));
+          const entered = {date: pay_date, object_id: null, amount, crew: paid.member_id};
+          if (isAgain) acceptRepeated(tx, entered, seedDeps);
         }
       }),
-    onDone,
+    () => {
+      isHandled.current = true;
+      onDone();
+    },
   );
-  // A second press can come before the question is drawn.
-  const isAsking = useRef(false);
   function pay(): void {
     const day = date.iso;
-    if (!day || !total || isAsking.current) return;
-    const question = overDebtQuestion(target, total);
-    if (!question) return queue(day);
-    isAsking.current = true;
+    if (!day || !total || isHandled.current) return;
+    const question = payoutQuestion(db, target, day, total);
+    if (!question) return queue(day, false);
+    isHandled.current = true;
     const answered = (yes: boolean) => () => {
-      isAsking.current = false;
-      if (yes) queue(day);
+      isHandled.current = false;
+      if (yes) queue(day, question.isAgain);
     };
-    appAlert('Больше долга', question, [
+    appAlert(question.title, question.text, [
       {text: 'Отмена', style: 'cancel', onPress: answered(false)},
-      {text: 'Внести аванс', onPress: answered(true)},
+      {text: question.yes, onPress: answered(true)},
     ]);
   }
 

@@ -10,7 +10,7 @@ import {
   basisOn,
   lineLabel,
   objectOptions,
-  overDebtQuestion,
+  payoutQuestion,
   planOf,
   startAdvanceObject,
   startAmount,
@@ -175,8 +175,9 @@ describe('the form of a payout', () => {
   });
 
   it('asks before it pays more than the debt', () => {
-    expect(overDebtQuestion(TARGET, 750_00)).toBeNull();
-    expect(overDebtQuestion({...TARGET, debt: -10_00}, 1)).toContain('станет авансом');
+    expect(payoutQuestion(db, TARGET, '2026-03-10', 750_00)).toBeNull();
+    const over = payoutQuestion(db, {...TARGET, debt: -10_00}, '2026-03-10', 1);
+    expect(over?.text).toContain('станет авансом');
   });
 
   it('keeps an edited payout on its object, and its report only there', () => {

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {AcceptedReport, Money, PayoutLine} from '#/domain';
 import {
+  dayInWords,
   defaultAdvanceObject,
   formatDate,
   formatRub,
@@ -9,10 +10,11 @@ import {
   parseRubles,
   sumKopecks,
 } from '#/domain';
+import {payoutLike} from '#/ledger/money/repeated';
 import {planPayout} from '#/team/owner/payouts/payouts';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {PayoutChoices, PayoutTarget} from './payout-target';
-import {memberIds} from './people';
+import {crewName, memberIds} from './people';
 
 export interface Plan {
   lines: PayoutLine[];
@@ -76,10 +78,35 @@ export function owedText({debt, unbilledLeft}: PayoutTarget): string {
   return unbilledLeft > 0 ? `${owed}, принято без отчёта ${formatRub(unbilledLeft)}` : owed;
 }
 
-/** Null while the payout stays within what is owed. */
-export function overDebtQuestion(target: PayoutTarget, total: Money): string | null {
-  if (total <= dueTo(target)) return null;
-  return `Долг бригаде ${owedText(target)}, выплата ${formatRub(total)}. Разница станет авансом бригаде. Внести?`;
+interface PayoutQuestion {
+  title: string;
+  text: string;
+  yes: string;
+  /** The same stands in the books already. */
+  isAgain: boolean;
+}
+
+/** What to ask before the payout is booked: whether it is another one, and whether it may be an advance. */
+export function payoutQuestion(
+  db: Database,
+  target: PayoutTarget,
+  day: string,
+  total: Money,
+): PayoutQuestion | null {
+  const isOver = total > dueTo(target);
+  const over = `Долг бригаде ${owedText(target)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
+  const enteredAt = payoutLike(db, memberIds(target.crews), day, total);
+  if (enteredAt) {
+    const like = `${crewName(target)} · от ${formatDate(day)} · ${formatRub(total)}.`;
+    return {
+      title: `Такая выплата уже записана ${dayInWords(localDay(enteredAt))}`,
+      text: isOver ? `${like} ${over}` : like,
+      yes: 'Внести ещё раз',
+      isAgain: true,
+    };
+  }
+  if (!isOver) return null;
+  return {title: 'Больше долга', text: `${over} Внести?`, yes: 'Внести аванс', isAgain: false};
 }
 
 function acceptedOn(report: AcceptedReport | undefined): string {

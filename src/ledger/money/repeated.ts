@@ -4,13 +4,14 @@ import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
-import type {RepeatedEntry} from '#/domain';
+import {teamPayouts} from '#/db/schema/team';
+import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from './cash';
 
-/** Not what a purchase or a crew's payout has entered. */
+/** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
 const isByHand = and(
   isNull(cashOps.deleted_at),
   isNull(cashOps.purchase_id),
@@ -42,7 +43,47 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
  * entered the same. What comes from the owner of a crew's object isn't the user's entry.
  */
 export function repeatedEntries(db: Database): RepeatedEntry[] {
-  return [...repeatedOps(db), ...repeatedPurchases(db)];
+  return [...repeatedOps(db), ...repeatedPurchases(db), ...repeatedPayouts(db)];
+}
+
+/** What one crew was paid at one time, over however many of its objects and reports it was spread. */
+function crewPayouts(db: Database) {
+  const {id, batch_id, member_id: crew, brigade, pay_date: date, amount, created_at} = teamPayouts;
+  return db
+    .select({
+      ...{crew, brigade, date},
+      amount: sql<Money>`sum(${amount})`,
+      enteredAt: sql<string>`min(${created_at})`,
+    })
+    .from(teamPayouts)
+    .innerJoin(cashOps, eq(cashOps.id, teamPayouts.cash_op_id))
+    .where(isNull(cashOps.deleted_at))
+    .groupBy(crew, date, sql`coalesce(${batch_id}, ${id})`)
+    .all();
+}
+
+/** When one of these crews was paid this sum for the day already. */
+export function payoutLike(
+  db: Database,
+  crews: readonly string[],
+  day: string,
+  total: Money,
+): string | undefined {
+  return crewPayouts(db).find(
+    ({crew, date, amount}) => crews.includes(crew) && date === day && amount === total,
+  )?.enteredAt;
+}
+
+function repeatedPayouts(db: Database): RepeatedEntry[] {
+  const alike = groupBy(crewPayouts(db), ({crew, date, amount}) => [crew, date, amount].join());
+  return [...alike.values()]
+    .filter(same => same.length > 1)
+    .map(same => {
+      const [{crew, date, amount, brigade}] = same;
+      const name = brigade ? `Выплата бригаде «${brigade}»` : 'Выплата бригаде';
+      const target = {screen: 'payouts'} as const;
+      return {name, date, object_id: null, amount, times: same.length, crew, target};
+    });
 }
 
 function repeatedOps(db: Database) {

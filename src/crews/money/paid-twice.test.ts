@@ -1,0 +1,82 @@
+import {expect, it} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
+import {acceptRepeated, readDismissed} from '#/assistant/audit/findings';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {cancelPayout, listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
+import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
+import {syncingPhone} from '../../../tests/sync/syncing-phone';
+import {payingOwner} from '../../../tests/team/paying';
+import {payoutQuestion} from './payout-plan';
+import {nothingOwed} from './debts';
+
+const DAY = '2026-03-10';
+
+/** The owner's phone and his desk, each with what he pays there. */
+async function phoneAndDesk() {
+  const {standIn, owner, space, member, line} = await payingOwner();
+  const crew = {member_id: member.id, brigade: 'Электрики'};
+  const target = {...nothingOwed(crew), space, debt: 500_00, reports: [], objects: []};
+  const desk = await syncingPhone(standIn);
+  const devices = [owner, desk].map(({db, deps, client, sync}) => ({
+    db,
+    deps,
+    pay: (amounts: number[], to = crew) =>
+      queuePayout(db, {space, pay_date: DAY, ...to, lines: amounts.map(line)}, deps),
+    ask: (total: number, day = DAY) => payoutQuestion(db, target, day, total)?.title,
+    async pass() {
+      await sync();
+      await syncPayouts(db, client.team, space, deps);
+    },
+  }));
+  const [phone, other] = devices as [(typeof devices)[0], (typeof devices)[0]];
+  async function exchange() {
+    for (const device of [phone, other, phone, other]) await device.pass();
+  }
+  await exchange();
+  return {crew, phone, desk: other, exchange};
+}
+
+const twice = (db: Database) => auditFindings(db).filter(({kind}) => kind === 'repeated_entry');
+
+function cancelLast({db, deps}: {db: Database; deps: ServiceDeps}, batch: string) {
+  for (const row of listPayouts(db)) if (row.batch_id === batch) cancelPayout(db, row.id, deps);
+}
+
+it('asks before a payout that the other device has entered', async () => {
+  const {phone, desk, exchange} = await phoneAndDesk();
+  phone.pay([60_00, 40_00]);
+  await exchange();
+  expect([desk.ask(100_00), phone.ask(100_00)]).toEqual(
+    Array(2).fill('Такая выплата уже записана 10 марта'),
+  );
+  expect([desk.ask(60_00), desk.ask(100_00, '2026-03-09')]).toEqual([undefined, undefined]);
+});
+
+it('finds on both devices what each has entered without the other', async () => {
+  const {crew, phone, desk, exchange} = await phoneAndDesk();
+  phone.pay([60_00, 40_00]);
+  const extra = desk.pay([60_00, 40_00]);
+  await exchange();
+  for (const {db} of [phone, desk]) {
+    expect(twice(db)).toMatchObject([
+      {title: expect.stringMatching(/^Записано 2 раза: Выплата бригаде «Электрики» 100/) as string},
+    ]);
+  }
+  acceptRepeated(
+    phone.db,
+    {date: DAY, object_id: null, amount: 100_00, crew: crew.member_id},
+    phone.deps,
+  );
+  expect(readDismissed(phone.db)).toEqual(twice(phone.db).map(({id}) => id));
+  cancelLast(desk, extra);
+  await exchange();
+  expect([phone, desk].flatMap(({db}) => twice(db))).toEqual([]);
+});
+
+it('takes no payout for two, nor those of two crews for one', async () => {
+  const {phone} = await phoneAndDesk();
+  phone.pay([50_00, 50_00]);
+  phone.pay([100_00], {member_id: 'other', brigade: 'Отделочники'});
+  expect(twice(phone.db)).toEqual([]);
+});
