@@ -2,28 +2,30 @@ import {isDeepStrictEqual} from 'node:util';
 import type {AppliedRecord} from '#/server/formats/team/requests';
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
-import {checkContent, checkStorable, pricingOf} from './request-content';
+import {checkContent, checkStorable, pricingOf, ratesIn} from './request-content';
 import type {Edit} from './request-inputs';
-import type {Changes, CrewRequest} from './requests';
+import type {Changes, CrewRequest, RatesOf} from './requests';
 import {assertNotBilled, hasOpenProposal, isAccepted, NO_UNDO, wrongStatus} from './requests';
 
-export function approve(services: Services, request: CrewRequest): Changes {
+export function approve(services: Services, request: CrewRequest, rates?: RatesOf): Changes {
   if (isAccepted(request)) return null;
   assertWaiting(request);
   assertOutsideReports(request);
-  return approval(services, request);
+  return approval(services, request, rates);
 }
 
 /** Of a pending request, alone or with its report. */
-export function approval({store, clock}: Services, request: CrewRequest): Changes {
+export function approval({store, clock}: Services, request: CrewRequest, rates?: RatesOf): Changes {
   if (hasOpenProposal(request.proposals)) {
     throw new Refusal(409, 'Сначала примите или отклоните предложенные работы');
   }
-  checkStorable(store, request);
+  const frozen = pricingOf(store, request, rates);
+  checkStorable(store, request, frozen);
   return {
     status: 'approved',
     decided_at: clock.now(),
-    frozen: pricingOf(store, request),
+    frozen,
+    rates_before: ratesIn(request, frozen),
     // Only an undo brings an approved request back here.
     apply_gen: request.apply_gen + (request.unaccepted_at ? 1 : 0),
     ...NO_UNDO,

@@ -10,7 +10,7 @@ import type {Store} from '../frame/store';
 import type {Crew} from './crew';
 import {membership, visibleObject} from './crew';
 import {Identified, idTaken, isSentByCaller} from './repeats';
-import {checkContent} from './request-content';
+import {checkContent, pricingOf, ratesIn} from './request-content';
 import {hasUploaded} from './request-files';
 import {Paging, Remark} from './request-inputs';
 import {memberCopy} from './request-views';
@@ -104,7 +104,9 @@ function take({store, clock}: Services, crew: Crew, command: MemberCommand): Cre
   for (const earlier of revisions) if (earlier.status === 'pending') cancel(store, earlier, 0);
   assertRoomInInbox(store, request);
   const after_owner_edit = revisions.some(({owner_rev}) => owner_rev > 0);
-  return saveRequest(store, {...request, after_owner_edit});
+  const [last] = revisions.sort((a, b) => (b.rev ?? 0) - (a.rev ?? 0));
+  const rates_before = {...ratesIn(request, pricingOf(store, request)), ...last?.rates_before};
+  return saveRequest(store, {...request, after_owner_edit, rates_before});
 }
 
 function arrived(

@@ -8,7 +8,7 @@ import {acceptReport, returnReport} from './report-steps';
 import {ownerReportCopy} from './report-views';
 import type {CrewReport} from './reports';
 import {findReport, selectReports, unknownReport} from './reports';
-import {LongPaging, Rejection} from './request-inputs';
+import {LongPaging, Rates, Rejection} from './request-inputs';
 
 const ListQuery = LongPaging.extend({
   status: ReportStatus.optional(),
@@ -35,7 +35,9 @@ export const ownerReports: Family = {
     }),
     route('POST /razu/spaces/:space/member-reports/:report/accept', {
       access: 'account',
-      answer: call => ownerReportCopy(call.store, acceptReport(call, ownReport(call))),
+      read: incoming => readQuery(incoming, Rates),
+      answer: (call, {rates}) =>
+        ownerReportCopy(call.store, acceptReport(call, ownReport(call), rates)),
     }),
     route('POST /razu/spaces/:space/member-reports/:report/return', {
       access: 'account',

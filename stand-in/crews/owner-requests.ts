@@ -12,6 +12,7 @@ import {
   Paging,
   ProposalAcceptance,
   ProposalRejection,
+  Rates,
   Rejection,
   Remark,
 } from './request-inputs';
@@ -74,7 +75,8 @@ export const ownerRequests: Family = {
 
     route('POST /razu/spaces/:space/requests/:request/approve', {
       access: 'account',
-      answer: step(approve),
+      read: incoming => readQuery(incoming, Rates),
+      answer: (call, {rates}) => step(approve)(call, rates),
     }),
     route('POST /razu/spaces/:space/requests/:request/applied', {
       access: 'account',

@@ -5,9 +5,10 @@ import {approval} from './decisions';
 import {figuresOf} from './report-views';
 import type {CrewReport} from './reports';
 import {requestsOf, saveReport} from './reports';
+import type {RatesOf} from './requests';
 import {changeRequest} from './requests';
 
-export function acceptReport(services: Services, report: CrewReport): CrewReport {
+export function acceptReport(services: Services, report: CrewReport, rates?: RatesOf): CrewReport {
   const {store, clock} = services;
   if (report.status === 'accepted') return report;
   assertSubmitted(report);
@@ -18,7 +19,7 @@ export function acceptReport(services: Services, report: CrewReport): CrewReport
     if (request.unaccept_phase === 'requested') {
       throw new Refusal(409, 'У записи в отчёте отменяется приёмка - дождитесь конца отмены');
     }
-    const approved = request.status === 'pending' && approval(services, request);
+    const approved = request.status === 'pending' && approval(services, request, rates);
     changeRequest(store, request, {...approved, in_accepted_report: true});
   }
   return close(store, {...report, status: 'accepted', decided_at: clock.now()});

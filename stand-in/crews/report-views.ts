@@ -7,7 +7,7 @@ import {crewsWith} from './crew';
 import {OwnerBooks} from './owner-books';
 import type {CrewReport, Figures} from './reports';
 import {requestsOf} from './reports';
-import {crewLines, pricingOf} from './request-content';
+import {crewLines, pricingOf, totalBefore} from './request-content';
 import type {CrewRequest, Pricing} from './requests';
 
 /** A request as a report shows it: its `total` is the crew's due only where it is `counted`. */
@@ -102,10 +102,27 @@ function underNames(sent: Figures, accepted: Figures): MemberReportLine[] {
 }
 
 export function ownerReportCopy(store: Store, report: CrewReport): OwnerReport {
+  const copy = memberReportCopy(store, report);
   return {
-    ...memberReportCopy(store, report),
+    ...copy,
+    total_before: totalOfReportBefore(store, report, copy),
     member_id: report.member_id,
     brigade: crewsWith(store, 'id', report.member_id)[0]!.name,
     decided_via: report.decided_at && 'phone',
   };
+}
+
+/** `totalBefore` of a whole report. */
+function totalOfReportBefore(
+  store: Store,
+  report: CrewReport,
+  {total, lines}: Figures,
+): number | undefined {
+  if (report.frozen) return undefined;
+  const differences = requestsOf(store, report).map((request, index) => {
+    const {counted, total: today} = lines[index]!;
+    return counted ? (totalBefore(store, request) ?? today) - today : 0;
+  });
+  const difference = sumKopecks(differences);
+  return difference === 0 ? undefined : total + difference;
 }

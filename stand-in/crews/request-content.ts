@@ -1,10 +1,10 @@
 import {isIsoDate} from '#/domain';
 import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
-import {checkWorth, lineWorth} from './amounts';
+import {checkWorth, lineWorth, requestWorth} from './amounts';
 import {OwnerBooks} from './owner-books';
 import {crewPrice} from './rates';
-import type {CrewRequest, Pricing} from './requests';
+import type {CrewRequest, Pricing, RatesOf} from './requests';
 import {termsOn} from './terms';
 
 type Item = CrewRequest['items'][number];
@@ -26,9 +26,12 @@ export function checkContent(store: Store, request: CrewRequest): void {
 }
 
 /** Work has two worths: the crew's books take the one, the owner's the other. */
-export function checkStorable(store: Store, request: CrewRequest): void {
+export function checkStorable(
+  store: Store,
+  request: CrewRequest,
+  {prices} = pricingOf(store, request),
+): void {
   const {kind, items, space_id} = request;
-  const {prices} = pricingOf(store, request);
   checkWorth(items.map(({qty}, index) => ({qty, price: prices[index] ?? 0})));
   if (kind !== 'work') return;
   const books = new OwnerBooks(store, space_id);
@@ -49,15 +52,37 @@ function checkMaterial(books: OwnerBooks, {ref, name, unit}: Item): void {
   if (!ref && !(name && unit)) throw new Refusal(422, 'Укажите название и единицу материала');
 }
 
-export function pricingOf(store: Store, request: CrewRequest): Pricing {
+export function pricingOf(store: Store, request: CrewRequest, rates: RatesOf = 'today'): Pricing {
   if (request.frozen) return request.frozen;
-  const {kind, member_id, object_id, items} = request;
+  const {kind, member_id, object_id, items, rates_before = {}} = request;
+  const before = rates === 'before' ? rates_before : {};
   const books = new OwnerBooks(store, request.space_id);
   function priceOf({ref, price = 0}: Item): number | null {
-    if (kind === 'work') return crewPrice(store, member_id, books.priceLine(ref!)!);
+    if (kind === 'work') {
+      return before[ref!] ?? crewPrice(store, member_id, books.priceLine(ref!)!);
+    }
     return kind === 'purchase' ? price : 0;
   }
   return {prices: items.map(priceOf), terms: termsOn(store, member_id, object_id).value};
+}
+
+/** Works that had no rate get the next one that is agreed. */
+export function ratesIn({kind, items}: CrewRequest, {prices}: Pricing): Record<string, number> {
+  if (kind !== 'work') return {};
+  return Object.fromEntries(
+    items.flatMap(({ref}, index) => (prices[index] == null ? [] : [[ref!, prices[index]]])),
+  );
+}
+
+/** What the crew would get by the rates of before; undefined where they are today's. */
+export function totalBefore(store: Store, request: CrewRequest): number | undefined {
+  if (request.kind !== 'work' || request.frozen) return undefined;
+  const [today, before] = (['today', 'before'] as const).map(rates =>
+    requestWorth(
+      crewLines(store, request, pricingOf(store, request, rates)).map(({amount}) => amount),
+    ),
+  );
+  return before === today ? undefined : before;
 }
 
 /** The lines at the crew's prices, under the names that the owner's books give them. */

@@ -34,6 +34,9 @@ const {date, note, items, materials} = MemberCommand.shape;
 export const Edit = z.object({owner_rev: Count, date, note, items, materials});
 export type Edit = z.infer<typeof Edit>;
 
+/** Which rates an acceptance freezes. */
+export const Rates = z.object({rates: z.enum(['today', 'before']).default('today')});
+
 export const ProposalAcceptance = z.object({
   owner_rev: Count,
   object_work_id: AnyUuid,

@@ -9,7 +9,7 @@ import {findSpaceFile} from '../team/space-files';
 import {lineWorth, requestWorth} from './amounts';
 import {crewsWith} from './crew';
 import {OwnerBooks} from './owner-books';
-import {crewLines, pricingOf} from './request-content';
+import {crewLines, pricingOf, totalBefore} from './request-content';
 import type {CrewRequest} from './requests';
 
 type CrewLine = ReturnType<typeof crewLines>[number];
@@ -38,6 +38,7 @@ export function ownerCopy(store: Store, request: CrewRequest): OwnerRequest {
     apply_gen: request.apply_gen,
     applied_at: request.applied_at,
     applied_record_ids: request.applied_record_ids,
+    total_before: totalBefore(store, request),
     unaccept_error: request.unaccept_error,
   };
 }

@@ -1,3 +1,4 @@
+import {earlierPay} from '#/crews/rates/changed-rates';
 import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
@@ -68,10 +69,13 @@ export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
 }
 
 export function acceptQuestion(r: OwnerReport, doubts: Doubts): string {
+  const rate = earlierPay(r)
+    ? 'по той ставке, которую вы выберете: с тех пор она изменилась,'
+    : 'по текущей ставке';
   return [
     `${reportTitle(r)}\n${period(r)}: ${formatRub(r.total)}.`,
     ...doubtTexts(r, doubts),
-    'Сумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся по текущей ставке и проведутся у вас как обычно.',
+    `Сумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся ${rate} и проведутся у вас как обычно.`,
   ].join('\n\n');
 }
 

@@ -1,8 +1,10 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useRef, useState} from 'react';
+import {acceptButtons} from '#/crews/rates/changed-rates';
 import type {OwnerSession} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
 import {seedDeps} from '#/db/app-db';
+import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {deviceApplyDeps} from '#/sync/files/attachments';
 import {teamExclusive} from '#/team/hosts/team-sync';
@@ -69,8 +71,8 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
   const refresh = useTeamLive({askServer: load});
   const {busy, run} = useDecisions(load);
 
-  async function acceptNow(id: string): Promise<void> {
-    await client.team.acceptReport(space, id);
+  async function acceptNow(id: string, rates: AcceptedRates): Promise<void> {
+    await client.team.acceptReport(space, id, rates);
     const context = deviceApplyDeps(client.razu, space);
     await teamExclusive(() => applyApprovedRequests(db, client.team, space, context)).catch(
       leaveToPass,
@@ -82,7 +84,7 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
     accept: (report: OwnerReport, doubts: Doubts) =>
       appAlert('Принять отчёт?', acceptQuestion(report, doubts), [
         {text: 'Отмена', style: 'cancel'},
-        {text: 'Принять', onPress: () => run(() => acceptNow(report.id))},
+        ...acceptButtons(report, rates => run(() => acceptNow(report.id, rates))),
       ]),
     sendBack: ({id}: OwnerReport, reason: string, done: () => void) =>
       appAlert('Вернуть отчёт?', returnQuestion(reason), [

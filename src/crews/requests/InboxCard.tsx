@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import {refreshTeamNow} from '#/team/hosts/team-sync';
@@ -49,7 +50,8 @@ export function InboxCard({session, req}: InboxCardProps) {
       const body = editBody(db, req, edit.form);
       run(() => team.ownerEdit(space, req.id, body).then(edit.saved));
     });
-  const accept = () => run(() => acceptNow(session, req, choices));
+  const accept = () =>
+    askForRates(req, rates => run(() => acceptNow(session, req, choices, rates)));
   // Outside the exclusive pass: it waits for a pass of its own.
   const takeProposal = (proposal: ProposalLine, decision: ProposalDecision) =>
     run(() => acceptProposal(db, team, space, req, proposal, decision, seedDeps, refreshTeamNow));

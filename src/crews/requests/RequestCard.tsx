@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {Fragment} from 'react';
 import {ToRates} from '#/crews/rates/ToRates';
+import {askForRates} from '#/crews/rates/changed-rates';
 import {formatRub} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -127,7 +128,9 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
         <Button
           title={pending ? 'Принять' : 'Повторить проводку'}
           disabled={busy}
-          onPress={() => run(() => acceptNow(session, req, choices))}
+          onPress={() =>
+            askForRates(req, rates => run(() => acceptNow(session, req, choices, rates)))
+          }
         />
       )}
       {pending && !isRejecting && (

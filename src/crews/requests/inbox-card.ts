@@ -1,3 +1,4 @@
+import {earlierPay} from '#/crews/rates/changed-rates';
 import {formatRub} from '#/domain';
 import {compensablePurchase} from '#/ledger/crews/potential';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -54,7 +55,11 @@ export function bookingNote(req: OwnerRequest): string | null {
 
 /** Who paid a purchase, or what the crew earns by a work. */
 export function crewMoneyNote(req: OwnerRequest): string | null {
-  if (req.kind === 'work') return `бригаде по её ставке: ${formatRub(req.total ?? 0)}`;
+  if (req.kind === 'work') {
+    const earlier = earlierPay(req);
+    const choice = earlier && `, по прежней - ${earlier}: выберете при приёмке`;
+    return `бригаде по её ставке: ${formatRub(req.total ?? 0)}${choice ?? ''}`;
+  }
   if (req.kind !== 'purchase' || req.paid_by !== 'member') return null;
   const {terms, consent} = termsOf(req);
   const purchase = {paid_by: req.paid_by, is_customer_supplied: req.customer};

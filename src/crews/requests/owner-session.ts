@@ -1,6 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {KeloClient} from '#/server/client/kelo-client';
+import type {AcceptedRates} from '#/server/client/team/request-calls';
 import {scopedKeloClient} from '#/server/clients';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {teamSpace} from '#/sync/capture/state';
@@ -33,10 +34,13 @@ export function acceptNow(
   {db, client, space}: OwnerSession,
   request: OwnerRequest,
   choices: MaterialChoices,
+  rates: AcceptedRates,
 ): Promise<unknown> {
   const context = deviceApplyDeps(client.razu, space);
   noteChoices(db, request, choices, seedDeps);
-  return teamExclusive(() => acceptRequest(db, client.team, space, request, context, choices));
+  return teamExclusive(() =>
+    acceptRequest(db, client.team, space, request, context, choices, rates),
+  );
 }
 
 /** Never fails. A refresh ends in reversals, so no pass may overlap it. */

@@ -26,6 +26,12 @@ export interface ProposalAcceptance {
   brigade_price: number | null;
 }
 
+/** By which rates the crew is paid, where they have changed since it sent its work. */
+export type AcceptedRates = 'today' | 'before';
+
+/** Today's are what a server takes without being asked. */
+export const ratesAsked = (rates: AcceptedRates) => (rates === 'today' ? {} : {rates});
+
 /** The server sends only those parts of a request that the phone says it understands. */
 const TERMS_AND_HANDOVERS = {terms: true, handovers: true};
 const WHOLE = {...TERMS_AND_HANDOVERS, proposals: true};
@@ -61,8 +67,8 @@ export function requestCalls({call, rows}: TeamCalls) {
     lookup: async (space: string, ids: readonly string[]) =>
       requestsAt(withQuery(`${ofSpace(space)}/lookup`, WHOLE), {ids: ids.slice(0, MOST_LOOKED_UP)}),
 
-    approve: async (space: string, request: string) =>
-      decide(withQuery(`${ofRequest(space, request)}/approve`, WHOLE)),
+    approve: async (space: string, request: string, rates: AcceptedRates = 'today') =>
+      decide(withQuery(`${ofRequest(space, request)}/approve`, {...WHOLE, ...ratesAsked(rates)})),
     reject: async (space: string, request: string, reason: string) =>
       decide(`${ofRequest(space, request)}/reject`, {reason}),
     applied: async (space: string, request: string, records: readonly AppliedRecord[], gen = 0) =>

@@ -2,7 +2,8 @@ import type {ReportStatus} from '#/server/formats/team/crew-reports';
 import {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import {OwnerPayout, OwnerPayoutList} from '#/server/formats/team/payouts';
 import {sentLength} from '#/server/formats/team/rows';
-import type {CrewFilter} from './request-calls';
+import type {AcceptedRates, CrewFilter} from './request-calls';
+import {ratesAsked} from './request-calls';
 import type {TeamCalls} from './team-call';
 import {cut, idPath, largePage, withQuery} from './team-call';
 
@@ -53,8 +54,10 @@ export function settlementCalls({call, rows}: TeamCalls) {
       return reports;
     },
 
-    acceptReport: async (space: string, report: string) =>
-      call(OwnerReport, withQuery(`${ofReport(space, report)}/accept`, {handovers: true}), 'POST'),
+    acceptReport: async (space: string, report: string, rates: AcceptedRates = 'today') => {
+      const asked = {handovers: true, ...ratesAsked(rates)};
+      return call(OwnerReport, withQuery(`${ofReport(space, report)}/accept`, asked), 'POST');
+    },
     returnReport: async (space: string, report: string, reason: string) =>
       call(OwnerReport, `${ofReport(space, report)}/return`, 'POST', {reason}),
 

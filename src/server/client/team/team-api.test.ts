@@ -92,6 +92,7 @@ const OPERATIONS: [request: string, call: Call, answer: Answer, body?: unknown][
   [`GET {o}/requests/feed?limit=500&offset=0&${WHOLE}`, t => t.ownerFeed(S), REQUESTS],
   [`POST {o}/requests/lookup?${WHOLE}`, t => t.lookup(S, ids(250)), REQUESTS, {ids: ids(200)}],
   [`POST {o}/requests/{A}/approve?${WHOLE}`, t => t.approve(S, A), REQUEST],
+  [`POST {o}/requests/{A}/approve?${WHOLE}&rates=before`, t => t.approve(S, A, 'before'), REQUEST],
   ['POST {o}/requests/{A}/reject', t => t.reject(S, A, LONG), REQUEST, {reason: LONG}],
   ['POST {o}/requests/{A}/applied', t => t.applied(S, A, records, 0), REQUEST, {records}],
   ['POST {o}/requests/{A}/applied', t => t.applied(S, A, records, 2), REQUEST, {records, gen: 2}],

@@ -49,6 +49,8 @@ export const OwnerReport = MemberReport.extend({
   member_id: AnyUuid,
   brigade: z.string().nullable(),
   decided_via: z.string().nullish(),
+  /** As of a request. */
+  total_before: Kopecks.nullish(),
 });
 export type OwnerReport = z.infer<typeof OwnerReport>;
 

@@ -128,6 +128,8 @@ export const OwnerRequestObject = z.object({
   applied_at: Timestamp.nullish(),
   applied_record_ids: z.array(AppliedRecord).nullish(),
   lines: z.array(z.union([RequestWorkLine, RequestItemLine])),
+  /** What the crew gets by the rates of when it sent the work or it was last accepted, if they have changed. */
+  total_before: Kopecks.nullish(),
   /** Grows each time an undone acceptance is accepted again. */
   apply_gen: Count.optional(),
   unaccept_error: z.string().nullish(),

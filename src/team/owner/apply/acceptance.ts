@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {RecordRef} from '#/ledger/crews/origins';
+import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
@@ -32,10 +33,11 @@ export function acceptRequest(
   shown: OwnerRequest,
   context: ApplyContext,
   choices: MaterialChoices = knownChoices(db, shown),
+  rates?: AcceptedRates,
 ): Promise<RecordRef[]> {
   return serial(async () => {
     try {
-      const request = await approved(api, space, shown);
+      const request = await approved(api, space, shown, rates);
       // What the crew has yet to bill is read from there, and the next refresh may be half a minute away.
       storeAnswer(db, request);
       if (shown.status === 'pending' && isOnItsWay(db, request, context.now())) return [];
@@ -56,14 +58,19 @@ export function acceptRequest(
 }
 
 /** The server's answer has the frozen prices and the generation, and may be newer than what was shown. */
-async function approved(api: Deciding, space: string, shown: OwnerRequest): Promise<OwnerRequest> {
+async function approved(
+  api: Deciding,
+  space: string,
+  shown: OwnerRequest,
+  rates?: AcceptedRates,
+): Promise<OwnerRequest> {
   assertSupported(shown);
   assertNoUndo(shown);
   const isWaiting = shown.status === 'pending';
   if (isWaiting && shown.proposals?.some(({status}) => status === 'open')) {
     throw new DomainError(PROPOSAL_FIRST);
   }
-  const request = isWaiting ? await api.approve(space, shown.id) : shown;
+  const request = isWaiting ? await api.approve(space, shown.id, rates) : shown;
   assertNoUndo(request);
   if (!isAcceptedRequest(request)) throw new DomainError('Заявка уже отклонена или отменена');
   return request;

@@ -1,0 +1,31 @@
+import {formatRub} from '#/domain';
+import type {AcceptedRates} from '#/server/client/team/request-calls';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {appAlert} from '#/ui/dialogs/app-alert';
+
+type Priced = Pick<OwnerRequest, 'total' | 'total_before'>;
+
+/** What the crew gets by the rate of before; null where it is today's. */
+export function earlierPay({total_before}: Priced): string | null {
+  return typeof total_before === 'number' ? formatRub(total_before) : null;
+}
+
+/** The buttons that accept: an agreement on a new rate doesn't say from which work on it counts. */
+export function acceptButtons(priced: Priced, accept: (rates: AcceptedRates) => void) {
+  const earlier = earlierPay(priced);
+  if (!earlier) return [{text: 'Принять', onPress: () => accept('today')}];
+  return [
+    {text: `По прежней: ${earlier}`, onPress: () => accept('before')},
+    {text: `По новой: ${formatRub(priced.total ?? 0)}`, onPress: () => accept('today')},
+  ];
+}
+
+/** Accepts at once, unless the rate has changed since the crew sent its work. */
+export function askForRates(priced: Priced, accept: (rates: AcceptedRates) => void): void {
+  if (!earlierPay(priced)) return accept('today');
+  appAlert(
+    'По какой расценке принять?',
+    'Расценка бригады изменилась после этой записи. Выберите ту, о которой договорились.',
+    [...acceptButtons(priced, accept), {text: 'Отмена', style: 'cancel'}],
+  );
+}
