@@ -8,6 +8,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
 import {roundQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
+import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {
   ensureObjectWork,
@@ -192,6 +193,7 @@ export function updateOutput(
     });
     if (sameObject) handOnUses(tx, uses, old, {...input, id: newId}, deps);
     reportOutput(tx, {...version, id: newId}, deps);
+    takeLaborAlong(tx, newId);
     return newId;
   });
 }

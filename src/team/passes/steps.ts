@@ -1,3 +1,4 @@
+import {placeAllLabor} from '#/ledger/crews/labor';
 import {loadCrews} from '#/team/crews/crew-list';
 import {syncMember} from '#/team/member/pass/sync-member';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
@@ -83,7 +84,10 @@ const commandsStep: TailStep = {
 const laborStep: TailStep = {
   name: 'team labor',
   part: 'apply',
-  run: ({db, deps, client, space}) => backfillLabor(db, client.team, space, () => deps.now()),
+  run: async ({db, deps, client, space}) => {
+    await backfillLabor(db, client.team, space, () => deps.now());
+    placeAllLabor(db);
+  },
 };
 
 function outputDraftsStep(): TailStep {

@@ -1,8 +1,14 @@
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import {getPurchaseForEdit, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {recordOrigins} from '#/ledger/crews/origins';
+import {laborOfPeriod} from '#/ledger/crews/terms';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
@@ -131,6 +137,38 @@ describe.each(Object.keys(ACTS))('the owner %s on his phone', name => {
     }
   });
 });
+
+test.each(['known', 'new'])(
+  'what a crew gets goes with its work to another object and day, also on a tablet that is %s',
+  async which => {
+    const {phone, id, made, openTablet} = await accepted('moves the work');
+    const known = which === 'known' && (await openTablet());
+    phone.later(1);
+    const {db, deps} = phone;
+    const [garage, house] = ['Гараж', 'Дом'].map(
+      name => column<string>(db, `SELECT id FROM objects WHERE name = '${name}'`)[0]!,
+    );
+    const {output, items} = getOutputForEdit(db, made)!;
+    const input = {...output, items, writeoffs: [], object_id: garage!, work_date: '2026-02-20'};
+    const moved = updateOutput(db, made, input, deps, planOutputMove(db, items, garage!));
+    const laborOn = (of: OwnerDevice) =>
+      [house!, garage!].map(object => getObjectFinance(of.db, object).labor);
+    expect(laborOn(phone)).toEqual([0, 1620_00]);
+
+    await phone.pass();
+    const tablet = known || (await openTablet());
+    tablet.later();
+    await tablet.pass();
+    expect(laborOn(tablet)).toEqual([0, 1620_00]);
+    const february = {from: '2026-02-01', to: '2026-02-28'};
+    for (const of of [phone, tablet]) expect(laborOfPeriod(of.db, february)).toBe(1620_00);
+
+    deleteOutput(tablet.db, moved, tablet.deps);
+    expect(laborOn(tablet)).toEqual([0, 1620_00]);
+    await tablet.undo(id);
+    expect(laborOn(tablet)).toEqual([0, 0]);
+  },
+);
 
 test('a purchase that both devices have booked and corrected counts once', async () => {
   forgetOutcomes();
