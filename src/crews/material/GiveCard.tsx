@@ -11,6 +11,7 @@ import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import type {MaterialCrew} from './crew-material';
 import type {CrewMaterial} from './useCrewMaterial';
 
@@ -74,6 +75,7 @@ export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial
       )}
       <MaterialPicker materials={materials} value={material} onChange={setMaterial} />
       {material && <Muted>{`Можно передать: ${formatQty(limit)}`}</Muted>}
+      {material && !source && <OwnWarehouseNote />}
       <Field label="Количество" value={qty} onChangeText={setQty} parse={parseQty} />
       <Button
         title={model.pressed === 'give' ? 'Передаём...' : 'Передать'}

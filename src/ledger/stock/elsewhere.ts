@@ -28,7 +28,13 @@ export function elsewhere(db: Database, place: PlaceId, material?: Named): strin
     : null;
 }
 
-/** The same on the owner's side, for what a crew has used: none of that is taken from the warehouse. */
+/** Ends a refusal to take so much from the place: the rest may lie in the warehouse of another device. */
+export function orFromThere(db: Database, place: PlaceId, take: string): string {
+  const found = place ? null : elsewhere(db, null);
+  return found ? `. ${found}, а ${take} с него` : '';
+}
+
+/** `elsewhere` on the owner's side, for what a crew has used: none of that is taken from the warehouse. */
 export function elsewhereForCrew(
   db: Database,
   {object_id, member_id}: {object_id: string; member_id: string},

@@ -14,6 +14,7 @@ import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
 import {placesAfter} from '#/ledger/past/history';
 import {putInTrash} from '#/ledger/trash/trash';
+import {orFromThere} from './elsewhere';
 import {getMaterialOrThrow, reusableOf} from './materials';
 import type {PlaceId} from './places';
 import {addToPlace, freeOwn, samePlace} from './places';
@@ -43,12 +44,13 @@ function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
   if (isBrigadeObject(db, from) || isBrigadeObject(db, to)) throw new DomainError(NO_MOVES);
 }
 
-function assertMovable(available: Quantity, qty: Quantity): void {
+function assertMovable(available: Quantity, qty: Quantity, orElse = () => ''): void {
   try {
     checkMove(available, qty);
   } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
     // The calculation tells its number with a point.
-    throw error instanceof RangeError ? new DomainError(error.message.replace('.', ',')) : error;
+    throw new DomainError(error.message.replace('.', ',') + orElse());
   }
 }
 
@@ -68,7 +70,9 @@ export function insertMove(
   assertPlaces(db, from, to);
   if (!agreed) placeToStore(db, to);
   const material = getMaterialOrThrow(db, material_id);
-  assertMovable(freeOwn(db, material_id, from), roundQty(input.qty));
+  assertMovable(freeOwn(db, material_id, from), roundQty(input.qty), () =>
+    orFromThere(db, from, 'переместите'),
+  );
   const qty = qtyToStore(roundQty(input.qty));
   if (material.is_reusable && !agreed) {
     throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');

@@ -9,6 +9,7 @@ import {localDay, qtyWithUnit, roundQty} from '#/domain';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
+import {orFromThere} from '#/ledger/stock/elsewhere';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {cut} from '#/server/client/team/team-call';
@@ -73,7 +74,7 @@ function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
   if (qty > limit + FLOAT_ERROR) {
     const where = source ? 'на объекте без уже выданного' : 'на складе';
     throw new DomainError(
-      `Передать «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько ${where}`,
+      `Передать «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько ${where}${orFromThere(db, source, 'передайте')}`,
     );
   }
   const named = {name: name.slice(0, TEXT_MAX.name), unit: unit.slice(0, TEXT_MAX.unit)};

@@ -4,9 +4,10 @@ import {reserveOf} from '#/ledger/crews/reserve';
 import {createObject} from '#/ledger/objects/objects';
 import {createMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
+import {expectRefused} from '../../../../tests/books/books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {handingOver} from '../../../../tests/team/handing-over';
-import {cancelHandover} from './gives';
+import {cancelHandover, createHandover} from './gives';
 import {listHandovers} from './handover-rows';
 import {takeBackRemainder} from './returns';
 import {syncHandovers} from './sync-handovers';
@@ -65,6 +66,26 @@ test.each(['desk', 'phone'])(
     expect(notes()).toEqual([null, ON_OTHER]);
   },
 );
+
+test('the desk, whose warehouse is empty, leads to the device that has the material', async () => {
+  const {desk, house: object_id, cable: material_id} = await openDevices(false);
+  const {db, deps} = desk;
+  const there =
+    '. Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите, а';
+  const crew = {space: 'space', member_id: 'crew', brigade: null, object_id, date: '2026-03-10'};
+  const lines = [{material_id, qty: 50, part: 'own' as const}];
+  const give = (source_object_id: string | null) => () =>
+    createHandover(db, {...crew, source_object_id, lines}, deps);
+  const move = {material_id, qty: 5, from_object_id: null, to_object_id: object_id};
+  const most = 'Передать «Кабель» можно не больше 0\u00a0м - столько на';
+  expectRefused(db, give(null), `${most} складе${there} передайте с него`);
+  expectRefused(db, give(object_id), `${most} объекте без уже выданного`);
+  expectRefused(
+    db,
+    () => createMove(db, {...move, move_date: '2026-03-10'}, deps),
+    `Переместить можно не больше 0${there} переместите с него`,
+  );
+});
 
 test('what the desk takes back returns to the phone’s warehouse', async () => {
   const {phone, desk, pass, takeBack, metres, notes} = await openDevices(true);
