@@ -150,6 +150,7 @@ function ProposalFields({form, asked, change}: ProposalFieldsProps) {
           onChangeText={ownerPrice => change({ownerPrice})}
         />
       )}
+      {target.kind === 'none' && <Muted>Сколько за неё платит вам заказчик.</Muted>}
       <Field
         label="Ставка бригады, ₽ (пусто - как сейчас)"
         parse={parseRubles}

@@ -20,14 +20,14 @@ const suggested = (target: ProposalTarget) =>
   withSuggestion(startForm(NICHE), {target, same: false});
 
 describe("a proposal's form", () => {
-  it("opens at once for an unknown work, at the crew's price", () => {
+  it("opens at once for an unknown work, and takes the crew's price for its rate alone", () => {
     const form = suggested({kind: 'none'});
-    expect(form.step).toBe('form');
-    expect(decisionOf(form)).toEqual({
+    expect([form.step, decisionOf(form)]).toEqual(['form', null]);
+    expect(decisionOf({...form, ownerPrice: '500'})).toEqual({
       target: {kind: 'none'},
       name: 'Ниша',
       unit: 'шт',
-      ownerPrice: 30050,
+      ownerPrice: 50000,
       alsoDefault: false,
       brigadePrice: 30050,
     });
@@ -54,6 +54,6 @@ describe("a proposal's form", () => {
     {brigadePrice: '-1'},
     {name: ' '},
   ])('gives no decision with %o', typed => {
-    expect(decisionOf({...startForm(NICHE), ...typed})).toBeNull();
+    expect(decisionOf({...startForm(NICHE), ownerPrice: '500', ...typed})).toBeNull();
   });
 });

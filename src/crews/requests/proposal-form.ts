@@ -29,7 +29,8 @@ export function startForm({name, unit, price}: ProposalLine): ProposalForm {
     name,
     unit: workUnits().find(known => known === unit) ?? 'шт',
     alsoDefault: false,
-    ownerPrice: asked,
+    // What the customer pays for it only the owner knows: at the crew's own price nothing is left for him.
+    ownerPrice: '',
     brigadePrice: asked,
   };
 }
