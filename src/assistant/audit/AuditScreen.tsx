@@ -4,6 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import type {AuditFinding, AuditFix} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {hideFinding, readDismissed, restoreFinding} from '#/ledger/dismissed-findings';
 import {whenIdle} from '#/platform/idle';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -20,7 +21,7 @@ import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {auditInSteps} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
 import {FindingCard} from './FindingCard';
-import {hideFinding, readDismissed, restoreFinding, splitFindings, targetRoute} from './findings';
+import {splitFindings, targetRoute} from './findings';
 
 /** Years of books take a while to check; the screen answers in between, and the steps still go on. */
 const LONGEST_PAUSE_MS = 100;

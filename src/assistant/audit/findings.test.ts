@@ -1,17 +1,16 @@
 import {expect, it} from 'vitest';
 import {setSetting} from '#/db/settings';
 import type {AuditFinding} from '#/domain';
-import {createCashOp} from '#/ledger/money/cash';
-import {openBooks} from '../../../tests/books/books';
-import {auditFindings} from './audit-data';
 import {
   acceptRepeated,
   hideFinding,
   readDismissed,
   restoreFinding,
-  splitFindings,
-  targetRoute,
-} from './findings';
+} from '#/ledger/dismissed-findings';
+import {createCashOp} from '#/ledger/money/cash';
+import {openBooks} from '../../../tests/books/books';
+import {auditFindings} from './audit-data';
+import {splitFindings, targetRoute} from './findings';
 
 it.each([
   ['{"torn', []],

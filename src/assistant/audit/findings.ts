@@ -1,49 +1,10 @@
-import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
-import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
-import type {AuditFinding, AuditTarget, RepeatedEntry} from '#/domain';
-import {repeatedId} from '#/domain';
-import {repeatedEntries} from '#/ledger/money/repeated';
+import type {AuditFinding, AuditTarget} from '#/domain';
 import type {RoutePath} from '#/ui/navigation/route-path';
-
-const SETTING = 'audit_dismissed';
-const MOST_DISMISSED = 200;
 
 export interface ListedFinding {
   /** Unique in the list, which the finding's id is not. */
   key: string;
   finding: AuditFinding;
-}
-
-/** Ids of the findings that the user has called false alarms, the latest last. */
-export function readDismissed(db: Database): string[] {
-  return jsonList(getSetting(db, SETTING)).filter(id => typeof id === 'string');
-}
-
-function dismissedBut(db: Database, findingId: string): string[] {
-  return readDismissed(db).filter(id => id !== findingId);
-}
-
-export function hideFinding(db: Database, findingId: string, deps: ServiceDeps): void {
-  const ids = [...dismissedBut(db, findingId), findingId].slice(-MOST_DISMISSED);
-  setSetting(db, SETTING, JSON.stringify(ids), deps);
-}
-
-/** For whoever has said, when he was asked, that the same was really entered once more. */
-export function acceptRepeated(
-  db: Database,
-  {date, object_id, amount, crew}: Pick<RepeatedEntry, 'date' | 'object_id' | 'amount' | 'crew'>,
-  deps: ServiceDeps,
-): void {
-  for (const entry of repeatedEntries(db)) {
-    const isSame = entry.date === date && entry.amount === amount && entry.crew === crew;
-    if (isSame && entry.object_id === object_id) hideFinding(db, repeatedId(entry), deps);
-  }
-}
-
-export function restoreFinding(db: Database, findingId: string, deps: ServiceDeps): void {
-  setSetting(db, SETTING, JSON.stringify(dismissedBut(db, findingId)), deps);
 }
 
 export function splitFindings(

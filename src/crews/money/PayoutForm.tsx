@@ -1,9 +1,9 @@
 import {useMemo, useRef, useState} from 'react';
-import {acceptRepeated} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {immediately} from '#/db/immediately';
 import {formatDate, formatRub, kopecksToInput, parseRubles, sumKopecks} from '#/domain';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
 import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';

@@ -1,8 +1,8 @@
 import {expect, it} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
-import {acceptRepeated, readDismissed} from '#/assistant/audit/findings';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {cancelPayout, listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';

@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
-import {acceptRepeated} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';

@@ -1,9 +1,9 @@
 import {router} from 'expo-router';
-import {acceptRepeated} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {appAlert} from '#/ui/dialogs/app-alert';

@@ -58,3 +58,19 @@ it('names what stands several times alike, with the last of it', () => {
     {name: 'Закупка', times: 2, amount: 200_000, target: {screen: 'purchase', id: again}},
   ]);
 });
+
+it('names work that two devices have entered, and no other of that day', () => {
+  const {db, object, priced, work} = openWorkBooks();
+  const house = object();
+  const [chasing, wiring] = [priced(house, 100), priced(house, 200)];
+  const enter = (note: string | null, object_work_id: string, qty: number) =>
+    work(house, object_work_id, {note, items: [{object_work_id, qty}]});
+  enter('Кухня', chasing, 10);
+  enter('Балкон', chasing, 10);
+  enter('Балкон', wiring, 5);
+  expect(repeatedEntries(db)).toEqual([]);
+  const again = enter('балкон', chasing, 10);
+  expect(repeatedEntries(db)).toMatchObject([
+    {name: 'Выработка', times: 2, amount: 1000, target: {screen: 'output', id: again}},
+  ]);
+});

@@ -9,6 +9,7 @@ import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
+import {repeatedWork} from '#/ledger/output/recorded-work';
 import type {CashInput, CashOp} from './cash';
 
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
@@ -39,11 +40,16 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
 }
 
 /**
- * Operations and purchases that stand in the books several times alike, as they do once two devices have
+ * Operations, purchases and works that stand in the books several times alike, as they do once two devices have
  * entered the same. What comes from the owner of a crew's object isn't the user's entry.
  */
 export function repeatedEntries(db: Database): RepeatedEntry[] {
-  return [...repeatedOps(db), ...repeatedPurchases(db), ...repeatedPayouts(db)];
+  return [
+    ...repeatedOps(db),
+    ...repeatedPurchases(db),
+    ...repeatedPayouts(db),
+    ...repeatedWork(db),
+  ];
 }
 
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */

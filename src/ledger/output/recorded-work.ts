@@ -1,11 +1,12 @@
-import {and, eq, gt, isNull, or} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
-import type {Quantity} from '#/domain';
+import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {dayInWords, formatRub, normalizeName, qtyWithUnit, sumKopecks} from '#/domain';
 import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
-import type {OutputInput, OutputMaterial} from './outputs';
+import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
 
 export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | 'note'> {
@@ -19,6 +20,7 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
 export interface RecordedWork {
   /** The record, or the first of several. */
   id: string;
+  total: Money;
   /** Names the lines that stand there. */
   text: string;
   /** Those lines of the price list. */
@@ -43,6 +45,9 @@ type Sums = ReadonlyMap<string, Quantity>;
 const inBoth = (one: Sums, other: Sums) =>
   new Set([...one].flatMap(([id, qty]) => (other.get(id) === qty ? id : [])));
 
+const isSame = (one: Sums, other: Sums) =>
+  one.size === other.size && inBoth(one, other).size === one.size;
+
 /**
  * Finds what says all of the new work and nothing else. A dictation is also held against what came into the
  * books after it, whatever its day: nobody tells a day twice in the same words.
@@ -51,29 +56,18 @@ export function recordedWork(
   db: Database,
   {object_id, work_date, note, items, writeoffs, said_at}: NewWork,
 ): RecordedWork | null {
-  const {created_at, deleted_at} = outputs;
   const mayHold = or(
     eq(outputs.work_date, work_date),
-    said_at ? gt(created_at, said_at) : undefined,
+    said_at ? gt(outputs.created_at, said_at) : undefined,
   );
-  const records = db
-    .select()
-    .from(outputs)
-    .where(and(eq(outputs.object_id, object_id), isNull(deleted_at), mayHold))
-    .orderBy(created_at)
-    .all();
-  const detailsOf = outputDetails(
-    db,
-    records.map(({id}) => id),
-  );
+  const [records, detailsOf] = liveOutputs(db, and(eq(outputs.object_id, object_id), mayHold));
   const entered = volumes(items);
   const found = records.flatMap(record => {
     const details = detailsOf(record.id);
     const recorded = volumes(details.items);
     const works = inBoth(recorded, entered);
-    const isSame = works.size === recorded.size && works.size === entered.size;
     const isToldAgain = said_at !== undefined && record.created_at > said_at && works.size > 0;
-    if (isOtherRoom(record.note, note) || !(isSame || isToldAgain)) return [];
+    if (isOtherRoom(record.note, note) || !(isSame(recorded, entered) || isToldAgain)) return [];
     const materials = inBoth(amounts(details.writeoffs), amounts(writeoffs));
     const done = details.items.filter(line => works.has(line.object_work_id));
     const used = details.writeoffs.filter(line => materials.has(line.material_id));
@@ -83,14 +77,57 @@ export function recordedWork(
       ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
     );
     const text = [head.filter(Boolean).join(' · '), ...lines].join('\n');
-    return {id: record.id, text, works, materials};
+    return {id: record.id, total: record.total, text, works, materials};
   });
   const [first] = found;
   if (!first) return null;
   return {
     id: first.id,
+    total: first.total,
     text: found.map(({text}) => text).join('\n\n'),
     works: new Set(found.flatMap(({works}) => [...works])),
     materials: new Set(found.flatMap(({materials}) => [...materials])),
   };
+}
+
+/** Work that stands in the books several times alike: no device asks about what another one is entering. */
+export function repeatedWork(db: Database): RepeatedEntry[] {
+  const {object_id, work_date, total} = outputs;
+  const alike = sql`(${object_id}, ${work_date}, ${total}) in (
+    select object_id, work_date, total from outputs
+    where deleted_at is null group by 1, 2, 3 having count(*) > 1)`;
+  const [records, detailsOf] = liveOutputs(db, alike);
+  const same: (Output & {volumes: Sums; times: number})[] = [];
+  for (const output of records) {
+    const entered = volumes(detailsOf(output.id).items);
+    const first = same.find(
+      known =>
+        known.object_id === output.object_id &&
+        known.work_date === output.work_date &&
+        !isOtherRoom(known.note, output.note) &&
+        isSame(known.volumes, entered),
+    );
+    if (first) Object.assign(first, {id: output.id, times: first.times + 1});
+    else same.push({...output, volumes: entered, times: 1});
+  }
+  return same
+    .filter(({times}) => times > 1)
+    .map(({id, object_id, work_date: date, total: amount, times}) => {
+      const target = {screen: 'output', id, object_id} as const;
+      return {name: 'Выработка', date, object_id, amount, times, target};
+    });
+}
+
+function liveOutputs(db: Database, which: SQL | undefined) {
+  const records = db
+    .select()
+    .from(outputs)
+    .where(and(which, isNull(outputs.deleted_at)))
+    .orderBy(outputs.created_at)
+    .all();
+  const detailsOf = outputDetails(
+    db,
+    records.map(({id}) => id),
+  );
+  return [records, detailsOf] as const;
 }

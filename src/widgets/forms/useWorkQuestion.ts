@@ -1,6 +1,8 @@
 import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
@@ -29,10 +31,16 @@ export function useWorkQuestion(): (booking: Booking) => void {
   return ({work, warnings, advice, write, book, leaveOut}) => {
     // The second of two quick presses would find what the first has booked.
     const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
+    const bookAnyway = () => {
+      book();
+      if (!work || !recorded) return;
+      const {object_id, work_date: date} = work;
+      acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
+    };
     askDespite(
       recorded ? 'Эта работа уже записана' : 'Проверьте списание',
       recorded ? [recorded.text, ...warnings] : warnings,
-      {text: 'Провести всё равно', onPress: book, rehearse: () => rehearse(db, write)},
+      {text: 'Провести всё равно', onPress: bookAnyway, rehearse: () => rehearse(db, write)},
       {
         advice: warnings.length > 0 ? advice : undefined,
         ways: recorded ? waysOut(recorded, leaveOut) : [],
