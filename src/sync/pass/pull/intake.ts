@@ -122,10 +122,10 @@ export class Intake {
       const {record, here, waits} = arrival;
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
-        this.rivals.noteOpen(record, here!, true);
+        this.rivals.noteOpen(record, here!, {areAlike: true});
       }
       // What this phone has made of it may have stayed here, as a payment that belongs to no object.
-      else if (here?.deleted && !waits) this.rivals.note(record, here);
+      else if (here?.deleted && !waits) this.rivals.noteOpen(record, here, {isSent: true});
     }
     const winners = this.winners(tx, found);
     if (winners.length === 0) return;

@@ -5,6 +5,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObject, renameObject} from '#/ledger/objects/objects';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {createMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {createReport} from '#/reports/records/records';
@@ -24,8 +25,11 @@ function endedApp() {
     [waited, limit] = [0, limit + 1];
     return Promise.reject(new Error('The app was ended'));
   };
-  async function settle({db, sync}: Pick<SyncingPhone, 'db' | 'sync'>): Promise<void> {
-    expect(await sync()).toMatchObject({kind: 'conflict'});
+  async function settle(device: Pick<SyncingPhone, 'db' | 'sync'>): Promise<void> {
+    expect(await device.sync()).toMatchObject({kind: 'conflict'});
+    await comeThrough(device);
+  }
+  async function comeThrough({db, sync}: Pick<SyncingPhone, 'db' | 'sync'>): Promise<void> {
     isSettling = true;
     const isDone = () =>
       sync(true).then(
@@ -38,7 +42,7 @@ function endedApp() {
     }
     expect(limit).toBeGreaterThan(10);
   }
-  return {waiting, settle};
+  return {waiting, settle, comeThrough};
 }
 
 test('the later of two corrections stands alone although the app is ended while it settles them', async () => {
@@ -68,6 +72,48 @@ test('the later of two corrections stands alone although the app is ended while 
     expect(column(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL')).toEqual([1500]);
   }
 });
+
+test.each(['settles it', 'hears of it'])(
+  'a device that is overruled takes back what it did to its warehouse although the app is ended while it %s',
+  async role => {
+    const {waiting, settle, comeThrough} = endedApp();
+    const books = await openSyncingBooks();
+    const {site, material, later} = books;
+    const material_id = material();
+    books.buy(material_id, 20, 100, null);
+    later(60);
+    const moved = (qty: number) => ({material_id, to_object_id: site, qty, move_date: DAY});
+    const move = createMove(books.db, moved(4), books.deps);
+    await books.sync();
+    const desk = await books.secondPhone(waiting);
+    await desk.sync();
+
+    const act = (device: Pick<SyncingPhone, 'db' | 'deps'>, qty: number) => {
+      later(60);
+      device.deps.at(books.deps.now());
+      updateMove(device.db, move, moved(qty), device.deps);
+    };
+    act(desk, 3);
+    act(books, 1);
+    const fillOutbox = () => {
+      for (let i = 0; i <= 200; i++) books.wish();
+    };
+    if (role === 'settles it') {
+      fillOutbox();
+      await books.sync();
+      await settle(desk);
+    } else {
+      await desk.sync();
+      await books.sync(true);
+      fillOutbox();
+      await books.sync();
+      await comeThrough(desk);
+    }
+    await books.sync();
+    expect(placeQty(books.db, material_id, site).own).toBe(1);
+    expect([books, desk].map(({db}) => placeQty(db, material_id, null).own)).toEqual([19, 0]);
+  },
+);
 
 test('an object that others have gone on with comes back as they left it although the app is ended meanwhile', async () => {
   const {waiting, settle} = endedApp();

@@ -77,7 +77,8 @@ function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: 
   const isMineKept = isMineFirst && !isVersion;
   // The other device knows of both as well, and takes back its own.
   if (isMineKept && isSent) return;
-  const lost = {entity, ids: isMineKept ? there : here, areOurs: !isMineKept, at: deps.now()};
+  // Who takes one back gets the material, as after any deletion: the other device hears of no more than that.
+  const lost = {entity, ids: isMineKept ? there : here, areOurs: true, at: deps.now()};
   const places = new TouchedPlaces();
   retireVersions(tx, lost, deps, places);
   places.sum(tx, deps);

@@ -9,12 +9,16 @@ import {putInTrash} from '#/ledger/trash/trash';
 import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import {withoutCapture} from '#/sync/capture/state';
+import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import {handOnPhotos, isPhotos} from './kept-photos';
 import type {Change} from './later-change';
+import type {Outcome} from './overruled';
+import {isRetiredHere, takeBackAct} from './overruled';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -53,22 +57,13 @@ interface Rivals {
   here: string;
   /** Both sides have made the same of it. */
   areAlike: boolean;
+  /** The server has this side's act, too. */
+  isSent: boolean;
 }
 
 interface Side {
   gone_at: string;
   isHere: boolean;
-}
-
-/** What one side has made of a record. */
-interface Outcome {
-  /** None after a deletion. */
-  standing: string[];
-  /** Those of them that were brought back from the trash. */
-  restored: string[];
-  versions: Version[];
-  /** When the side has last edited or deleted it. */
-  at: string;
 }
 
 /** What belongs to a purchase or an output changes with it. */
@@ -84,17 +79,20 @@ export class RivalVersions {
   constructor(private readonly deps: ServiceDeps) {}
 
   /** For a record that has changed on both sides. */
-  note(record: RemoteRecord, local: Change, areAlike = false): boolean {
+  note(record: RemoteRecord, local: Change, {areAlike = false, isSent = false} = {}): boolean {
     const {entity, deleted, updated_at} = record;
     if (!KINDS[entity] || isPart(record) || !deleted || !local.deleted) return false;
     if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
-    this.found.push({record, here: local.updated_at, areAlike});
+    this.found.push({record, here: local.updated_at, areAlike, isSent});
     return true;
   }
 
-  /** For a record that a restored copy has, too, or that two devices have corrected alike. */
-  noteOpen(record: RemoteRecord, local: Change, areAlike = false): void {
-    if (this.note(record, local, areAlike)) this.open.add(record.id);
+  /**
+   * For a record that a restored copy has, too, that two devices have corrected alike, or of which this one
+   * has sent its act.
+   */
+  noteOpen(record: RemoteRecord, local: Change, how: Partial<Rivals> = {}): void {
+    if (this.note(record, local, how)) this.open.add(record.id);
   }
 
   /** Until it is settled it takes no revision, so that the repeat of a pull that is cut short finds it. */
@@ -106,7 +104,12 @@ export class RivalVersions {
   settle(tx: Database, places?: TouchedPlaces): void {
     // What came of a record may be disputed, too, and is settled after it.
     const found = this.found.splice(0).sort((a, b) => firstGone(a) - firstGone(b));
-    for (const {record, here: goneHere, areAlike} of found) {
+    const records = found.map(({record}) => record);
+    const retired = new Set(records.filter(record => isRetiredHere(tx, record)));
+    withoutCapture(tx, () => {
+      for (const {record, isSent} of found) if (isSent) applyRows(tx, record.entity, [record]);
+    });
+    for (const {record, here: goneHere, areAlike, isSent} of found) {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
       const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
@@ -116,7 +119,7 @@ export class RivalVersions {
       // After a settling both roads end in one act. If it was another device's, the server has the winner;
       // of one of its own that a copy has made, the server may not have heard.
       const isSettledHere =
-        lead === 0 && this.isOpen(record) && hasUnsentDeletion(tx, entity, onServer);
+        lead === 0 && !isSent && this.isOpen(record) && hasUnsentDeletion(tx, entity, onServer);
       // To delete the original once more says nothing of what has been brought back of it.
       const isGone = winner.standing.length + winner.versions.length === 0;
       const staying = isGone ? loser.restored : winner.standing;
@@ -124,6 +127,10 @@ export class RivalVersions {
       // As if the later act had been done to it.
       const lost = {entity, ids: losing, areOurs: !isLaterHere, at: winner.at};
       retireVersions(tx, lost, this.deps, places);
+      const isVoid = isGone && staying.length > 0;
+      if ((isLaterHere ? isVoid : !isSettledHere) && !retired.has(record)) {
+        takeBackAct(tx, {record, here, onServer}, this.deps);
+      }
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       // Nobody misses what still stands.
       if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
@@ -233,10 +240,12 @@ function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcom
   const restored = cameOf(back.filter((_, i) => isHere === (known[i]!.version === 0)));
   const versions = cameOf(versionsSince(tx, kind, gone_at));
   const all = [...versions, ...restored];
+  const moments = [gone_at, ...all.flatMap(({deleted_at}) => deleted_at ?? [])];
   return {
     standing: live(all),
     restored: live(restored),
     versions,
-    at: all.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
+    moments,
+    at: moments.reduce(later),
   };
 }

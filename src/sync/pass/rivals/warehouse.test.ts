@@ -70,8 +70,8 @@ test('what the desk has taken from its own warehouse is not given to the phone, 
 });
 
 test.each([
-  ['the desk has taken it from its own', [], 20],
-  ['the phone has corrected it to 3 m', ['corrects what came back to 3 m'], 17],
+  ['the desk has taken it from its own', [], [16, 0]],
+  ['the phone has corrected it to 3 m', ['corrects what came back to 3 m'], [17, 0]],
 ] as const)(
   'both bring back a move out of the warehouse, and one stands: %s',
   async (_, corrected, metres) => {
@@ -82,7 +82,7 @@ test.each([
     act(phone, ['brings the move back', ...corrected], 12);
     act(desk, ['brings the move back'], 13);
     for (const device of [desk, phone, desk]) await device.sync(true);
-    expect(inWarehouses()[0]).toBe(metres);
+    expect(inWarehouses()).toEqual(metres);
   },
 );
 

@@ -2,6 +2,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
+import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {addUp} from '#/ledger/past/books';
 import {recordsOf} from '#/ledger/past/history';
@@ -17,6 +18,27 @@ const MOVERS: Partial<Record<Entity, [table: string, link: string]>> = {
   writeoffs: ['writeoffs', 'id'],
   stock_moves: ['stock_moves', 'id'],
 };
+
+/** What these records took from the warehouse or brought there, by material. */
+function didInWarehouse(tx: Database, ids: readonly string[]): Map<string, Quantity> {
+  const records = groupBy(recordsOf(tx, ids), record => record.material_id);
+  return new Map([...records].map(([id, moved]) => [id, addUp(moved).get(null)?.own ?? 0]));
+}
+
+/** The warehouse goes from what the one did to it to what the other did. */
+function changeWarehouse(
+  tx: Database,
+  before: ReadonlyMap<string, Quantity>,
+  after: ReadonlyMap<string, Quantity>,
+  deps: ServiceDeps,
+): void {
+  const materials = [...new Set([...before.keys(), ...after.keys()])];
+  for (const id of materials) {
+    const own = roundQty((after.get(id) ?? 0) - (before.get(id) ?? 0));
+    addToPlace(tx, id, null, {own}, deps);
+  }
+  recountStock(tx, materials);
+}
 
 /** A change of records that is under way. */
 interface RecordChange {
@@ -45,16 +67,38 @@ export function followInWarehouse(
     const live = tx.values<[string]>(sql`
       SELECT id FROM ${sql.identifier(table)} WHERE deleted_at IS NULL
         AND ${isOneOf(sql`${sql.identifier(link)}`, ids)}`);
-    const records = groupBy(recordsOf(tx, live.flat()), record => record.material_id);
-    return new Map([...records].map(([id, moved]) => [id, addUp(moved).get(null)?.own ?? 0]));
+    return didInWarehouse(tx, live.flat());
   };
   const before = taken();
   change();
-  const after = taken();
-  const materials = [...new Set([...before.keys(), ...after.keys()])];
-  for (const id of materials) {
-    const own = roundQty((after.get(id) ?? 0) - (before.get(id) ?? 0));
-    addToPlace(tx, id, null, {own}, deps);
-  }
-  recountStock(tx, materials);
+  changeWarehouse(tx, before, taken(), deps);
+}
+
+/**
+ * This device has corrected or deleted the record, and the other one's act stands: its own never was. Of
+ * what it had made of the record, `made` went before this device heard why.
+ */
+export function takeBackInWarehouse(
+  tx: Database,
+  entity: Entity,
+  {id, made}: {id: string; made: readonly string[]},
+  deps: ServiceDeps,
+): void {
+  const mover = MOVERS[entity];
+  // Restored books have followed every record by itself.
+  if (!mover || readTeamState(tx).restored) return;
+  const [table, link] = mover;
+  // Together with the whole: what had left it earlier was no part of it any more.
+  const did = (ids: readonly string[]) =>
+    didInWarehouse(
+      tx,
+      tx
+        .values<[string]>(
+          sql`SELECT part.id FROM ${sql.identifier(table)} part
+          JOIN ${sql.identifier(entity)} whole ON whole.id = part.${sql.identifier(link)}
+          WHERE ${isOneOf(sql`whole.id`, ids)} AND part.deleted_at IS whole.deleted_at`,
+        )
+        .flat(),
+    );
+  changeWarehouse(tx, did(made), did([id]), deps);
 }
