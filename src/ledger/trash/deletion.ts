@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -9,59 +9,39 @@ import type {RecordTable} from '#/db/has-rows';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {
   buyItems,
-  cashOps,
-  consumptionNorms,
   materials,
   materialStock,
   materialUses,
   objects,
   objectWorks,
   outputItems,
-  outputs,
   purchaseItems,
-  purchases,
   stockMoves,
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
-import {reports} from '#/db/schema/records';
 import type {WorkUnit} from '#/domain';
 import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {unitToStore} from '#/ledger/prices/work-types';
+import {deleteWith, hasRecords} from './object-tables';
 import {isWorkInTrash} from './revive';
 import {putInTrash} from './trash';
 
 /** Whether anything but a price list and unsent reports depends on the object. */
 function objectHasRecords(db: Database, objectId: string): boolean {
-  const hasHere = (table: RecordTable & {object_id: SQLiteColumn}) =>
-    hasLive(db, table, eq(table.object_id, objectId));
-  const {from_object_id: from, to_object_id: to} = stockMoves;
-  const isSentHere = and(eq(reports.object_id, objectId), isNotNull(reports.sent_at));
   const {own_qty: own, customer_qty: customer} = materialStock;
   const liesHere = and(eq(materialStock.object_id, objectId), or(ne(own, 0), ne(customer, 0)));
   return (
-    hasHere(outputs) ||
-    hasHere(purchases) ||
-    hasHere(cashOps) ||
-    hasHere(writeoffs) ||
-    hasLive(db, stockMoves, or(eq(from, objectId), eq(to, objectId))) ||
-    hasHere(materialUses) ||
-    hasLive(db, reports, isSentHere) ||
+    hasRecords(db, objectId) ||
     // A deleted row counts too: the next movement brings it back with what it holds.
     hasAny(db, materialStock, liesHere) ||
     waitsForOwner(db, objectId)
   );
 }
 
-type Deletable =
-  | typeof objects
-  | typeof objectWorks
-  | typeof reports
-  | typeof materials
-  | typeof consumptionNorms
-  | typeof workTypes;
+type Deletable = typeof objects | typeof materials | typeof workTypes;
 
 /** All rows of a deletion carry the very same time: the restore brings back exactly those. */
 function deleteLive(tx: Database, table: Deletable, condition: SQL, now: string): void {
@@ -91,8 +71,7 @@ export function deleteObject(db: Database, objectId: string, deps: ServiceDeps):
     // By the time of its line in the trash the sync knows what went with it.
     const moment = atOneMoment(deps);
     const now = moment.now();
-    deleteLive(tx, objectWorks, eq(objectWorks.object_id, objectId), now);
-    deleteLive(tx, reports, eq(reports.object_id, objectId), now);
+    deleteWith(tx, 'objects', objectId, now);
     deleteLive(tx, objects, eq(objects.id, objectId), now);
     putInTrash(tx, 'object', objectId, moment);
   });
@@ -128,7 +107,7 @@ export function deleteMaterial(db: Database, materialId: string, deps: ServiceDe
       );
     }
     const now = deps.now();
-    deleteLive(tx, consumptionNorms, eq(consumptionNorms.material_id, materialId), now);
+    deleteWith(tx, 'materials', materialId, now);
     // The items keep its name.
     const name = sql`(SELECT ${materials.name} FROM ${materials} WHERE ${materials.id} = ${materialId})`;
     tx.update(buyItems)
@@ -162,8 +141,7 @@ export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDe
     }
     if (isWorkInTrash(tx, workTypeId)) return;
     const now = deps.now();
-    deleteLive(tx, objectWorks, eq(objectWorks.work_type_id, workTypeId), now);
-    deleteLive(tx, consumptionNorms, eq(consumptionNorms.work_type_id, workTypeId), now);
+    deleteWith(tx, 'work_types', workTypeId, now);
     // A hidden one takes the new time as well.
     tx.update(workTypes)
       .set({deleted_at: now, updated_at: now})

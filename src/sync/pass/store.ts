@@ -21,7 +21,6 @@ import {
 import {expectAgain} from '#/sync/files/coming-files';
 import {Intake} from '#/sync/pass/pull/intake';
 import {applyRows, recountStock} from '#/sync/pass/pull/remote-rows';
-import type {Slice} from '#/sync/pass/pull/slices';
 import {slicesOf} from '#/sync/pass/pull/slices';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
@@ -339,14 +338,9 @@ export class TeamStore {
       const intake = new Intake(this.deps, settles, places);
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
-      for (const slice of slices) intake.apply(tx, slice);
-      const adopt = (areObjects: boolean) => {
-        const isTheirTurn = ({entity}: Slice) => (entity === 'objects') === areObjects;
-        for (const slice of slices.filter(isTheirTurn)) intake.adopt(tx, slice);
-      };
-      adopt(false);
-      intake.finish(tx);
-      adopt(true);
+      const wanted = (isWanted = (_: Entity) => true) =>
+        slices.filter(({entity}) => isWanted(entity));
+      for (const {run} of intake.takings(wanted)) run(tx);
       places.sum(tx, this.deps);
       writeTeamState(tx, {cursor});
     });

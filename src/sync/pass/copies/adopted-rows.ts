@@ -6,7 +6,7 @@ import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {FILE_FIELDS} from '#/sync/capture/fields';
 import {openDeletedForTeam} from '#/sync/capture/opening';
 import {literal, touchRows} from '#/sync/capture/statements';
-import {hasRecords} from '#/sync/pass/rivals/deleted-objects';
+import {hasRecords} from '#/ledger/trash/object-tables';
 import {isAlike, waitingRecords} from '#/sync/pass/rivals/later-change';
 import {withdrawDeletion} from '#/sync/pass/rivals/settlement';
 import {leaveOutbox, withdraw} from '#/sync/pass/versions';

@@ -2,14 +2,14 @@ import type {Entity} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import {isRestored} from '#/sync/pass/pull/arrivals';
-import {ENTERED} from '#/sync/pass/rivals/deleted-objects';
+import {ENTERED} from '#/ledger/trash/object-tables';
 import {isLater} from '#/sync/pass/rivals/later-change';
 import {MovedRecords} from './moved-records';
 
 const CARDS: readonly Entity[] = ['work_types', 'materials', 'objects'];
 
 /** What never goes in one moment with an object or a card, but when somebody starts over. */
-const BOOKED: readonly Entity[] = ENTERED.filter(entity => entity !== 'material_uses');
+const BOOKED = ENTERED.filter(entity => entity !== 'material_uses');
 
 /**
  * The rows of a restored copy meet a server that has moved on: of each record the later change stands.

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasRecords} from '#/ledger/trash/object-tables';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {expectFiles} from '#/sync/files/coming-files';
@@ -9,7 +10,6 @@ import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {Agreement} from '#/sync/pass/rivals/agreement';
 import {
   deletedPlacesOf,
-  hasRecords,
   hasUnsentRecords,
   unsentDeletions,
 } from '#/sync/pass/rivals/deleted-objects';
@@ -60,9 +60,16 @@ const recordsIn = (found: readonly Arrival[]) => found.map(({record}) => record)
 
 const idsOf = (records: readonly RemoteRecord[]) => records.map(({id}) => id);
 
+/** One transaction's worth of a pull, and the slice that it takes in. */
+interface Taking {
+  slice?: Slice;
+  isAdopted?: boolean;
+  run: (tx: Database) => void;
+}
+
 /**
- * Decides what one pull does to the books. All slices go through `survey`, then each through `apply` and
- * `adopt`, and `finish` ends it.
+ * Decides what one pull does to the books. All slices go through `survey`, and then come in by
+ * `takings`.
  */
 export class Intake {
   private readonly copy = new RestoredCopy();
@@ -102,7 +109,23 @@ export class Intake {
     return recordsIn(this.winners(db, arrivals(db, withoutKnownPayouts(db, slice))));
   }
 
-  apply(tx: Database, slice: Slice): void {
+  /** In their order. Objects are adopted last: they may have lost all that was entered on them. */
+  *takings(
+    slicesOf: (isWanted?: (entity: Entity) => boolean) => Iterable<Slice>,
+  ): Generator<Taking> {
+    const adopting = (slice: Slice): Taking => ({
+      ...{slice, isAdopted: true},
+      run: tx => this.adopt(tx, slice),
+    });
+    for (const slice of slicesOf()) {
+      yield {slice, run: tx => this.apply(tx, slice)};
+      if (slice.entity !== 'objects') yield adopting(slice);
+    }
+    yield {run: tx => this.finish(tx)};
+    for (const slice of slicesOf(entity => entity === 'objects')) yield adopting(slice);
+  }
+
+  private apply(tx: Database, slice: Slice): void {
     const {entity, records} = slice;
     const ids = idsOf(records);
     expectFiles(tx, slice);
@@ -168,7 +191,7 @@ export class Intake {
    * Where the phone's row stands, it only takes the revision, and goes to the server. Objects come last:
    * a restored one stays at the version 0 till then, so that a repeat still knows it for one.
    */
-  adopt(tx: Database, {entity, records}: Slice): void {
+  private adopt(tx: Database, {entity, records}: Slice): void {
     const taken = newerRecords(tx, records).filter(record => !this.isOpen(record));
     setVersions(tx, taken);
     captureAdopted(tx, entity, taken, this.deps);
@@ -180,8 +203,7 @@ export class Intake {
     return this.rivals.isOpen(record) || (this.settlement?.isPostponed(record) ?? false);
   }
 
-  /** After the last slice. Only the objects are adopted later: they may have lost all that was entered on them. */
-  finish(tx: Database): void {
+  private finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
   }

@@ -140,26 +140,21 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
   );
-  const adopt = (slice: Slice) => {
-    store.receiving(tx => intake.adopt(tx, slice));
-    incoming.noteRevisions(slice.records);
-    // What is still to be settled stays, for the next pull if this one fails.
-    incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});
-  };
   const isFirst = store.cursor() === 0;
-  await each(async slice => {
-    if (isFirst) {
+  for (const {slice, isAdopted, run} of intake.takings(isWanted => incoming.slices(isWanted))) {
+    if (isFirst && slice && !isAdopted) {
       const place = ENTITY_ORDER.indexOf(slice.entity) / ENTITY_ORDER.length;
       noteFirstPull(db, FETCHED + (1 - FETCHED) * place);
     }
     store.receiving(tx => {
       noteUnsummed(tx, store.deps);
-      intake.apply(tx, slice);
+      run(tx);
     });
-    if (slice.entity === 'objects') return;
+    if (slice && isAdopted) {
+      incoming.noteRevisions(slice.records);
+      // What is still to be settled stays, for the next pull if this one fails.
+      incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});
+    }
     await pause();
-    adopt(slice);
-  });
-  store.receiving(tx => intake.finish(tx));
-  await each(adopt, entity => entity === 'objects');
+  }
 }

@@ -2,27 +2,14 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
+import {hasRecords, KEEPING} from '#/ledger/trash/object-tables';
 import {reviveObject} from '#/ledger/trash/revive';
-import type {Entity, WireRecord} from '#/server/formats/team-records';
-import {literal, ofObject} from '#/sync/capture/statements';
+import type {WireRecord} from '#/server/formats/team-records';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import {isLater} from './later-change';
 
 // An object is deleted only while nothing is entered on it. Another device may have done just that
 // in the meantime, and its records must not vanish with the object.
-
-/** What is entered on an object, and can be moved to another. */
-export const ENTERED: readonly Entity[] = [
-  'outputs',
-  'purchases',
-  'writeoffs',
-  'cash_ops',
-  'stock_moves',
-  'material_uses',
-];
-
-/** The same and the bills that the customer has: they keep an object from being deleted. */
-const KEEPING: readonly Entity[] = [...ENTERED, 'reports'];
 
 const keepsObject = ({entity, data, deleted}: WireRecord) =>
   !deleted && KEEPING.includes(entity) && (entity !== 'reports' || data.sent_at !== null);
@@ -43,17 +30,6 @@ export function hasUnsentRecords(
     const record = JSON.parse(body) as WireRecord;
     return keepsObject(record) && placesOf(record).includes(objectId) && !goes(record);
   });
-}
-
-/** Whether anything of the kind stands on it, or was changed since. */
-export function hasRecords(db: Database, objectId: string, since?: string): boolean {
-  const time =
-    since === undefined ? '' : ` AND julianday(updated_at) > julianday(${literal(since)})`;
-  const keeping = KEEPING.map(
-    entity => `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', objectId)}
-      AND deleted_at IS NULL${entity === 'reports' ? ' AND sent_at IS NOT NULL' : ''}${time}`,
-  );
-  return db.all(sql.raw(`${keeping.join(' UNION ALL ')} LIMIT 1`)).length > 0;
 }
 
 /** The objects whose deletion the server hasn't heard of yet, and when they went. */

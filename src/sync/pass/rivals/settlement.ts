@@ -2,7 +2,8 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import {DELETED_WITH, deletedWith} from '#/ledger/trash/object-tables';
+import type {RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {arrivals, isRestored} from '#/sync/pass/pull/arrivals';
@@ -14,19 +15,6 @@ import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
 import type {RivalVersions} from './rival-versions';
 import {laterTwins} from './twins';
-
-/** What is deleted together with a row, and the column that names it. */
-const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {
-  work_types: [
-    ['consumption_norms', 'work_type_id'],
-    ['object_works', 'work_type_id'],
-  ],
-  materials: [['consumption_norms', 'material_id']],
-  objects: [
-    ['object_works', 'object_id'],
-    ['reports', 'object_id'],
-  ],
-};
 
 /**
  * Ends what an ordinary pull stops at: records that were changed both here and on the server. Of each
@@ -200,7 +188,7 @@ export function reviveDeletedWith(
   tx: Database,
   {entity, id, updated_at}: Pick<WireRecord, 'entity' | 'id' | 'updated_at'>,
 ): void {
-  for (const [part, link] of DELETED_WITH[entity] ?? []) {
+  for (const [part, link] of deletedWith(entity)) {
     // A line that was set anew meanwhile keeps its place.
     tx.run(sql`
       UPDATE OR IGNORE ${sql.identifier(part)} SET deleted_at = NULL
