@@ -28,6 +28,25 @@ async function expectUntouched({db, apply}: OwnerBooks, request: OwnerRequest, f
   expect(everything(db)).toEqual(before);
 }
 
+// The owner's other device may enter the same request with an earlier release. So each row keeps its place in
+// the list of ids: one more or in between, and both devices' purchases stand.
+test('each row of a purchase takes the same id in every release', async () => {
+  const {purchase, apply, cable} = openOwnerBooks();
+  const lines = [itemLine({name: 'Кабель'}), itemLine({name: 'Кабель'})];
+  const request = purchase({lines, paid_by: 'owner', brigade: null, files: photos(2)});
+  const records = await apply(request, {0: {existing: cable}, 1: {existing: cable}});
+  const placeOf = (id: string) =>
+    times(120, n => uuid5(request.id, `team-request:${n}`)).indexOf(id);
+  expect(records.map(({entity, id}) => `${placeOf(id)} ${entity}`)).toEqual([
+    '0 purchases',
+    '3 purchase_items',
+    '4 purchase_items',
+    '1 purchase_photos',
+    '2 purchase_photos',
+    '5 cash_ops',
+  ]);
+});
+
 test("a work enters the books once, at the owner's price, with material, photos and labour", async () => {
   const {db, work, apply, figures, at, cable, house} = openOwnerBooks();
   const request = work({note: ' кухня ', files: photos(1), materials: [cableOf(12)]});

@@ -270,6 +270,7 @@ describe('photos', () => {
   test('an old main photo gets a row, and is followed by the next when it goes', async () => {
     const {attach, detach, rows, main} = purchaseWith({photo_uri: 'file:///old.jpg'});
     await attach();
+    // The owner's other device may carry out the same command with an earlier release: the order stays.
     const [old, added] = [1, 0].map(index => uuid5(FILE, `team-request:${index}`));
     expect(rows()).toMatchObject([
       {id: old, uri: 'file:///old.jpg', position: 0},
