@@ -51,7 +51,6 @@ test('the trash tells what was deleted, the latest first', () => {
   ]);
   expect(lines).toEqual([
     ['Работа · Штроба', null, null, null],
-    ['Материал · материал удалён', null, null, null],
     ['Материал · Кабель', null, null, null],
     ['Объект · Дом', null, null, null],
     ['Использование · Бур', day, 100, 'Дом'],

@@ -1,8 +1,9 @@
-import {and, desc, eq, exists, gte, inArray, isNull} from 'drizzle-orm';
+import {and, desc, eq, exists, gte, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
-import {hasLive} from '#/db/has-rows';
+import type {RecordTable} from '#/db/has-rows';
+import {hasAny} from '#/db/has-rows';
 import {
   cashOps,
   materials,
@@ -21,7 +22,7 @@ import type {Money} from '#/domain';
 import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, MATERIAL_GONE} from '#/ledger/labels';
-import {isBackFromElsewhere, isInBooks} from './versions';
+import {isBackFromElsewhere} from './versions';
 
 export const TRASH_KINDS = [
   'output',
@@ -209,18 +210,26 @@ export function leaveTrash(
     .run();
 }
 
-/** These come back in place. */
-const CARDS = new Map<string, typeof objects | typeof materials | typeof workTypes>([
-  ['object', objects],
-  ['material', materials],
-  ['work_type', workTypes],
-]);
+const TABLES = {
+  output: outputs,
+  purchase: purchases,
+  cash: cashOps,
+  writeoff: writeoffs,
+  move: stockMoves,
+  use: materialUses,
+  object: objects,
+  material: materials,
+  work_type: workTypes,
+} satisfies Record<TrashKind, RecordTable>;
 
-/** Also by another device or by a restored copy, which know nothing of this trash. */
-function isBack(db: Database, {kind, record_id: id}: typeof trash.$inferSelect): boolean {
-  const card = CARDS.get(kind);
-  if (card) return hasLive(db, card, eq(card.id, id));
-  return isInBooks(db, kind as TrashKind, id) || isBackFromElsewhere(db, kind as TrashKind, id);
+/**
+ * Another device or a restored copy, which know nothing of this trash, may have brought it back. And a copy
+ * may lack it until the account has told of it.
+ */
+function isGone(db: Database, kind: TrashKind, recordId: string): boolean {
+  const {id, deleted_at} = TABLES[kind];
+  const isDeleted = hasAny(db, TABLES[kind], and(eq(id, recordId), isNotNull(deleted_at)));
+  return isDeleted && !isBackFromElsewhere(db, kind, recordId);
 }
 
 /** Lines older than this have run out of their days. */
@@ -252,7 +261,7 @@ export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
     )
     .orderBy(desc(trash.created_at), desc(trash.id))
     .all()
-    .filter(({line}) => !isBack(db, line))
+    .filter(({line}) => isGone(db, line.kind as TrashKind, line.record_id))
     .map(({line, object, is_accepted}) => ({
       id: line.id,
       kind: line.kind as TrashKind,

@@ -108,14 +108,6 @@ export function hasOtherVersion(db: Database, trashed: Trashed): boolean {
   );
 }
 
-/** The very record, which a restored copy has brought back. */
-export function isInBooks(db: Database, kind: TrashKind, recordId: string): boolean {
-  const table = VERSIONED[kind]?.table;
-  if (!table) return false;
-  const found = sql`SELECT 1 FROM ${sql.identifier(table)} WHERE id = ${recordId} AND deleted_at IS NULL`;
-  return db.values(found).length > 0;
-}
-
 /** Another device had it in its trash, too, and what it brought back is in the books. */
 export function isBackFromElsewhere(db: Database, kind: TrashKind, recordId: string): boolean {
   const table = VERSIONED[kind]?.table;
