@@ -2,6 +2,7 @@ import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {newestComments} from '#/ledger/bills/link-comments';
+import {noteHeard} from '#/ledger/crews/heard';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
 import {getReportHead} from '#/reports/records/records';
@@ -74,10 +75,10 @@ function noteAnswers(db: Database, id: string, linkId: number, answer: ReportLin
     ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
   };
   if (sameData({...head, ...answers}, head)) return;
-  db.update(reports)
-    .set({...answers, updated_at: rightAfter(head)})
-    .where(eq(reports.id, id))
-    .run();
+  const heard = {...answers, updated_at: rightAfter(head)};
+  db.transaction(tx =>
+    noteHeard(tx, id, () => tx.update(reports).set(heard).where(eq(reports.id, id)).run()),
+  );
 }
 
 /** The earliest moment at which a change outlasts the state that it follows. */

@@ -345,6 +345,61 @@ describe('on two devices of the owner', () => {
     expect(parseComments(heads()[0]!.comments_json)).toHaveLength(1);
   });
 
+  it.each<[string, (desk: Awaited<ReturnType<typeof openTwo>>) => unknown, object]>([
+    [
+      'sends a new version',
+      ({owner, bill}) => {
+        const lines = [extraLine('Доставка', 'усл', 1, 200_00)];
+        return sendReportLink(owner.db, owner.client, {...bill, lines}, owner.deps);
+      },
+      {total_billed: 200_00, link_status: 'active', comments_json: null},
+    ],
+    [
+      'takes the bill back',
+      ({owner, reportId, flush}) => {
+        requestWithdrawal(owner.db, reportId, owner.deps);
+        return flush(owner);
+      },
+      {sent_at: null},
+    ],
+  ])('what one has read of the customer stops nobody when the other %s', async (_, acts, after) => {
+    const two = await openTwo();
+    const {standIn, owner, second, url, passMinute, look, heads} = two;
+    for (const word of ['Добрый день', 'Спасибо']) {
+      await standIn.commentOnLink(url, 'Анна', word);
+      await look(second);
+    }
+    passMinute();
+    await acts(two);
+    for (const phone of [owner, second, owner]) {
+      expect(await phone.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+    }
+    expect(heads()).toMatchObject([after, after]);
+  });
+
+  it('what one has read of the customer reaches the other', async () => {
+    const {standIn, owner, second, url, look, heads} = await openTwo();
+    await standIn.acceptLink(url, 'Анна');
+    await look(second);
+    for (const phone of [second, owner]) await phone.sync();
+    expect(heads()[0]).toMatchObject({accepted_by: 'Анна'});
+  });
+
+  it('a change of the bill still clashes, whatever was read of the customer', async () => {
+    const {standIn, owner, second, reportId, url, passMinute, look} = await openTwo();
+    const edit = ({db, deps}: typeof second, price: number) =>
+      saveSentEdits(db, reportId, [extraLine('Доставка', 'усл', 1, price)], deps);
+    await standIn.commentOnLink(url, 'Анна', 'Спасибо');
+    await look(second);
+    edit(second, 300_00);
+    await standIn.commentOnLink(url, 'Анна', 'Жду');
+    await look(second);
+    passMinute();
+    edit(owner, 200_00);
+    await owner.sync();
+    expect((await second.sync()).kind).toBe('conflict');
+  });
+
   it('the lines that both give an empty draft are not doubled', async () => {
     const {owner, second} = await openTwo();
     const draft = createReport(owner.db, owner.garage.id, () => [], owner.deps);

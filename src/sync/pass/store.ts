@@ -5,6 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
+import {HEARD} from '#/ledger/crews/heard';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {PendingBatch, PushResult, RecordId, RemoteRecord} from '#/server/formats/team-records';
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
@@ -73,7 +74,8 @@ const cut = (reason: string) => reason.slice(0, ERROR_TEXT_MAX);
 
 /** The record that an outbox row holds; raises when it can't be sent. */
 export function outboxRecord(row: OutboxRow): WireRecord {
-  const record = validateTeamRecord(JSON.parse(row.body), true);
+  const {[HEARD]: _, ...body} = JSON.parse(row.body) as Record<string, unknown>;
+  const record = validateTeamRecord(body, true);
   if (recordKey(record) !== recordKey(row)) {
     throw new DomainError('Очередь синхронизации повреждена');
   }

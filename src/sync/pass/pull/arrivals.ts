@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {HEARD} from '#/ledger/crews/heard';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {PARENTS} from '#/sync/capture/statements';
@@ -14,6 +15,8 @@ export interface Arrival extends Known {
   /** Null when the phone has never had it. */
   here: Change | null;
   hasRow: boolean;
+  /** What waits here is only what the server has told of it. */
+  isHeard: boolean;
   /** Those that the record belongs to. */
   objects: unknown[];
 }
@@ -29,9 +32,11 @@ export function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
     : sql`NULL`;
   // A move that a correction has left with nothing to carry was not deleted by anybody.
   const isGone = entity === 'stock_moves' ? sql`here.asked_qty IS NULL AND` : sql``;
-  const found = db.values<[string | null, number | null, string | null, number, string | null]>(sql`
+  type Found = [string | null, number | null, string | null, number, number | null, string | null];
+  const found = db.values<Found>(sql`
     SELECT here.updated_at, ${isGone} here.deleted_at IS NOT NULL,
-      waiting.body ->> 'updated_at', ${isGone} waiting.body ->> 'deleted', ${objectOfParent}
+      waiting.body ->> 'updated_at', ${isGone} waiting.body ->> 'deleted',
+      waiting.body ->> ${HEARD}, ${objectOfParent}
     FROM json_each(${ids}) ids
     LEFT JOIN ${sql.identifier(entity)} here ON here.id = ids.value ->> 0
     LEFT JOIN _team_dirty waiting ON waiting.entity = ${entity}
@@ -40,11 +45,11 @@ export function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
   return knownOf(db, records)
     .map(({version, waits}, i): Arrival => {
       const record = records[i]!;
-      const [changed, isDeleted, sent, isWithdrawn, object] = found[i]!;
+      const [changed, isDeleted, sent, isWithdrawn, isHeard, object] = found[i]!;
       const updated_at = sent ?? changed;
       const deleted = (sent === null ? isDeleted : isWithdrawn) === 1;
       return {
-        ...{record, version, waits, hasRow: changed !== null},
+        ...{record, version, waits, hasRow: changed !== null, isHeard: isHeard === 1},
         here: updated_at === null ? null : {updated_at, deleted},
         objects: parent ? [object] : objectsOf(record),
       };

@@ -214,6 +214,7 @@ export class Intake {
       const {record, waits, here} = arrival;
       if (this.isOpen(record)) return false;
       if (isRestored(arrival)) return !this.copy.keeps(arrival) && !this.isInUse(db, record);
+      if (arrival.isHeard) return true;
       if (!this.settlement) this.assertNoClash(db, arrival);
       const needsNobody = waits && this.needsNobody(db, arrival);
       return !(needsNobody && isLater(record.entity, here!, record));
