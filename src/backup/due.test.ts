@@ -6,6 +6,7 @@ import {rememberAccount} from '#/server/identity/account-store';
 import {
   captureBackupSnapshot,
   dataChangedAt,
+  daysWithoutCopy,
   forgetDeliveries,
   lastCopy,
   lastDeliveryAt,
@@ -94,6 +95,7 @@ describe('the warning', () => {
     deps.at(after(230));
     object();
     expect(uncopiedDays(db)).toBe(days);
+    expect(daysWithoutCopy(db, after(240))).toBe(days ?? 0);
   });
 
   it('does not count the age of books that an account has just brought', () => {

@@ -7,7 +7,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {SettingKey} from '#/domain';
 import {identityChangedAt} from '#/server/identity/account-store';
-import {DATA_TABLES, hasEnteredSince, replacedAt} from './entered-since';
+import {DATA_TABLES, hasEnteredSince, REPLACED_AT, replacedAt} from './entered-since';
 import {DEVICE_SETTINGS} from './scope';
 
 const DAY_MS = 86_400_000;
@@ -50,6 +50,7 @@ const RECORDS = {
 
 /** A copy in a folder of the phone is lost with it. */
 const SAFE_KINDS = ['local', 'cloud'] as const;
+const ALL_KINDS = ['local', 'phone', 'cloud'] as const;
 
 const LONGEST_ERROR: Record<BackupKind, number> = {local: 300, phone: 300, cloud: 250};
 
@@ -145,7 +146,7 @@ export function lastDeliveryAt(
 export function forgetDeliveries(
   db: Database,
   deps: ServiceDeps,
-  kinds: readonly BackupKind[] = ['local', 'phone', 'cloud'],
+  kinds: readonly BackupKind[] = ALL_KINDS,
 ): void {
   for (const kind of kinds) {
     const {time, revision, missing} = RECORDS[kind];
@@ -185,6 +186,19 @@ export function staleBackupDays(
     ? !isCopied(db)
     : hasEnteredSince(db, lastAt || replacedAt(db, now) || '');
   return hasChanged ? days : null;
+}
+
+/** A restore or a new start has forgotten the copies that were made before it. */
+export function areCopiesForgotten(db: Database): boolean {
+  return lastDeliveryAt(db, ALL_KINDS) === null && Boolean(getSetting(db, REPLACED_AT));
+}
+
+/** The age of the latest copy, or for how many days replaced books have had none. */
+export function daysWithoutCopy(db: Database, now: string): number {
+  const days = areCopiesForgotten(db)
+    ? staleBackupDays(db, null, now)
+    : backupAgeDays(lastDeliveryAt(db, ALL_KINDS), now);
+  return days ?? 0;
 }
 
 /** When books that have no copy came to this phone: by a first entry, a restore or an account. */

@@ -72,6 +72,8 @@ const OUTSIDE_ACCOUNT: [name: string, table: RecordTable, condition?: SQL][] = [
   ['неразобранные чеки и диктовки', llmJobs],
 ];
 
+export const ONLY_HERE_IS_LOST = 'пропадёт то, чего нет в аккаунте';
+
 /** What would be lost with this phone, in the user's words; null for all of the books. */
 export function onlyHere(db: Database): string[] | null {
   // Nobody but this phone can open the copy on the server until the user has its key.

@@ -1,5 +1,11 @@
 import {useState} from 'react';
-import {BACKUP_STALE_DAYS, backupAgeDays, lastCopy, lastDeliveryAt} from '#/backup/due';
+import {
+  areCopiesForgotten,
+  BACKUP_STALE_DAYS,
+  daysWithoutCopy,
+  lastCopy,
+  lastDeliveryAt,
+} from '#/backup/due';
 import {chooseBackupFolder, runAutoBackup} from '#/backup/folder/auto-backup';
 import {backupFolderLabel, liesOnPhone} from '#/backup/folder/copy-names';
 import {appDb, nowIso} from '#/db/app-db';
@@ -22,18 +28,21 @@ function readCopies() {
     missing,
     at: lastDeliveryAt(appDb, ['local', 'phone']),
     onServer: lastDeliveryAt(appDb, ['cloud']),
-    age: backupAgeDays(lastDeliveryAt(appDb, ['local', 'phone', 'cloud']), nowIso()) ?? 0,
+    areForgotten: areCopiesForgotten(appDb),
+    age: daysWithoutCopy(appDb, nowIso()),
     folder: getSetting(appDb, 'backup_dir_uri'),
   };
 }
 
 export function AutoBackupBlock({busy}: {busy: boolean}) {
   const [copies] = useDbQuery(readCopies);
-  const {at, onServer, age, folder, error, missing} = copies;
+  const {at, onServer, areForgotten, age, folder, error, missing} = copies;
   return (
     <>
       {at && <Muted>{`Последняя копия: ${formatMoment(at)}`}</Muted>}
-      {!at && !onServer && <Muted>Копий ещё не было.</Muted>}
+      {!at && !onServer && (
+        <Muted>{areForgotten ? 'Новых копий ещё не было.' : 'Копий ещё не было.'}</Muted>
+      )}
       {age > BACKUP_STALE_DAYS && (
         <Body danger>{`Копии нет ${age} дн. - сохраните, пока телефон цел.`}</Body>
       )}

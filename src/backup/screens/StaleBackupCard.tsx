@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {lastDeliveryAt, staleBackupDays} from '#/backup/due';
-import {onlyHere} from '#/backup/only-here';
+import {ONLY_HERE_IS_LOST, onlyHere} from '#/backup/only-here';
 import {appDb, nowIso} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -12,7 +12,7 @@ function readCopies() {
   const names = days === null ? [] : onlyHere(appDb);
   return {
     days: names?.length === 0 ? null : days,
-    lost: names ? `пропадёт то, чего нет в аккаунте: ${names.join(', ')}` : 'пропадут записи',
+    lost: names ? `${ONLY_HERE_IS_LOST}: ${names.join(', ')}` : 'пропадут записи',
     isOnPhone: lastDeliveryAt(appDb, ['phone']) !== null,
   };
 }

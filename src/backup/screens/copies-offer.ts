@@ -1,9 +1,11 @@
 import {router} from 'expo-router';
 import {acceptConsent, cloudEnabled, runCloudBackup} from '#/backup/cloud/cloud-backup';
 import {keepsKey} from '#/backup/cloud/cloud-settings';
+import {ONLY_HERE_IS_LOST} from '#/backup/only-here';
 import {appDb} from '#/db/app-db';
 import {getSetting} from '#/db/settings';
 import {canPickFolder} from '#/platform/can-pick-folder';
+import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
 
@@ -27,8 +29,9 @@ export function copiesOffer(): Offer | null {
     };
   }
   if (canPickFolder && getSetting(appDb, 'backup_dir_uri')) return null;
+  const lost = signedInTeamAccount(appDb) === null ? 'пропадут записи' : ONLY_HERE_IS_LOST;
   return {
-    text: 'Копии на этом телефоне выключены: потеряется телефон - пропадут записи.',
+    text: `Копии на этом телефоне выключены: потеряется телефон - ${lost}.`,
     button: {text: 'Включить копии', onPress: () => router.push('/menu/data')},
   };
 }
