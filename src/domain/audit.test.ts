@@ -62,6 +62,7 @@ it('offers to merge a duplicate and puts the missing stock first', () => {
   expect(findings).toEqual([
     {
       id: 'neg:b',
+      amount: -2.5,
       kind: 'negative_stock',
       severity: 'error',
       title: 'Минус на складе: «Кабель ВВГ 3х2,5» \u22122,5\u00a0м',
@@ -239,6 +240,7 @@ it('joins the write-offs without cost into one finding', () => {
   expect(findings).toEqual([
     {
       id: 'zero:a,b',
+      amount: 123_450,
       kind: 'zero_cost_writeoffs',
       severity: 'warn',
       title: 'Списано по 0 ₽: Кабель, Гофра',

@@ -105,8 +105,10 @@ export type AuditTarget =
   | {screen: 'payouts'};
 
 export interface AuditFinding {
-  /** Made of record ids, so that a dismissed finding stays dismissed. Not unique in a list. */
+  /** Made of record ids. Not unique in a list. */
   id: string;
+  /** What is amiss by how much: once it is more or less, it is news to whoever has hidden the finding. */
+  amount?: number;
   kind:
     | 'duplicate_material'
     | 'similar_material'
@@ -202,6 +204,7 @@ function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
     .filter(({stock_qty, ...is}) => stock_qty < 0 && !is.is_reusable && !is.is_handed_over)
     .map(({id, name, stock_qty, unit}) => ({
       id: `neg:${id}`,
+      amount: stock_qty,
       kind: 'negative_stock',
       severity: 'error',
       title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
@@ -316,6 +319,7 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
     )
     .map(({object_work_id, object_id, object_name, name, unit, price, default_price}) => ({
       id: `low:${object_work_id}`,
+      amount: default_price - price,
       kind: 'object_price_below_default',
       severity: 'info',
       title: `«${name}» на «${object_name}» дешевле прайса`,
@@ -344,6 +348,7 @@ function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
     })
     .map(({id, name, billed, received, payment}) => ({
       id: `overpaid:${id}`,
+      amount: received - billed,
       kind: 'customer_overpaid',
       severity: 'warn',
       title: `Объект закрыт, а заказчик переплатил · ${name}`,
@@ -363,6 +368,7 @@ function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {
   return [
     {
       id: `zero:${[...ids].sort().join(',')}`,
+      amount: growth,
       kind: 'zero_cost_writeoffs',
       severity: 'warn',
       title: `Списано по 0 ₽: ${groups.map(group => group.name).join(', ')}`,

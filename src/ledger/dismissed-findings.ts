@@ -2,25 +2,30 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
-import type {RepeatedEntry} from '#/domain';
+import type {AuditFinding, RepeatedEntry} from '#/domain';
 import {repeatedId} from '#/domain';
 import {repeatedEntries} from './money/repeated';
 
 const SETTING = 'audit_dismissed';
 const MOST_DISMISSED = 200;
 
-/** Ids of the findings that the user has called false alarms, the latest last. */
+/** What the books keep of a finding that the user has called a false alarm. */
+export function dismissalOf({id, amount}: Pick<AuditFinding, 'id' | 'amount'>): string {
+  return amount === undefined ? id : `${id}=${amount}`;
+}
+
+/** The latest last. */
 export function readDismissed(db: Database): string[] {
   return jsonList(getSetting(db, SETTING)).filter(id => typeof id === 'string');
 }
 
-function dismissedBut(db: Database, findingId: string): string[] {
-  return readDismissed(db).filter(id => id !== findingId);
+function dismissedBut(db: Database, dismissal: string): string[] {
+  return readDismissed(db).filter(known => known !== dismissal);
 }
 
-export function hideFinding(db: Database, findingId: string, deps: ServiceDeps): void {
-  const ids = [...dismissedBut(db, findingId), findingId].slice(-MOST_DISMISSED);
-  setSetting(db, SETTING, JSON.stringify(ids), deps);
+export function hideFinding(db: Database, dismissal: string, deps: ServiceDeps): void {
+  const dismissed = [...dismissedBut(db, dismissal), dismissal].slice(-MOST_DISMISSED);
+  setSetting(db, SETTING, JSON.stringify(dismissed), deps);
 }
 
 /** For whoever has said, when he was asked, that the same was really entered once more. */
@@ -35,6 +40,6 @@ export function acceptRepeated(
   }
 }
 
-export function restoreFinding(db: Database, findingId: string, deps: ServiceDeps): void {
-  setSetting(db, SETTING, JSON.stringify(dismissedBut(db, findingId)), deps);
+export function restoreFinding(db: Database, dismissal: string, deps: ServiceDeps): void {
+  setSetting(db, SETTING, JSON.stringify(dismissedBut(db, dismissal)), deps);
 }

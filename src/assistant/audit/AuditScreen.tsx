@@ -4,7 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import type {AuditFinding, AuditFix} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {hideFinding, readDismissed, restoreFinding} from '#/ledger/dismissed-findings';
+import {dismissalOf, hideFinding, readDismissed, restoreFinding} from '#/ledger/dismissed-findings';
 import {whenIdle} from '#/platform/idle';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -100,9 +100,9 @@ function Findings({findings, look, remove}: FindingsProps) {
       {text: 'Отмена', style: 'cancel'},
       {text: 'Исправить', onPress: () => mend(finding, fix)},
     ]);
-  const toOtherTab = ({id}: AuditFinding) => {
+  const toOtherTab = (finding: AuditFinding) => {
     const move = showsHidden ? restoreFinding : hideFinding;
-    attempt(() => move(db, id, seedDeps));
+    attempt(() => move(db, dismissalOf(finding), seedDeps));
   };
 
   return (

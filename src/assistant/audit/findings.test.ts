@@ -3,13 +3,17 @@ import {setSetting} from '#/db/settings';
 import type {AuditFinding} from '#/domain';
 import {
   acceptRepeated,
+  dismissalOf,
   hideFinding,
   readDismissed,
   restoreFinding,
 } from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBooks} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {auditFindings} from './audit-data';
+import type {ListedFinding} from './findings';
 import {splitFindings, targetRoute} from './findings';
 
 it.each([
@@ -43,6 +47,21 @@ it('opens a purchase for the warehouse without an object', () => {
     targetRoute({screen: 'purchase', id: 'p', object_id}).params;
   expect(paramsOf(null)).toStrictEqual({editId: 'p'});
   expect(paramsOf('house')).toStrictEqual({editId: 'p', objectId: 'house'});
+});
+
+it('hides a minus in the warehouse only as it stood', () => {
+  const {db, deps, material, buy} = openWorkBooks();
+  const material_id = material();
+  buy(material_id, 10, 100);
+  const told = () => splitFindings(auditFindings(db), readDismissed(db)).visible;
+  const use = (qty: number) => createManualWriteoff(db, {material_id, qty}, deps);
+  use(20);
+  const [{finding}] = told() as [ListedFinding];
+  hideFinding(db, dismissalOf(finding), deps);
+  expect(told()).toEqual([]);
+  buy(material_id, 50, 100);
+  use(150);
+  expect(told()).toMatchObject([{finding: {id: finding.id, amount: -110}}]);
 });
 
 it('hides what the user has said to be really paid twice, until it stands there once more', () => {

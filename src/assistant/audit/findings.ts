@@ -1,4 +1,5 @@
 import type {AuditFinding, AuditTarget} from '#/domain';
+import {dismissalOf} from '#/ledger/dismissed-findings';
 import type {RoutePath} from '#/ui/navigation/route-path';
 
 export interface ListedFinding {
@@ -11,7 +12,7 @@ export function splitFindings(
   findings: readonly AuditFinding[],
   dismissed: readonly string[],
 ): Record<'visible' | 'hidden', ListedFinding[]> {
-  const hiddenIds = new Set(dismissed);
+  const isHidden = ({finding}: ListedFinding) => dismissed.includes(dismissalOf(finding));
   const met = new Map<string, number>();
   const listed = findings.map(finding => {
     const times = (met.get(finding.id) ?? 0) + 1;
@@ -19,8 +20,8 @@ export function splitFindings(
     return {key: `${finding.id}#${times}`, finding};
   });
   return {
-    visible: listed.filter(({finding}) => !hiddenIds.has(finding.id)),
-    hidden: listed.filter(({finding}) => hiddenIds.has(finding.id)),
+    visible: listed.filter(one => !isHidden(one)),
+    hidden: listed.filter(isHidden),
   };
 }
 
