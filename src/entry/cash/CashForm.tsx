@@ -10,6 +10,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
+import {unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -44,6 +45,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const {fields: entry, opened} = form;
   const {edited, report} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
+  const [unsettled] = useDbQuery(() => unsettledObjects(db), [db, opened], {still: true});
   const {kind, category, amount, place, note} = entry;
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
@@ -57,6 +59,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const Elsewhere = edited ? undefined : ELSEWHERE[category];
 
   const input = readCash(entry, date.iso, report);
+  const isForNobody = category === 'customer_payment' && !place && amount !== '';
   const book = useBookCash();
   const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
   return (
@@ -98,6 +101,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               label="Объект"
               none="Без объекта"
               objects={objects}
+              further={unsettled}
               value={place}
               onChange={chosen =>
                 change({
@@ -115,6 +119,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             title="Сохранить"
             place={place}
             disabled={!input}
+            refusal={isForNobody ? 'Выберите объект, за который заплатили.' : null}
             onPress={() => input && (edited ? correct(edited.id, input) : book(input))}
           />
           {edited && (

@@ -18,9 +18,13 @@ type PlaceChoiceProps = {
   /** The name of the place without an object («На склад»), where it can be chosen. */
   none?: string;
   except?: ChosenPlace;
+  /** Further objects, by id, which follow the others. */
+  further?: readonly string[];
   /** A crew member's objects outside his books, which follow his own. */
   crewObjects?: readonly ChoiceOption<string>[];
 };
+
+const NONE: readonly string[] = [];
 
 /** More buttons would push the rest of the form out of sight. */
 const MOST_AT_ONCE = 8;
@@ -42,15 +46,16 @@ export function PlaceChoice({
   onChange,
   none,
   except,
+  further = NONE,
   crewObjects = [],
 }: PlaceChoiceProps) {
   const db = useWorkspaceDb();
   const marks = useMemberMarks();
   const [first] = useState(value);
   const kept = useMemo(
-    () => [...new Set([first, value])].flatMap(id => (id && getObject(db, id)) || []),
+    () => [...new Set([...further, first, value])].flatMap(id => (id && getObject(db, id)) || []),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the list changes once one was deleted
-    [db, first, value, objects],
+    [db, first, value, objects, further],
   );
   const ordered = useMemo(
     () =>

@@ -1,0 +1,36 @@
+import {expect, test} from 'vitest';
+import {createCashOp} from '#/ledger/money/cash';
+import {setObjectStatus} from '#/ledger/objects/objects';
+import {openBilledBooks} from '../../../tests/books/billed-books';
+import {unsettledObjects} from './unsettled';
+
+test('closed objects are unsettled while their customer owes for work, billed or not, or has paid too much', () => {
+  const {db, deps, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
+  const stories = [
+    {name: 'в работе', paid: 0, isOpen: true},
+    {name: 'не оплачен', paid: 0},
+    {name: 'без отчёта', paid: 400_00, isUnbilled: true},
+    {name: 'оплачен без отчёта', paid: 1_000_00, isUnbilled: true},
+    {name: 'оплачен с округлением', paid: 950_00},
+    {name: 'переплачен', paid: 1_500_00},
+  ];
+  const names = new Map<string, string>();
+  for (const {name, paid, isUnbilled, isOpen} of stories) {
+    const site = object(name);
+    names.set(site, name);
+    work(site, '2026-03-10', 1_000_00);
+    if (!isUnbilled) {
+      report(site, ['2026-03-01', '2026-03-31'], {
+        sent_at: '2026-04-01T09:00:00.000Z',
+        total_billed: 1_000_00,
+      });
+    }
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-02'} as const;
+    if (paid > 0) createCashOp(db, {...payment, amount: paid, object_id: site}, deps);
+    if (!isOpen) setObjectStatus(db, site, 'done', deps);
+  }
+  expect(unsettledObjects(db).map(id => names.get(id))).toEqual(
+    expect.arrayContaining(['не оплачен', 'без отчёта', 'переплачен']),
+  );
+  expect(unsettledObjects(db)).toHaveLength(3);
+});
