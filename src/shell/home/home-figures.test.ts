@@ -39,6 +39,21 @@ it('reads the month, the one before and the objects in work', () => {
   expect(figures.balances.get(done)).toEqual({debt: 100_000, unbilled: 0});
 });
 
+test.each([
+  [9, 20_000, null],
+  [9, 120_000, '+20\u00a0% к июню'],
+  [31, 20_000, '\u221280\u00a0% к июню'],
+])(
+  'on July %d, with %d earned, a month is compared only with what it can be',
+  (day, earned, told) => {
+    const {db, object, work} = openBilledBooks();
+    const house = object();
+    work(house, '2026-06-20', 100_000);
+    work(house, '2026-07-02', earned);
+    expect(readHomeFigures(db, new Date(2026, 6, day)).comparison).toBe(told);
+  },
+);
+
 it('comes to the money of the whole books with the loose ends, whichever objects are in work', () => {
   const day = fc.integer({min: 10, max: 28}).map(date => `2026-03-${date}`);
   const moment = day.map(date => `${date}T12:00:00.000Z`);

@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {debtAfterWork, formatMonth, formatRub, monthPeriod, openDebts, sumKopecks} from '#/domain';
+import {
+  debtAfterWork,
+  formatMonth,
+  formatRub,
+  monthPeriod,
+  openDebts,
+  sumKopecks,
+  toIsoDate,
+} from '#/domain';
 import {workOutsideReports} from '#/ledger/bills/billed-work';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
@@ -52,10 +60,13 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const [free, freeBefore] = freeWriteoffCosts(db, [month, monthBefore]);
   const money = {...periodMoney(db, month, reports, free), ...openBalances(db, balances)};
   const marginBefore = periodMoney(db, monthBefore, reports, freeBefore).margin;
+  // Until its last day a month can have surpassed a whole one, but not fallen short of it.
+  const isComparable =
+    toIsoDate(now) === month.to || (marginBefore > 0 && money.margin >= marginBefore);
   return {
     month: formatMonth(now),
     money,
-    comparison: compareCaption(money.margin, marginBefore, before.getMonth()),
+    comparison: isComparable ? compareCaption(money.margin, marginBefore, before.getMonth()) : null,
     balances,
     overdue: overdueDebt(db, now, null, balances),
     objects: active.map(({id, name}) => {
