@@ -72,7 +72,9 @@ const HOUSE_MONEY = {
   revenue: 4300.5,
   billed_work: 3300,
   billed_material_sold: 0,
-  work_not_billed: 1000.5,
+  work_without_sent_report: 1000.5,
+  reports_accepted_by_customer: 0,
+  reports_sent_not_accepted: 3300,
   material_cost: 600,
   crew_labor: 0,
   margin: 3700.5,
@@ -116,6 +118,15 @@ describe('the model is told, in rubles,', () => {
     ]);
     expect(read('list_objects', {status: 'done'})).toMatchObject([{id: dacha, debt: -500}]);
     expect(read('list_objects', {status: 'all'})).toMatchObject([{id: house}, {id: dacha}]);
+  });
+
+  it('what the customer has accepted, apart from what was only sent', () => {
+    const {read, house, report} = openSite();
+    const accepted = {sent_at: '2026-03-11T00:00:00.000Z', accepted_at: '2026-03-12T00:00:00.000Z'};
+    report(house, ['2026-03-06', '2026-03-10'], {...accepted, total_billed: 100_050});
+    const bills = {reports_accepted_by_customer: 1000.5, reports_sent_not_accepted: 3300};
+    expect(read('list_objects', {})).toMatchObject([bills]);
+    expect(read('get_object', {object_id: house})).toMatchObject({finance: bills});
   });
 
   it('one object in detail', () => {

@@ -1,6 +1,9 @@
+import {and, isNotNull, isNull, sql} from 'drizzle-orm';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
-import type {AuditFinding, BilledObjectFinance, ObjectStatus} from '#/domain';
+import {isOneOf} from '#/db/one-of';
+import {reports} from '#/db/schema/records';
+import type {AuditFinding, BilledObjectFinance, Money, ObjectStatus} from '#/domain';
 import {monthPeriod, OBJECT_STATUSES, roundQty} from '#/domain';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {marginByObject} from '#/ledger/money/margin';
@@ -91,12 +94,33 @@ function overview(db: Database, today: string) {
   };
 }
 
-function financeFigures({billed, billedParts, ...finance}: BilledObjectFinance) {
+/** What the sent reports bill, by object and by whether the customer has accepted them. */
+function sentBills(db: Database, objectIds: readonly string[]) {
+  const {object_id, accepted_at, total_billed, sent_at, deleted_at} = reports;
+  const totals = db
+    .select({
+      object_id,
+      accepted: sql<Money>`total(iif(${isNotNull(accepted_at)}, ${total_billed}, 0))`,
+      unanswered: sql<Money>`total(iif(${isNull(accepted_at)}, ${total_billed}, 0))`,
+    })
+    .from(reports)
+    .where(and(isOneOf(object_id, objectIds), isNotNull(sent_at), isNull(deleted_at)))
+    .groupBy(object_id)
+    .all();
+  return new Map(totals.map(({object_id: id, ...bills}) => [id, bills]));
+}
+
+function financeFigures(
+  {billed, billedParts, ...finance}: BilledObjectFinance,
+  {accepted, unanswered} = {accepted: 0, unanswered: 0},
+) {
   return {
     revenue: rubles(billed),
     billed_work: rubles(billedParts.work),
     billed_material_sold: rubles(billedParts.material),
-    work_not_billed: rubles(billedParts.notReported),
+    work_without_sent_report: rubles(billedParts.notReported),
+    reports_accepted_by_customer: rubles(accepted),
+    reports_sent_not_accepted: rubles(unanswered),
     material_cost: rubles(finance.material),
     crew_labor: rubles(finance.labor),
     margin: rubles(finance.margin),
@@ -107,15 +131,13 @@ function financeFigures({billed, billedParts, ...finance}: BilledObjectFinance) 
 
 function objectsWithMoney(db: Database, {status: asked = 'active'}: ToolArgs<'list_objects'>) {
   const objects = listObjects(db, asked === 'all' ? OBJECT_STATUSES : [asked]).slice(0, MOST_ROWS);
-  const finance = getObjectsFinance(
-    db,
-    objects.map(object => object.id),
-  );
+  const ids = objects.map(object => object.id);
+  const [finance, bills] = [getObjectsFinance(db, ids), sentBills(db, ids)];
   return objects.map(({id, name, status}) => ({
     id,
     name,
     status,
-    ...financeFigures(finance.get(id)!),
+    ...financeFigures(finance.get(id)!, bills.get(id)),
   }));
 }
 
@@ -125,7 +147,7 @@ function objectInDetail(db: Database, {object_id}: ToolArgs<'get_object'>) {
     id,
     name,
     status,
-    finance: financeFigures(getObjectFinance(db, id)),
+    finance: financeFigures(getObjectFinance(db, id), sentBills(db, [id]).get(id)),
     reports: listObjectReports(db, id)
       .sort((a, b) => Date.parse(b.period.to) - Date.parse(a.period.to))
       .slice(0, MOST_REPORTS)
