@@ -1,10 +1,12 @@
-import {expect, it} from 'vitest';
+import {expect, it, test} from 'vitest';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openBooks} from '../../../tests/books/books';
 import {openOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -86,6 +88,25 @@ it('counts for a write-off what its place can give, not what lies on other objec
   ]);
   expect(at(crew, 0)).toEqual(['На объекте бригады 0\u00a0м, средняя 50\u00a0₽']);
 });
+
+test.each([
+  ['the warehouse', false, 'На складе 65\u00a0м'],
+  ['an object', true, 'На объекте и складе 65\u00a0м'],
+])(
+  'names what a write-off from %s can take once it is corrected, though stock is missing',
+  (_, isOnObject, told) => {
+    const {db, deps, object, material, buy} = openBooks();
+    const [cable, object_id] = [material(), isOnObject ? object() : null];
+    buy(cable, 100, 5000);
+    const writeOff = (qty: number) =>
+      createManualWriteoff(db, {material_id: cable, qty, object_id}, deps);
+    const early = writeOff(91);
+    writeOff(35);
+    const returned = returnedMaterial([getWriteoff(db, early)], object_id);
+    const [listed] = listMaterials(db);
+    expect(stockLine(db, listed!, object_id, returned)).toBe(`${told}, средняя 50\u00a0₽`);
+  },
+);
 
 it('opens a record as it was entered, with the material taken instead and without what was left out', () => {
   const {db, deps, object, material} = openBooks();

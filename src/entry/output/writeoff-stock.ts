@@ -8,7 +8,7 @@ import {leftOutMaterial, normedWork, staleQtyText} from '#/ledger/output/correct
 import type {Material} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
-import {availableForObject} from '#/ledger/stock/places';
+import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
@@ -56,7 +56,12 @@ export function staleQuantities(
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
 
 function availableAt(db: Database, materialId: string, place: PlaceId, back: Returned): Quantity {
-  return roundQty(availableForObject(db, materialId, place) + back.qty);
+  const {customer, objectOwn} = back.again;
+  // What comes back makes up for what was taken without being there, before it can be taken again.
+  const madeUpFor = (at: PlaceId, qty: Quantity) =>
+    Math.min(qty, Math.max(0, -placeQty(db, materialId, at).own));
+  const missing = madeUpFor(place, objectOwn) + madeUpFor(null, back.qty - customer - objectOwn);
+  return roundQty(availableForObject(db, materialId, place) + back.qty - missing);
 }
 
 /** What the place can give, and at what price. */

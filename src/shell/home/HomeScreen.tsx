@@ -46,7 +46,7 @@ export function HomeScreen() {
     <LongScreen
       bottom="tabs"
       onRefresh={refresh}
-      rows={isEmptyYet ? [] : objectRows(figures.objects, teamAvailable, marks)}
+      rows={isEmptyYet ? [] : objectRows(figures, teamAvailable, marks)}
     >
       <UpdateBanner />
       <TeamNotice />
@@ -66,13 +66,17 @@ export function HomeScreen() {
   );
 }
 
-function objectRows(objects: HomeFigures['objects'], teamAvailable: boolean, marks: MemberMarks) {
+function objectRows({objects, balances}: HomeFigures, teamAvailable: boolean, marks: MemberMarks) {
   const title = <Title>Объекты в работе</Title>;
   if (objects.length === 0) {
     return [
       <Card key="none">
         {title}
-        <Muted>Пока нет объектов - создайте первый на вкладке «Объекты».</Muted>
+        <Muted>
+          {balances.size === 0
+            ? 'Пока нет объектов - создайте первый на вкладке «Объекты».'
+            : 'Объектов в работе нет - новый создайте на вкладке «Объекты».'}
+        </Muted>
       </Card>,
     ];
   }
