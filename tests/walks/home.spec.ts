@@ -43,6 +43,21 @@ test('home leads a new user on, names what waits, and opens the margin of any pe
   await expect(shown(page, /^Маржа · /)).toBeVisible();
 });
 
+test('the last payment comes once the only object is closed', async ({page}) => {
+  await openTabs(page);
+  await bookWork(page, 20);
+  await page.evaluate(() => app.expoDb.execSync(`UPDATE objects SET status = 'done'`));
+  await expect(shown(page, 'Объектов в работе нет')).toBeVisible();
+
+  await page.evaluate(() => app.router.push('/cash/new'));
+  await page.getByRole('radio', {name: 'Приход'}).click();
+  await page.getByLabel('Сумма, ₽').fill('30000');
+  await expect(shown(page, 'Выберите объект, за который заплатили.')).toBeVisible();
+  await page.getByRole('radio', {name: 'Дом', exact: true}).click();
+  await page.getByRole('button', {name: 'Сохранить', exact: true}).click();
+  await expect(shown(page, /^поступило 30\s000\s₽$/)).toBeVisible();
+});
+
 test('an app that was left in the afternoon asks for receipts in the evening', async ({page}) => {
   await page.clock.setSystemTime('2026-03-18T15:00:00+03:00');
   await openTabs(page);
