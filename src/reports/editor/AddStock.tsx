@@ -1,8 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import {formatRub, lineAmount, parseQty, qtyWithUnit} from '#/domain';
-import type {ListedMaterial} from '#/ledger/stock/materials';
-import {listMaterials} from '#/ledger/stock/materials';
-import {addStockMaterial} from '#/reports/lines/additions';
+import type {StockChoice} from '#/reports/lines/additions';
+import {addStockMaterial, stockFor} from '#/reports/lines/additions';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -19,14 +18,15 @@ import {foundByName} from './search';
 
 interface StockPanel {
   /** Null while the panel is closed. */
-  materials: readonly ListedMaterial[] | null;
+  materials: readonly StockChoice[] | null;
   search: string;
-  chosen: ListedMaterial | null;
+  chosen: StockChoice | null;
   qty: string;
   writeoff: boolean;
 }
 
-const inStock = ({own_qty, unit}: ListedMaterial) => `на складе ${qtyWithUnit(own_qty, unit)}`;
+const inStock = ({available, unit}: StockChoice) =>
+  `на объекте и складе ${qtyWithUnit(available, unit)}`;
 
 /** Material of earlier purchases that went into this object. */
 export function AddStock() {
@@ -40,7 +40,7 @@ export function AddStock() {
     typed => (typed.chosen && typed.qty.trim() ? typed.chosen.name : null),
   );
   if (!materials) {
-    const open = () => change({materials: listMaterials(db).filter(({own_qty}) => own_qty > 0)});
+    const open = () => change({materials: stockFor(db, now().objectId)});
     return <Button title="Материал со склада" icon="plus" kind="secondary" onPress={open} />;
   }
   if (!chosen) {

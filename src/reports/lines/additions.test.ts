@@ -10,6 +10,7 @@ import {
   addStockMaterial,
   removePeriodWork,
   removeStockMaterial,
+  stockFor,
   writeOffAsBilled,
 } from './additions';
 import {reportDraft} from './draft-lines';
@@ -112,6 +113,15 @@ describe('material from stock', () => {
     });
     expect(card(cable)).toEqual([10, 0, 100]);
     expect(db.all(sql`select id from writeoffs`)).toEqual([]);
+  });
+
+  it('is offered as far as it can be taken, without what lies on other objects', () => {
+    const {db, site, object, cable, material, buy} = open();
+    buy(cable, 2, 100);
+    buy(cable, 5, 100, site);
+    buy(cable, 90, 100, object('Дача'));
+    buy(material({name: 'Светильник'}), 4, 100, object('Магазин'));
+    expect(stockFor(db, site)).toMatchObject([{id: cable, available: 7}]);
   });
 
   it('is refused when there is not enough, crews keeping what they hold', () => {

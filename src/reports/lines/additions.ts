@@ -16,8 +16,8 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import type {Material} from '#/ledger/stock/materials';
-import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import type {ListedMaterial, Material} from '#/ledger/stock/materials';
+import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
 import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {correctWriteoffQty, getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
@@ -66,6 +66,18 @@ function addedLine(
     price_billed: markupPrice(fact.price, markupPct),
     is_adjusted: markupPct !== 0,
   };
+}
+
+export interface StockChoice extends ListedMaterial {
+  available: Quantity;
+}
+
+/** What a report of the object can take from stock: nothing that lies on other objects. */
+export function stockFor(db: Database, objectId: string): StockChoice[] {
+  return listMaterials(db)
+    .filter(({own_qty}) => own_qty > 0)
+    .map(material => ({...material, available: availableForObject(db, material.id, objectId)}))
+    .filter(({available}) => available > 0);
 }
 
 function requireOwn(tx: Database, {id, name}: Material, objectId: string): void {
