@@ -10,7 +10,7 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useLineChange, usePanel} from './editor-context';
 import type {ExtraForm} from './extra-form';
-import {choiceNote, extraForm, readExtra, typedExtra} from './extra-form';
+import {choiceNote, discountForm, extraForm, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
 import {listExtraChoices, rememberExtra} from './extras';
 import {addLine} from './line-changes';
@@ -57,6 +57,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
             onPress={() => choose(choice)}
           />
         ))}
+        <ListItem title="Скидка" onPress={() => change({form: discountForm()})} />
         <ListItem title="Своя строка" onPress={() => choose(null)} />
       </Card>
     );

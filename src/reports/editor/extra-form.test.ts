@@ -1,6 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
-import {choiceNote, extraForm, readExtra} from './extra-form';
+import {choiceNote, discountForm, extraForm, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
+import {setPriceText} from './line-card';
 
 const trip: ExtraChoice = {
   name: 'Выезд',
@@ -51,6 +52,16 @@ describe('the form', () => {
       null,
     ]);
   });
+});
+
+test('a discount is taken off, with a minus or without', () => {
+  const form = discountForm();
+  expect([typedExtra(form), readExtra(form)]).toEqual([null, null]);
+  for (const price of ['1000', '-1000']) {
+    const line = readExtra({...form, price})!;
+    expect(line).toMatchObject({name: 'Скидка', qty_billed: 1, price_billed: -1000_00});
+    expect(setPriceText(line, '500')).toMatchObject({price_billed: -500_00});
+  }
 });
 
 test.each<[Partial<ReturnType<typeof extraForm>>, object | null]>([

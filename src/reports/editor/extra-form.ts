@@ -23,6 +23,8 @@ export interface ExtraForm {
   note: string | null;
   /** The charge follows the material for as long as the price stands as worked out. */
   share: {percent: number; price: string} | null;
+  /** The price is taken off the bill: the phone's keys for numbers have no minus. */
+  isDiscount?: boolean;
 }
 
 export const percentNote = (percent: number) => qtyWithUnit(percent, '% от материалов в отчёте');
@@ -48,6 +50,11 @@ export function extraForm(choice: ExtraChoice | null, materialsBilled: Money): E
   };
 }
 
+export function discountForm(): ExtraForm {
+  const note = 'Сумма вычтется из отчёта.';
+  return {...extraForm(null, 0), name: 'Скидка', note, isDiscount: true};
+}
+
 function sumNote(percent: number, materialsBilled: Money): string {
   return materialsBilled > 0
     ? `${percentNote(percent)} (${formatRub(materialsBilled)})`
@@ -55,15 +62,16 @@ function sumNote(percent: number, materialsBilled: Money): string {
 }
 
 /** What the line that stands in the form is called; null while there is nothing to lose in it. */
-export function typedExtra({name, price}: ExtraForm): string | null {
-  if (!name.trim() && !price.trim()) return null;
+export function typedExtra({name, price, isDiscount}: ExtraForm): string | null {
+  if ((isDiscount || !name.trim()) && !price.trim()) return null;
   return name.trim() || 'Строка сверх учёта';
 }
 
 /** The line that the form describes; null until it does. */
-export function readExtra({name, unit, share, ...typed}: ExtraForm): ReportLine | null {
+export function readExtra({name, unit, share, isDiscount, ...typed}: ExtraForm): ReportLine | null {
   const qty = roundQty(parseQty(typed.qty) ?? 0);
-  const price = parseRubles(typed.price);
+  const read = parseRubles(typed.price);
+  const price = isDiscount && read ? -Math.abs(read) : read;
   const isReadable = name.trim() !== '' && unit.trim() !== '' && qty > 0 && price !== null;
   if (!isReadable || totalOrNone(() => lineAmount(qty, price)) === null) return null;
   const percent = share?.price === typed.price ? share.percent : 0;

@@ -109,8 +109,11 @@ export function setQtyText<Line extends ReportLine>(line: Line, text: string): L
   return markAdjusted({...line, qty_billed});
 }
 
+/** A discount stays one: the phone's keys for numbers have no minus. */
 export function setPriceText<Line extends ReportLine>(line: Line, text: string): Line | null {
-  const price = PRICE.read(text);
+  const typed = PRICE.read(text);
+  const isDiscount = line.kind === 'extra' && line.price_billed < 0;
+  const price = isDiscount && typed ? -Math.abs(typed) : typed;
   return price === null || price === line.price_billed ? null : overrideLinePrice(line, price);
 }
 
