@@ -30,14 +30,13 @@ export function UnfinishedCards({data}: {data: ObjectCardData}) {
           hint="Долгое нажатие - удалить черновик"
         />
       ))}
-      {data.unheard.map(job => (
+      {data.unheard.length > 0 && (
         <NoticeCard
-          key={job.id}
-          title={`Запись голоса · ${draftSavedLabel(job.created_at)}`}
-          note="Ещё не разобрана, работ с неё в учёте нет - нажмите, чтобы посмотреть."
+          title={`Записи голоса не разобраны: ${data.unheard.length}`}
+          note={`${data.unheard.map(job => draftSavedLabel(job.created_at)).join(', ')} - работ с них в учёте ещё нет.`}
           onPress={() => router.push('/jobs')}
         />
-      ))}
+      )}
       {data.reportDrafts.map(({id, period, billed}) => (
         <NoticeCard
           key={id}
