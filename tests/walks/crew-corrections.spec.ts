@@ -1,4 +1,4 @@
-import {openCrewAtWork, openHouse, output, sendReport, volume, waitingOf} from './crews';
+import {giveShare, openCrewAtWork, openHouse, output, sendReport, volume, waitingOf} from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown, startAt} from './opening';
 import {answer, button, field} from './steps';
@@ -89,5 +89,40 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
     await owner.getByRole('radio', {name: 'Выплата бригаде'}).click();
     await button(owner, 'Отчёты бригад и долг').click();
     await expectShown(owner, 'Долг бригадам', 'принято, ждёт отчёта бригады 486 ₽');
+  });
+});
+
+test('after a new rate the owner says which one an older record is paid by', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await openHouse(worker);
+  await button(worker, 'Выработка вручную').first().click();
+  await volume(worker).fill('12');
+  await button(worker, 'Провести выработку').click();
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await giveShare(owner, 70);
+
+  await openHouse(owner);
+  await output(owner, 12).click();
+  await expectShown(owner, 'бригаде по её ставке: 756 ₽, по прежней - 648 ₽: выберете при приёмке');
+  await button(owner, 'Принять').click();
+  await answer(owner, 'По какой расценке принять?', 'По прежней: 648 ₽');
+  await expectShown(owner, 'бригаде по её ставке: 648 ₽');
+
+  await test.step('and once more when it is corrected later', async () => {
+    await button(owner, 'Отменить приёмку').click();
+    await answer(owner, 'Отменить приёмку?', 'Отменить приёмку');
+    await field(owner, /^Количество/).fill('11');
+    await button(owner, 'Сохранить правку').click();
+    await button(owner, 'Принять').click();
+    await answer(owner, 'По какой расценке принять?', 'По прежней: 594 ₽');
+    await expectShown(owner, 'бригаде по её ставке: 594 ₽');
+    await openHouse(worker);
+    await output(worker, 11).click();
+    await expectShown(worker, '594 ₽');
   });
 });

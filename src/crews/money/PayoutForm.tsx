@@ -108,7 +108,11 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
     };
     appAlert(question.title, question.text, [
       {text: 'Отмена', style: 'cancel', onPress: answered(false)},
-      {text: question.yes, onPress: answered(true)},
+      {
+        text: question.yes,
+        style: question.isAgain ? 'destructive' : 'default',
+        onPress: answered(true),
+      },
     ]);
   }
 
