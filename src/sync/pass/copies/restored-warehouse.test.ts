@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
@@ -71,4 +72,26 @@ test.each<[Acts, number]>([
   expect(await phone.sync()).toMatchObject({kind: 'done'});
   expect(books.inWarehouse()).toBe(metres);
   expect([books.inWarehouse(phone.db), books.total(phone.db)]).toEqual([metres, books.total()]);
+});
+
+test('cards that were merged since the copy are merged there at what their stock has cost', async () => {
+  const {db, deps, sync, later, site, material, buy} = await openSyncingBooks();
+  const [kept, dropped] = [material(), material({name: 'Провод'})];
+  for (const [material_id, price] of [
+    [kept, 150],
+    [dropped, 250],
+  ] as const) {
+    buy(material_id, 50, price);
+    later(60);
+    createManualWriteoff(db, {material_id, object_id: site, qty: 20}, deps);
+    later(60);
+  }
+  await sync();
+  const restore = takeCopy(db);
+  mergeMaterials(db, kept, dropped, deps);
+  await sync();
+  restore();
+  later(60);
+  await sync();
+  expect(listMaterials(db)).toMatchObject([{id: kept, stock_qty: 60, avg_price: 200}]);
 });

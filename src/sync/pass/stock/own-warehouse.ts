@@ -19,9 +19,17 @@ const MOVERS: Partial<Record<Entity, [table: string, link: string]>> = {
   stock_moves: ['stock_moves', 'id'],
 };
 
-/** What these records took from the warehouse or brought there, by material. */
-function didInWarehouse(tx: Database, ids: readonly string[]): Map<string, Quantity> {
-  const records = groupBy(recordsOf(tx, ids), record => record.material_id);
+/** What these records took from the warehouse or brought there, by material; `cards` keeps each one's first. */
+function didInWarehouse(
+  tx: Database,
+  ids: readonly string[],
+  cards = new Map<string, string>(),
+): Map<string, Quantity> {
+  const records = groupBy(recordsOf(tx, ids), ({id, material_id}) => {
+    const card = cards.get(id) ?? material_id;
+    cards.set(id, card);
+    return card;
+  });
   return new Map([...records].map(([id, moved]) => [id, addUp(moved).get(null)?.own ?? 0]));
 }
 
@@ -63,11 +71,13 @@ export function followInWarehouse(
   const mover = MOVERS[entity];
   if (!mover || ids.length === 0) return change();
   const [table, link] = mover;
+  // What lies on a card that was merged elsewhere follows it there by itself, at the price that it has.
+  const cards = new Map<string, string>();
   const taken = () => {
     const live = tx.values<[string]>(sql`
       SELECT id FROM ${sql.identifier(table)} WHERE deleted_at IS NULL
         AND ${isOneOf(sql`${sql.identifier(link)}`, ids)}`);
-    return didInWarehouse(tx, live.flat());
+    return didInWarehouse(tx, live.flat(), cards);
   };
   const before = taken();
   change();
