@@ -59,8 +59,9 @@ async function correctOutput(worker: Page, from: number, to: number) {
   await expect.poll(() => waitingOf(worker)).toMatchObject([{lines: [{qty: to}]}]);
 }
 
-async function accept(owner: Page) {
+async function accept(owner: Page, rate?: string) {
   await button(owner, 'Принять').click();
+  if (rate) await answer(owner, 'По какой расценке принять?', rate);
   await expect(chip(owner, 'принято')).toBeVisible();
   await button(owner, 'К объекту').click();
 }
@@ -188,7 +189,7 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
     await correctOutput(worker, 12, 15);
     await button(owner, 'К объекту').click();
     await output(owner, 15).click();
-    await accept(owner);
+    await accept(owner, 'По новой: 945 ₽');
     await expectShown(owner, 'Выручка 1 350 ₽', 'Маржа 205 ₽');
     expect(await books(owner)).toEqual({...worked, work: 1350, labor: 945});
   });
