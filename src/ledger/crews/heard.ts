@@ -1,4 +1,4 @@
-import {and, eq, sql} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {teamDirty} from '#/db/schema/team';
@@ -12,8 +12,8 @@ export const HEARD = 'heard';
  */
 export function noteHeard(tx: Database, reportId: string, write: () => void): void {
   const isWaiting = and(eq(teamDirty.entity, 'reports'), eq(teamDirty.record_id, reportId));
-  const isHeard = sql`json_valid(body) AND body ->> ${`$.${HEARD}`}`;
-  const isChanged = hasAny(tx, teamDirty, and(isWaiting, sql`NOT coalesce(${isHeard}, 0)`));
+  const heard = sql`iif(json_valid(body), body ->> ${HEARD}, NULL)`;
+  const isChanged = hasAny(tx, teamDirty, and(isWaiting, isNull(heard)));
   write();
   if (isChanged) return;
   tx.update(teamDirty)
