@@ -26,7 +26,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {RecordingPlayer} from '#/widgets/voice/RecordingPlayer';
-import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
+import {jobSubtitle, jobTitles, reportDraftTexts} from './job-texts';
 import {useJobActions} from './useJobActions';
 
 const RUN_NOW = 'Разобрать сейчас';
@@ -38,19 +38,23 @@ export function JobsScreen() {
   const queue = useWorkspaceQueue();
   const queueCounts = useWorkspaceQueueCounts();
   const attention = useAttentionCounts();
-  const [{items, reportDrafts}] = useDbQuery(() => {
+  const [{items, titles, reportDrafts}] = useDbQuery(() => {
     const items = attentionItems(db);
     const reportDrafts = items.reportDrafts.map(draft => ({
       ...draft,
       ...reportDraftTexts(draft, billedSum(db, liveReport(db, draft.id))),
     }));
-    return {items, reportDrafts};
+    const {confirm, failed, limited, processing, queued} = items;
+    const jobs = [confirm, failed, limited, processing, queued].flat();
+    const titleOf = jobTitles(db);
+    const titles = Object.fromEntries(jobs.map(job => [job.id, titleOf(job)]));
+    return {items, titles, reportDrafts};
   }, [db]);
   const [left] = useDbQuery(() => leftBehind(db, toIsoDate(new Date())), [db], {
     untilSettled: NOTHING_LEFT,
   });
   const [hasConsent] = useDbQuery(() => hasAiConsent(appDb));
-  const cards = {hasConsent, actionOf: useJobActions(recountAttention)};
+  const cards = {titles, hasConsent, actionOf: useJobActions(recountAttention)};
   const refreshTeam = useScreenRefresh();
   const refresh = async () => {
     await refreshTeam();
@@ -104,23 +108,22 @@ export function JobsScreen() {
 type JobsCardProps = {
   title: string;
   jobs: readonly Job[];
+  titles: Readonly<Record<string, string>>;
   hasConsent: boolean;
   actionOf: ReturnType<typeof useJobActions>;
 };
 
-function JobsCard({title, jobs, hasConsent, actionOf}: JobsCardProps) {
-  const db = useWorkspaceDb();
-  const [titles] = useDbQuery(() => jobs.map(job => jobTitle(db, job)), [db, jobs]);
+function JobsCard({title, jobs, titles, hasConsent, actionOf}: JobsCardProps) {
   if (jobs.length === 0) return null;
   return (
     <Card>
       <Title>{title}</Title>
-      {jobs.map((job, index) => {
+      {jobs.map(job => {
         const recording = unreadRecording(job);
         return (
           <Fragment key={job.id}>
             <ListItem
-              title={titles[index]!}
+              title={titles[job.id]!}
               subtitle={jobSubtitle(job, hasConsent)}
               danger={job.status === 'failed'}
               onPress={actionOf(job)}

@@ -6,7 +6,7 @@ import {objects} from '#/db/schema/ledger';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import {memoryDb} from '../../../tests/support';
 import {manualEntryOf} from './job-targets';
-import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
+import {jobSubtitle, jobTitles, reportDraftTexts} from './job-texts';
 
 const AFTER_MIDNIGHT = new Date(2026, 2, 10, 0, 30).toISOString();
 
@@ -54,7 +54,7 @@ test.each([
   const db = memoryDb();
   const house = {id: 'house', created_at: AFTER_MIDNIGHT, updated_at: AFTER_MIDNIGHT, name: 'Дом'};
   db.insert(objects).values(house).run();
-  expect(jobTitle(db, row).replaceAll(/\s/g, ' ')).toBe(`${label} · 10.03 00:30`);
+  expect(jobTitles(db)(row).replaceAll(/\s/g, ' ')).toBe(`${label} · 10.03 00:30`);
 });
 
 test.each<[Partial<Job>, string]>([

@@ -3,8 +3,8 @@ import type {Money} from '#/domain';
 import {formatDate, formatRub, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
-import {getObject} from '#/ledger/objects/objects';
 import {draftSavedLabel} from '#/ledger/output/output-drafts';
+import {objectNames} from '#/ledger/stock/place-names';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {UnsentReport} from '#/server/attention/attention';
 import {jobWait} from '#/server/queue/job-wait';
@@ -46,21 +46,20 @@ function receiptMarks(job: Job): string[] {
   return [readReceipt(job)?.supplier ?? '', total ? formatRub(total) : ''].filter(Boolean);
 }
 
-/** Where its material or work goes; null where that can't be told any more. */
-function placeName(db: Database, job: Job): string | null {
-  const context = jobContext(job);
-  if (!context) return null;
-  if (!context.object_id) return context.kind === 'voice_output' ? null : 'склад';
-  const target = routeTarget(db, context.object_id);
-  const object = target?.kind === 'personal' ? getObject(db, target.objectId) : target?.object;
-  return object?.name ?? null;
-}
-
-/** Tells one waiting job from another wherever it is shown. */
-export function jobTitle(db: Database, job: Job): string {
-  const label = isPackage(job) ? 'Упаковка' : KIND_LABELS[job.kind];
-  const parts = [label, ...receiptMarks(job), placeName(db, job), draftSavedLabel(job.created_at)];
-  return parts.filter(Boolean).join(' · ');
+/** Gives what tells one waiting job from another wherever it is shown: its kind, its place and its time. */
+export function jobTitles(db: Database): (job: Job) => string {
+  const names = objectNames(db, {live: true});
+  const placeOf = (job: Job) => {
+    const context = jobContext(job);
+    if (!context?.object_id) return context && context.kind !== 'voice_output' && 'склад';
+    const target = routeTarget(db, context.object_id);
+    return target?.kind === 'team' ? target.object.name : names.get(context.object_id);
+  };
+  return job => {
+    const label = isPackage(job) ? 'Упаковка' : KIND_LABELS[job.kind];
+    const parts = [label, ...receiptMarks(job), placeOf(job), draftSavedLabel(job.created_at)];
+    return parts.filter(Boolean).join(' · ');
+  };
 }
 
 /** When the usage limit lets the job through. */

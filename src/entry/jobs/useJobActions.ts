@@ -11,7 +11,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {manualEntryOf} from './job-targets';
-import {jobSubtitle, jobTitle} from './job-texts';
+import {jobSubtitle, jobTitles} from './job-texts';
 import {useDropUnreadJob} from './unread-job';
 
 /**
@@ -31,7 +31,7 @@ export function useJobActions(onChanged: () => void): (job: Job) => () => void {
     });
 
   const ask = (job: Job, title: string, text: string, first: DialogButton[], cancel = 'Отмена') =>
-    appAlert(title, `${jobTitle(db, job)}\n\n${text}`, [
+    appAlert(title, `${jobTitles(db)(job)}\n\n${text}`, [
       ...first,
       {text: 'Ввести вручную', onPress: () => router.push(manualEntryOf(job))},
       {
