@@ -100,6 +100,11 @@ function account(db: Database, site: string, membersCable: string) {
     marks: [...brigadeRecordMarks(db, 'outputs', outputs).values()].sort(),
     details: outputs
       .map(id => getOutputDetails(db, id))
+      // Each phone has cards of its own.
+      .map(({items, writeoffs}) => ({
+        items,
+        used: writeoffs.map(({material_id: _, ...used}) => used),
+      }))
       .sort((a, b) => a.items[0]!.qty - b.items[0]!.qty),
     finance: getObjectFinance(db, site),
     cable: placeQty(db, membersCable, site),
