@@ -56,3 +56,8 @@ export function parseQty(text: string): number | null {
   const value = Number(typed);
   return Number.isFinite(value) ? value + 0 : null;
 }
+
+/** What is told is rounded, by less than a tenth: so up to ten pieces have to be the very number. */
+export function isAboutSame(one: number, other: number): boolean {
+  return Math.abs(one - other) * 10 < Math.max(one, other);
+}

@@ -47,8 +47,8 @@ it('asks nothing about other work, another day or another object', () => {
   expect(ask(same)).not.toBeNull();
   expect(ask(same, {work_date: '2026-03-11'})).toBeNull();
   expect(ask(same, {object_id: object()})).toBeNull();
-  expect(ask([[socket, 3]])).toBeNull();
-  expect(ask([...same, [panel, 1]])).toBeNull();
+  expect(ask([[socket, 2]])).toBeNull();
+  expect(ask([[panel, 1]])).toBeNull();
   expect(
     ask([
       [chase, 20.5],
@@ -83,18 +83,63 @@ it.each([
 
 const BEFORE = '2026-03-10T07:00:00.000Z';
 const LATER = '2026-03-10T23:00:00.000Z';
+const HEAD = '10 марта · 2\u00a0350\u00a0₽';
+const CHASE = 'Штроба: 20,5\u00a0м';
+const SOCKET = 'Розетка: 3\u00a0м';
 
-it.each<[string, {said_at: string; work_date?: string}, number, boolean]>([
-  ['with one work more', {said_at: BEFORE}, 3, true],
-  ['for another day', {said_at: BEFORE, work_date: '2026-03-11'}, 3, true],
-  ['with another volume', {said_at: BEFORE}, 4, false],
-  ['with the record in sight', {said_at: LATER}, 3, false],
-])('holds a dictation against what came after it: told %s', (_, told, sockets, isAsked) => {
-  const {socket, panel, ask} = openDay();
-  const said = [
-    [socket, sockets],
-    [panel, 2],
-  ] as const;
-  const text = '10 марта · 300\u00a0₽\nРозетка: 3\u00a0м';
-  expect(ask(said, told)?.text).toBe(isAsked ? text : undefined);
+it.each<[string, {said_at?: string; work_date?: string}, number[], string[] | null]>([
+  ['with one work more', {said_at: LATER}, [20.5, 3, 1], [HEAD, CHASE, SOCKET]],
+  ['with one work more, typed', {}, [20.5, 3, 1], [HEAD, CHASE, SOCKET]],
+  ['without one', {said_at: LATER}, [0, 3], ['10 марта · 300\u00a0₽', SOCKET]],
+  [
+    'with rounded metres',
+    {said_at: BEFORE},
+    [20, 3, 1],
+    [HEAD, 'Штроба: записано 20,5\u00a0м, здесь 20\u00a0м', SOCKET],
+  ],
+  ['with another work in place of one', {said_at: LATER}, [0, 3, 1], null],
+  ['so before it was booked', {said_at: BEFORE}, [0, 3, 1], ['10 марта · 300\u00a0₽', SOCKET]],
+  ['with one piece more', {said_at: BEFORE}, [0, 4, 1], null],
+  [
+    'for another day',
+    {said_at: BEFORE, work_date: '2026-03-11'},
+    [20.5, 3, 1],
+    [HEAD, CHASE, SOCKET],
+  ],
+  [
+    'on another day, with one work that is the same',
+    {said_at: BEFORE, work_date: '2026-03-11'},
+    [0, 3, 1],
+    null,
+  ],
+  ['on another day, with about as much', {said_at: BEFORE, work_date: '2026-03-11'}, [20, 3], null],
+])('of a day told again %s names what stands there', (_, told, volumes, named) => {
+  const {chase, socket, panel, ask} = openDay();
+  const said = [chase, socket, panel]
+    .map((id, index) => [id, volumes[index] ?? 0] as const)
+    .filter(([, qty]) => qty > 0);
+  expect(ask(said, told)?.text).toBe(named?.join('\n'));
+});
+
+it('finds no repeat in a week of different days, told each evening and booked on Saturday', () => {
+  const {db, object, workType, priced, work} = openWorkBooks('2026-03-14T08:00:00.000Z');
+  const house = object();
+  const [point, toilet, sink, mixer, meter] = Array.from('12345', name =>
+    priced(house, 100_00, workType(name)),
+  ) as [string, string, string, string, string];
+  const week: [work: string, qty: number][][] = [
+    [[point, 2], [toilet, 1]],
+    [[point, 3], [sink, 1]],
+    [[point, 2], [mixer, 1]],
+    [[toilet, 1], [mixer, 1], [meter, 2]],
+    [[sink, 1], [meter, 2]],
+  ]; // prettier-ignore
+  week.forEach((day, index) => {
+    const work_date = `2026-03-0${index + 2}`;
+    const items = day.map(([object_work_id, qty]) => ({object_work_id, qty}));
+    const said_at = `${work_date}T17:00:00.000Z`;
+    const told = {object_id: house, work_date, items, writeoffs: [], said_at};
+    expect(recordedWork(db, told)).toBeNull();
+    work(house, point, {items, work_date});
+  });
 });

@@ -3,7 +3,7 @@ import {and, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
-import {dayInWords, formatRub, normalizeName, qtyWithUnit, sumKopecks} from '#/domain';
+import {dayInWords, formatRub, isAboutSame, normalizeName, qtyWithUnit, sumKopecks} from '#/domain';
 import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
@@ -42,15 +42,17 @@ const amounts = (lines: readonly OutputMaterial[]) =>
 
 type Sums = ReadonlyMap<string, Quantity>;
 
-const inBoth = (one: Sums, other: Sums) =>
-  new Set([...one].flatMap(([id, qty]) => (other.get(id) === qty ? id : [])));
+const isEqual = (one: Quantity, other: Quantity) => one === other;
+
+const inBoth = (one: Sums, other: Sums, isSame = isEqual) =>
+  new Set([...one].flatMap(([id, qty]) => (isSame(qty, other.get(id) ?? 0) ? id : [])));
 
 const isSame = (one: Sums, other: Sums) =>
   one.size === other.size && inBoth(one, other).size === one.size;
 
 /**
- * Finds what says all of the new work and nothing else. A dictation is also held against what came into the
- * books after it, whatever its day: nobody tells a day twice in the same words.
+ * Two tellings are one where the longer has every work of the shorter. A dictation is held against what came
+ * into the books after it, too: on another day that has to be the very volume, and on its own day one work is enough.
  */
 export function recordedWork(
   db: Database,
@@ -65,18 +67,24 @@ export function recordedWork(
   const found = records.flatMap(record => {
     const details = detailsOf(record.id);
     const recorded = volumes(details.items);
-    const works = inBoth(recorded, entered);
-    const isToldAgain = said_at !== undefined && record.created_at > said_at && works.size > 0;
-    if (isOtherRoom(record.note, note) || !(isSame(recorded, entered) || isToldAgain)) return [];
-    const materials = inBoth(amounts(details.writeoffs), amounts(writeoffs));
+    const isOfDay = record.work_date === work_date;
+    const isAlike = isOfDay ? isAboutSame : isEqual;
+    const works = inBoth(recorded, entered, isAlike);
+    const isUnseen = said_at !== undefined && record.created_at > said_at;
+    const least = isOfDay && isUnseen ? 1 : Math.min(recorded.size, entered.size);
+    if (isOtherRoom(record.note, note) || works.size === 0 || works.size < least) return [];
+    const [used, taken] = [amounts(details.writeoffs), amounts(writeoffs)];
+    const materials = inBoth(used, taken, isAlike);
     const done = details.items.filter(line => works.has(line.object_work_id));
-    const used = details.writeoffs.filter(line => materials.has(line.material_id));
     const total = sumKopecks(done.map(({amount}) => amount));
     const head = [dayInWords(record.work_date), record.note, total > 0 && formatRub(total)];
-    const lines = [...done, ...used].map(
-      ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
-    );
-    const text = [head.filter(Boolean).join(' · '), ...lines].join('\n');
+    const lines = [
+      ...done.map(line => inWords(line, line.object_work_id, recorded, entered)),
+      ...details.writeoffs
+        .filter(line => materials.has(line.material_id))
+        .map(line => inWords(line, line.material_id, used, taken)),
+    ];
+    const text = [head.filter(Boolean).join(' · '), ...new Set(lines)].join('\n');
     return {id: record.id, total: record.total, text, works, materials};
   });
   const [first] = found;
@@ -88,6 +96,15 @@ export function recordedWork(
     works: new Set(found.flatMap(({works}) => [...works])),
     materials: new Set(found.flatMap(({materials}) => [...materials])),
   };
+}
+
+function inWords(
+  {name, unit}: Record<'name' | 'unit', string>,
+  id: string,
+  ...sums: [recorded: Sums, entered: Sums]
+): string {
+  const [there, here] = sums.map(sum => qtyWithUnit(sum.get(id)!, unit));
+  return there === here ? `${name}: ${there}` : `${name}: записано ${there}, здесь ${here}`;
 }
 
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */
