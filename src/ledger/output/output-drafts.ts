@@ -293,12 +293,17 @@ export function manualDraftSummary(
   );
 }
 
-/** As typed in a dictated draft; a price that nobody has typed is the price list's, as it is now. */
+/**
+ * As typed in a dictated draft; a price that nobody has typed is the price list's, as it is now, and so is one
+ * that was to go into the list, once the list was corrected itself.
+ */
 export function priceNow(
-  {price, listed}: {price: string; listed?: unknown},
+  {price, listed, updatePrice}: {price: string; listed?: unknown; updatePrice?: unknown},
   now: Money | undefined,
 ): string {
-  return price === listed && now !== undefined ? kopecksToInput(now) : price;
+  const isOfList = price === listed || (updatePrice === true && isText(listed));
+  if (!isOfList || now === undefined) return price;
+  return kopecksToInput(now) === listed ? price : kopecksToInput(now);
 }
 
 /** Null when the job's data can't be read. One that nobody has opened yet opens at the listed prices. */
@@ -324,11 +329,11 @@ export function voiceDraftSummary(
     .filter(isRecord)
     .filter(item => item.include === true);
   return summaryOf(
-    included.map(({qty, price, listed, work_match}) => {
+    included.map(({qty, price, work_match, ...item}) => {
       const now = isText(work_match) ? prices.get(work_match) : undefined;
       return {
         qty: isText(qty) ? parseQty(qty) : null,
-        price: isText(price) ? parseRubles(priceNow({price, listed}, now)) : null,
+        price: isText(price) ? parseRubles(priceNow({price, ...item}, now)) : null,
       };
     }),
   );

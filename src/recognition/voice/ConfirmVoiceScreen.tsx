@@ -41,7 +41,7 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {hasRest, included, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
+import {hasRest, hasUnbooked, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 import {useVoiceDraft} from './useVoiceDraft';
@@ -275,8 +275,7 @@ function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: Finish
       write: tx => void book(tx),
       book: post,
       leaveOut: recorded => {
-        const {items, buys} = leaveOut(recorded);
-        if (included([...items, ...buys]).length === 0) askToDiscard();
+        if (!hasUnbooked(leaveOut(recorded))) askToDiscard();
       },
     });
   };

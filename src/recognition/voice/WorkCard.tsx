@@ -119,12 +119,15 @@ export const WorkCard = memo(function WorkCard({
 function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
   const {spoken} = line;
   if (spoken === null || spoken === listed) return null;
+  const price = kopecksToInput(listed);
   return (
     <Toggle
       label={`В прайсе ${formatRub(listed)}, вы сказали ${formatRub(spoken)} - обновить расценку объекта`}
       hint="Без галки - по цене прайса."
       value={line.updatePrice}
-      onChange={on => change({updatePrice: on, price: kopecksToInput(on ? spoken : listed)})}
+      onChange={on =>
+        change({updatePrice: on, listed: price, price: on ? kopecksToInput(spoken) : price})
+      }
     />
   );
 }

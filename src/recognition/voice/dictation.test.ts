@@ -105,19 +105,19 @@ describe('opening', () => {
   });
 
   it.each([
-    ['', '470'],
-    ['430', '430'],
-  ])(
-    'of a draft with the price «%s» typed in it, goes on at %s once the list changes',
-    (typed, price) => {
-      const {db, deps, id, site, chase, open, edited} = dictated();
-      storeDraft(db, id, edited({work: {qty: '3', ...(typed && {price: typed})}}), deps);
-      setObjectWorkPrice(db, chase, 470_00, deps);
-      expect(open().start.items).toMatchObject([{qty: '3', price}]);
-      const total = 3 * Number(price) * 100;
-      expect(outputDraftPool(db, site)).toMatchObject([{total}]);
-    },
-  );
+    [{}, '470'],
+    [{price: '430'}, '430'],
+    [{price: '500', updatePrice: true}, '470'],
+  ])('of a draft with %j entered in it, goes on at %s once the list changes', (entered, price) => {
+    const {db, deps, id, site, chase, open, edited} = dictated();
+    const work = {qty: '3', ...entered};
+    storeDraft(db, id, edited({work}), deps);
+    expect(open().start.items).toMatchObject([work]);
+    setObjectWorkPrice(db, chase, 470_00, deps);
+    expect(open().start.items).toMatchObject([{qty: '3', price, updatePrice: false}]);
+    const total = 3 * Number(price) * 100;
+    expect(outputDraftPool(db, site)).toMatchObject([{total}]);
+  });
 
   it('shows figures as they will be booked, and the price of the list as it is now', () => {
     const {db, deps, id, chase, result, open} = dictated();

@@ -18,6 +18,8 @@ interface VoiceLine {
   unit: string;
   /** As typed. */
   qty: string;
+  /** Switched off because the books have it already. */
+  isRecorded?: boolean;
 }
 
 export interface VoiceWorkLine extends VoiceLine {
@@ -126,7 +128,7 @@ export function atPricesNow(
   return items.map(line => {
     const now = works.find(({id}) => id === line.work_match)?.price;
     const price = priceNow(line, now);
-    return price === line.price ? line : {...line, price, listed: price};
+    return price === line.price ? line : {...line, price, listed: price, updatePrice: false};
   });
 }
 
@@ -161,10 +163,20 @@ export function included<Line extends {include: boolean}>(lines: readonly Line[]
   return lines.filter(line => line.include);
 }
 
+/** What may have been done on another object: what the books have already was not. */
+export function switchedOff<Line extends VoiceLine>(lines: readonly Line[]): Line[] {
+  return lines.filter(line => !line.include && !line.isRecorded);
+}
+
 /** Some of the works are switched off, and others aren't. */
 export function hasRest({items}: VoiceConfirmDraft): boolean {
-  const {length} = included(items);
-  return length > 0 && length < items.length;
+  return included(items).length > 0 && switchedOff(items).length > 0;
+}
+
+/** There is more in it than the books have: here, for another object, or to be bought. */
+export function hasUnbooked({items, buys, keepsRest}: VoiceConfirmDraft): boolean {
+  const isOfOther = keepsRest === true && switchedOff(items).length > 0;
+  return isOfOther || included([...items, ...buys]).length > 0;
 }
 
 /** What is switched on, but for material that only a work needed which isn't there any more. */

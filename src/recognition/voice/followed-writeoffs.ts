@@ -12,7 +12,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included, writtenOff} from './draft';
+import {changedLine, included, switchedOff, writtenOff} from './draft';
 
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
@@ -104,7 +104,7 @@ export function withoutRecorded(
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
   const off = <Line extends {include: boolean}>(line: Line, isRecorded: boolean) =>
-    isRecorded ? {...line, include: false} : line;
+    line.include && isRecorded ? {...line, include: false, isRecorded} : line;
   const items = draft.items.map(line => off(line, works.has(line.work_match ?? '')));
   const left = withWorks(db, draft, items, heard);
   const writeoffs = left.writeoffs.map(line =>
@@ -115,11 +115,11 @@ export function withoutRecorded(
 
 /** The draft that stays once this one is booked; null where nothing is left for another object. */
 export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
-  const offOf = <Line extends {include: boolean}>(lines: readonly Line[]) =>
-    lines.flatMap(line => (line.include ? [] : {...line, include: true}));
-  const items = offOf(draft.items);
+  const items = switchedOff(draft.items).map(line => ({...line, include: true}));
   if (!draft.keepsRest || items.length === 0) return null;
-  const writeoffs = offOf(draft.writeoffs).filter(({normOf}) => !normOf);
+  const writeoffs = switchedOff(draft.writeoffs)
+    .filter(({normOf}) => !normOf)
+    .map(line => ({...line, include: true}));
   const rest = {date: draft.date, items: [], writeoffs, photos: [], buys: []};
   return withWorks(db, rest, items, []);
 }

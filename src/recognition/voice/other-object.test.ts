@@ -1,11 +1,13 @@
 import {expect, test} from 'vitest';
 import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {listOutputs} from '#/ledger/output/outputs';
+import {recordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation} from './booking';
+import {postDictation, saidWork} from './booking';
 import {openDictation} from './dictation';
 import {changedLine} from './draft';
+import {withoutRecorded} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
@@ -72,4 +74,17 @@ test('of a day that was told for two objects, each gets its own', () => {
     [house, 1250_00],
   ]);
   expect(liveJob(db, id)).toBeNull();
+});
+
+test('what the books had already is no part of what stays for another object', () => {
+  const {db, deps, house, id, open, works, work} = dictated();
+  const [chase, , lamp] = open().start.items;
+  work(house, chase!.work_match!, {items: [{object_work_id: chase!.work_match!, qty: 2}]});
+  const start = {...open().start, items: changedLine(open().start.items, 2, {include: false})};
+  const recorded = recordedWork(db, saidWork(open(), start, '2026-03-10'))!;
+  const left = withoutRecorded(db, {...start, keepsRest: true}, recorded, open().heard);
+  postDictation(db, open(), left, '2026-03-10', deps);
+  expect(works()).toEqual([['Люстра', '900']]);
+  expect(open().start.items).toMatchObject([{work_match: lamp!.work_match, include: true}]);
+  expect(liveJob(db, id)).not.toBeNull();
 });
