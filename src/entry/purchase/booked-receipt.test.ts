@@ -60,7 +60,7 @@ function pocket() {
   };
   const found = (jobId: string | null, entry: PurchaseInput) =>
     bookedReceipt(db, entry, jobId ? getJob(db, jobId) : null);
-  return {...books, cable, input, roads, book, found};
+  return {...books, cable, tape, input, roads, book, found};
 }
 
 type Road = keyof ReturnType<typeof pocket>['roads'];
@@ -135,6 +135,46 @@ test.each<[Road, Road, string[]]>([
   expect(card(cable)).toEqual(before);
   // From now on the code alone tells of it.
   if (again === 'code') expect(found(roads.code(), input({supplier: 'Рынок'}))?.id).toBe(id);
+});
+
+test.each([
+  ['the next day', '2026-03-10', {}, true],
+  ['long after', '2026-05-10', {}, false],
+  ['with another sum', '2026-03-10', {items: [{material_id: 'tape', qty: 1, price: 12500}]}, false],
+])('a paper whose day does not read is known %s: %s', (_, doc_date, other, isKnown) => {
+  const {db, deps, input, book} = pocket();
+  const photographed = (printed: string | null) => {
+    const id = enqueueReceipt(db, null, {photos: ['1']}, deps);
+    takeJob(db, id, 0);
+    const result_json = JSON.stringify({...RECEIPT, doc_date: printed});
+    settleJob(db, id, {status: 'done', result_json});
+    return id;
+  };
+  const ask = (printed: string | null) =>
+    bookedReceipt(db, input({doc_date, ...other}), getJob(db, photographed(printed)));
+  book(photographed('2026-03-09'), input());
+  expect(ask(null) !== null).toBe(isKnown);
+  expect(ask(doc_date)).toBeNull();
+});
+
+test.each<[string, Partial<PurchaseInput>, boolean]>([
+  ['rounded metres', {items: [{material_id: 'cable', qty: 17, price: 60_00}]}, true],
+  ['a round sum and no material', {items: [{material_id: 'tape', qty: 2, price: 650_00}]}, true],
+  ['another sum', {items: [{material_id: 'tape', qty: 2, price: 450_00}]}, false],
+  [
+    'a round sum of another shop',
+    {supplier: 'Рынок', items: [{material_id: 'tape', qty: 2, price: 650_00}]},
+    false,
+  ],
+])('a purchase that was told with %s is asked about at its paper', (_, told, isAsked) => {
+  const {db, deps, cable, tape, input, roads, book} = pocket();
+  const items = told.items!.map(line => {
+    return {...line, material_id: line.material_id === 'cable' ? cable : tape};
+  });
+  const paper = input({doc_date: '2026-03-10'});
+  book(null, input({...told, items}));
+  deps.at('2026-03-10T12:00:00.000Z');
+  expect(boughtAlready(db, paper, getJob(db, roads.photo())) !== null).toBe(isAsked);
 });
 
 test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boolean]>([

@@ -46,7 +46,7 @@ export function useBookOnce(jobId?: string): BookOnce {
         const amount = totalToStore(items);
         attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
       };
-      const what = receipt ? 'Этот чек уже проведён' : 'Этот материал уже проведён';
+      const what = receipt ? 'Этот чек уже проведён' : 'Похожая закупка уже проведена';
       if (booked) ask(what, booked, () => open(booked.id), bookAgain);
       else book();
     });
