@@ -35,12 +35,12 @@ test.each<[string, z.ZodType, object, object]>([
   [
     'receipt',
     LLM_OUTPUT_SCHEMAS.receipt,
-    {...receipt, doc_date: '10.03.2026', items: [dowel, {name: 'Скидка', price: -50, qty: null}]},
+    {...receipt, doc_date: '10.03.2026', items: [dowel, {name: 'Клипса', price: '?', qty: null}]},
     {
       ...receipt,
       items: [
         dowel,
-        {...unsure, name: 'Скидка', material_match: null, qty: 0, price: null, amount: 0},
+        {...unsure, name: 'Клипса', material_match: null, qty: 0, price: null, amount: 0},
       ],
     },
   ],
@@ -63,6 +63,15 @@ test.each<[string, z.ZodType, object, object]>([
 ])('one bad line of a %s costs no other', (_, schema, answer, read) => {
   expect(schema.parse(answer)).toEqual(read);
 });
+
+test.each([{price: -3000}, {amount: -3000}, {price: '-30.00', amount: '-30.00'}])(
+  'a discount on a line of its own, %j, is no material',
+  discount => {
+    const items = [dowel, {name: 'Скидка по карте', qty: 1, ...discount}];
+    const read = LLM_OUTPUT_SCHEMAS.receipt.parse({...receipt, items});
+    expect(read).toMatchObject({items: [{name: 'Дюбель'}]});
+  },
+);
 
 test.each<[string, z.ZodType, object, object]>([
   [

@@ -94,7 +94,10 @@ test('lines that miss the printed total are asked about before they are booked',
   await button(page, 'Провести приход').click();
   const asked = /Сумма позиций 35\s000\s₽, а итог по чеку 3\s500\s₽/;
   await answer(page, asked, 'Вернуться');
-  await price.fill('350');
+  await price.fill('400');
+  await button(page, 'Провести приход').click();
+  await answer(page, /Сумма позиций 4\s000\s₽/, 'Учесть скидку');
+  await expect(price).toHaveValue('350');
   await book(page);
   expect((await booked(page)).stock).toEqual([['Дюбель', 10, 'шт', 35000]]);
 });

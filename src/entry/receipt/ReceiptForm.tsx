@@ -29,7 +29,7 @@ import {firstTrouble} from './post-receipt';
 import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {matchesTotal, takenLines, totalDoubts} from './receipt-lines';
+import {matchesTotal, takenLines, totalDoubts, withDiscount} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -93,15 +93,22 @@ function FilledReceipt({
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
+  const printed = result.total || null;
+  const sum = linesTotal(taken);
+  const isAbovePrinted = printed !== null && sum !== null && sum > printed;
+  const takeOff = () => change(old => ({...old, lines: withDiscount(old.lines, printed!)}));
+  const discount = {
+    advice: 'Если на чеке скидка, учтите её: все цены снизятся в равной доле.',
+    ways: [{text: 'Учесть скидку', onPress: takeOff}],
+  };
   const scroller = useRef<RowScroller>(null);
   const save = () => {
     const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
     const trouble = firstTrouble(entry, opened.from);
     if (trouble) scroller.current?.show(String(trouble.key));
-    const doubts = trouble || fromCustomer ? [] : totalDoubts(lines, result.total);
+    const doubts = trouble || fromCustomer ? [] : totalDoubts(lines, printed);
     const book = {text: 'Провести всё равно', onPress: () => onSave(entry)};
-    const advice = 'Если на чеке скидка, уменьшите на неё цены позиций.';
-    askDespite('Проверьте сумму', doubts, book, {advice});
+    askDespite('Проверьте сумму', doubts, book, isAbovePrinted ? discount : {});
   };
   return (
     <LongScreen
@@ -118,9 +125,9 @@ function FilledReceipt({
       foot={
         <>
           <Totals
-            sum={linesTotal(taken)}
-            printed={result.total || null}
-            matches={matchesTotal(taken, result.total ?? 0)}
+            sum={sum}
+            printed={printed}
+            matches={matchesTotal(taken, printed ?? 0)}
             fromCustomer={fromCustomer}
           />
           {beforeSave}

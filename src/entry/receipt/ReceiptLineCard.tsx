@@ -11,7 +11,7 @@ import {spacing} from '#/ui/theme';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import type {ReceiptLine} from './receipt-lines';
-import {packQty, RECEIPT_UNITS} from './receipt-lines';
+import {packQty, RECEIPT_UNITS, recounted} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -92,6 +92,7 @@ function NewMaterial({
 function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?: string}) {
   const {unit, docUnit, perPack} = line;
   const written = docUnit ?? unit;
+  const isOtherUnit = stockUnit !== unit && !unitsAgree(written, stockUnit);
   return (
     <>
       {docUnit && (
@@ -99,7 +100,7 @@ function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?:
           {`в документе «${docUnit}» - проверьте количество и цену за единицу`}
         </IconText>
       )}
-      {stockUnit !== unit && !unitsAgree(written, stockUnit) && (
+      {isOtherUnit && (
         <IconText icon="triangle-alert" tone="warn">
           {`в чеке «${written}», на складе «${stockUnit}» - пересчитайте количество в ${stockUnit}`}
         </IconText>
@@ -120,7 +121,9 @@ function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?:
       <Field
         label={`Кол-во, ${stockUnit}`}
         value={line.qty}
-        onChangeText={qty => change({qty, perPack: null})}
+        onChangeText={qty =>
+          change({...(isOtherUnit ? recounted(line, qty) : {qty}), perPack: null})
+        }
         parse={parseQty}
         calc
       />

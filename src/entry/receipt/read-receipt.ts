@@ -55,7 +55,7 @@ export function readReceipt(
       date: formatDate(day),
       place,
       fromCustomer: false,
-      lines: receiptLines(items, materials, from === 'package'),
+      lines: receiptLines(items, materials, from === 'package', result.total),
     };
     return {start, materials, placeNote};
   };

@@ -1,6 +1,14 @@
 import {expect, test} from 'vitest';
 import {receiptItem} from '../../../tests/server/receipts';
-import {matchesTotal, packQty, receiptLines, totalDoubts, withLiveTargets} from './receipt-lines';
+import {
+  matchesTotal,
+  packQty,
+  receiptLines,
+  recounted,
+  totalDoubts,
+  withDiscount,
+  withLiveTargets,
+} from './receipt-lines';
 
 const CABLE = {id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м.'};
 const FILM = {id: 'film', name: 'Плёнка', unit: 'рулон'};
@@ -50,6 +58,46 @@ test.each([
 ])('the total and %s', (_, total, item, typed, matches) => {
   const [line] = receiptLines([receiptItem(item)], [], false);
   expect(matchesTotal([{...line!, ...typed}], total)).toBe(matches);
+});
+
+const PIPE = {qty: 13, price: 348_00, amount: 4297_80};
+const TAP = {qty: 10, price: 345_00, amount: 3277_50};
+
+test.each([
+  ['make the total', 7575_30, [PIPE, TAP], ['330,6', '327,75']],
+  [
+    'make the total, of which one has no price',
+    7575_30,
+    [PIPE, {...TAP, price: null}],
+    ['330,6', '327,75'],
+  ],
+  ['miss the total', 7974_00, [PIPE, TAP], ['348', '345']],
+  ['have no total', null, [PIPE, TAP], ['348', '345']],
+])('lines whose sums %s cost what was paid', (_, total, items, prices) => {
+  const lines = receiptLines(items.map(receiptItem), [], false, total);
+  expect(lines.map(({price}) => price)).toEqual(prices);
+});
+
+test('a discount at the foot is taken off each price alike, and nothing is asked any more', () => {
+  const items = [
+    receiptItem({qty: 10, price: 350_00}),
+    receiptItem({qty: 7, price: 250_00}),
+    receiptItem({name: 'Пакет', qty: 1, price: 10_00}),
+  ];
+  const [taps, pipes, bag] = receiptLines(items, [], false, 5100_00);
+  const lines = [taps!, pipes!, {...bag!, target: 'skip'}];
+  expect(totalDoubts(lines, 5100_00)).toHaveLength(1);
+  const reduced = withDiscount(lines, 5100_00);
+  expect(reduced.map(({price}) => price)).toEqual(['340', '242,86', '10']);
+  expect(totalDoubts(reduced, 5100_00)).toEqual([]);
+});
+
+test.each([
+  ['52', '87'],
+  ['', '348'],
+])('thirteen sticks that are counted as «%s» metres cost %s each', (qty, price) => {
+  const [line] = receiptLines([receiptItem({qty: 13, price: 348_00})], [], false);
+  expect({...line, ...recounted(line!, qty)}).toMatchObject({qty, price});
 });
 
 const ASKED = 'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.';

@@ -1,4 +1,4 @@
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {
   formatRub,
   kopecksToInput,
@@ -13,7 +13,7 @@ import type {Material} from '#/ledger/stock/materials';
 import {linesTotal, readLine} from '#/recognition/jobs/typed-lines';
 import {matchMaterial} from '#/recognition/matching';
 import type {ReceiptItem} from '#/server/formats/receipts';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 
 export const RECEIPT_UNITS: readonly string[] = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
 
@@ -81,20 +81,28 @@ function targetsAmong(materials: readonly Known[]) {
   };
 }
 
+const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
+
+/** `printed` is the document's total: where the lines' sums make it, they were paid, whatever the prices say. */
 export function receiptLines(
   items: readonly ReceiptItem[],
   materials: readonly Known[],
   isPackage: boolean,
+  printed: Money | null = null,
 ): ReceiptLine[] {
   const targetOf = targetsAmong(materials);
+  const sum = items.reduce((total, {amount}) => total + amount, 0);
+  const isPaidBySum = Boolean(printed) && Math.abs(printed! - sum) <= items.length;
   return items.map(({name, qty, confidence, ...item}, key) => {
     const units = receiptUnit(item.unit);
+    const booked = roundQty(qty);
+    const price = isPaidBySum && booked > 0 ? priceBySum(item.amount, booked) : item.price;
     return {
       key,
       name,
       ...units,
-      qty: qtyToInput(roundQty(qty)),
-      price: item.price === null ? '' : kopecksToInput(item.price),
+      qty: qtyToInput(booked),
+      price: price === null ? '' : kopecksToInput(price),
       amount: item.amount,
       confidence,
       target: targetOf(item.material_match, name, [item.unit, units.unit]),
@@ -137,7 +145,7 @@ export function matchesTotal(lines: readonly ReceiptLine[], printed: Money): boo
   const sums = lines.map(line => {
     const read = readLine(line);
     if (!read) return 0;
-    const isPricedBySum = nearestKopeck(line.amount / read.qty) === read.price;
+    const isPricedBySum = priceBySum(line.amount, read.qty) === read.price;
     return isPricedBySum ? line.amount : lineAmount(read.qty, read.price);
   });
   const sum = sums.reduce((total, amount) => total + amount, 0);
@@ -152,6 +160,24 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
   if (!printed || sum === null) return [];
   if (matchesTotal(taken, printed) || matchesTotal(lines, printed)) return [];
   return [`Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`];
+}
+
+/** The lines at prices that make the printed total: a discount takes the same share off each. */
+export function withDiscount(lines: readonly ReceiptLine[], printed: Money): ReceiptLine[] {
+  const share = printed / (linesTotal(takenLines(lines)) || printed);
+  return lines.map(line => {
+    const read = line.target === 'skip' ? null : readLine(line);
+    if (!read || read.qty <= 0) return line;
+    const amount = nearestKopeck(read.qty * read.price * share);
+    return {...line, amount, price: kopecksToInput(priceBySum(amount, read.qty))};
+  });
+}
+
+/** Counted in another unit than on the document, a line still costs its sum: 13 sticks at 348 ₽ are 52 m at 87 ₽. */
+export function recounted({amount}: ReceiptLine, typed: string): Partial<ReceiptLine> {
+  const qty = roundQty(readQty(typed).value ?? 0);
+  const isPriced = amount > 0 && qty > 0;
+  return {qty: typed, ...(isPriced && {price: kopecksToInput(priceBySum(amount, qty))})};
 }
 
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */

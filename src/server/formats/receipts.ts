@@ -22,13 +22,20 @@ export const ReceiptItemSchema = z.object({
 });
 export type ReceiptItem = z.infer<typeof ReceiptItemSchema>;
 
+/** A discount that is printed as a line of its own is no material: it shows as a total below the lines' sum. */
+function goods(lines: unknown): unknown {
+  const isDiscount = (line: Partial<ReceiptItem> | null) =>
+    (line?.price ?? 0) < 0 || (line?.amount ?? 0) < 0;
+  return Array.isArray(lines) ? lines.filter(line => !isDiscount(line as ReceiptItem)) : lines;
+}
+
 const MONEY = {whole: ['total', 'amount'], rounded: ['price']};
 
 const purchase = {
   supplier: Read.textOrNone,
   doc_date: Read.day,
   total: Read.moneyOrNone,
-  items: z.array(ReceiptItemSchema),
+  items: z.preprocess(goods, z.array(ReceiptItemSchema)),
   warnings: Read.warnings,
 };
 
