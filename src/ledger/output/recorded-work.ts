@@ -51,8 +51,9 @@ const isSame = (one: Sums, other: Sums) =>
   one.size === other.size && inBoth(one, other).size === one.size;
 
 /**
- * Two tellings are one where the longer has every work of the shorter. A dictation is held against what came
- * into the books after it, too: on another day that has to be the very volume, and on its own day one work is enough.
+ * Two tellings are one where the longer has every work of the shorter, with about its volume. Of what came into
+ * the books after a dictation, one work is enough: the user hadn't seen it there. That may stand under another
+ * day, where only all works with their very volumes count, as days are much alike.
  */
 export function recordedWork(
   db: Database,
