@@ -28,6 +28,7 @@ import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
 import {asSent} from './as-sent';
+import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
@@ -64,7 +65,11 @@ export function reportDraft(
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const writtenOff = periodWriteoffs(db, objectId, period);
-  const stored = storedLines(db, id);
+  const storedAt = id && linesStoredAt(db, id);
+  const asStored = storedLines(db, id);
+  const stored = storedAt
+    ? inRoomsOfToday(db, asStored, {objectId, period, at: storedAt})
+    : asStored;
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const usedUp = writtenOff.filter(writeoff => isUsedUp(writeoff, agreed));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
@@ -80,7 +85,7 @@ export function reportDraft(
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
-  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, id));
+  const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, storedAt));
   const carried = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
   const lines = applySectionMarkup(carried, 'work', markup.work);
   const includeMaterials = billsUsedMaterial(stored);
@@ -100,12 +105,11 @@ function withRecordCorrected(
   stored: ReportLine[],
   fact: readonly ReportLine[],
   usedUp: readonly PeriodWriteoff[],
-  id: string | undefined,
+  recordedBy: string | undefined,
 ): ReportLine[] {
   const isTyped = ({qty_fact, qty_billed}: ReportLine) =>
     qty_fact > 0 && qty_billed > 0 && qty_billed !== qty_fact;
-  const recordedBy = id !== undefined && stored.some(isTyped) && storedAt(db, id);
-  if (!recordedBy) return stored;
+  if (!recordedBy || !stored.some(isTyped)) return stored;
   const zones = stored.some(line => line.zone !== undefined);
   const work = factLines(workRows(db, objectId, period, {zones, recordedBy}));
   const material = materialLines(usedUp.filter(use => use.recorded_at <= recordedBy));
@@ -161,7 +165,7 @@ function lastChangedReport(db: Database, objectId: string, {from, to}: Period): 
     .get()?.id;
 }
 
-function storedAt(db: Database, reportId: string): string | undefined {
+function linesStoredAt(db: Database, reportId: string): string | undefined {
   return db
     .select({at: reportLines.created_at})
     .from(reportLines)

@@ -207,10 +207,10 @@ test('a room that was wrong on a sent bill is named on both devices until a new 
   expectOnBoth(['Прихожая 10', 'Кухня 4']);
   inRoom(db, records[0]!, 'Гостиная', deps);
   await meet();
-  expectOnBoth(['Кухня 4', 'Гостиная 10'], ['одни зоны работ → другие']);
+  expectOnBoth(['Гостиная 10', 'Кухня 4'], ['одни зоны работ → другие']);
   send(desk);
   await meet();
-  expectOnBoth(['Кухня 4', 'Гостиная 10']);
+  expectOnBoth(['Гостиная 10', 'Кухня 4']);
 });
 
 test('a room that was taken off a bill and then deleted takes no other off at the desk', async () => {
@@ -231,4 +231,24 @@ test('a room that was taken off a bill and then deleted takes no other off at th
   deleteOutput(db, records[1]!, deps);
   await meet();
   expectOnBoth(left);
+});
+
+test('a room that was taken off a bill stays off when both devices correct the names of rooms', async () => {
+  const {db, deps, desk, records, open, send, meet, expectOnBoth} = await openRooms([
+    ['Кухня', 20],
+    ['Комната', 20],
+  ]);
+  const {session, tell, close} = open({db, deps});
+  const lines = session().lines.map(line =>
+    line.zone === 'Комната' ? leaveOut([line], line)[0]! : line,
+  );
+  tell({type: 'linesEdited', lines});
+  close();
+  send({db, deps});
+  await meet();
+  inRoom(db, records[1]!, 'Спальня', deps);
+  desk.deps.at('2026-04-05T11:00:00.000Z');
+  inRoom(desk.db, records[0]!, 'Коридор', desk.deps);
+  await meet();
+  expectOnBoth(['Коридор 20'], ['одни зоны работ → другие']);
 });
