@@ -60,7 +60,8 @@ function viewOf({
 
   let {session} = openSession({...getReportHead(db, id)!, ...head}, TODAY);
   const zones = reportSplitZones(session.head);
-  const built: SessionEvent = {type: 'built', basis: {period, zones}, model, draft};
+  const basis = {period, zones};
+  const built: SessionEvent = {type: 'built', basis, model, draft, editedPlaces: new Set()};
   for (const event of [built, ...events]) session = follow(session, event, TODAY).session;
   session = {...session, ...changes};
   const shownPeriod = reportPeriod(session, TODAY);

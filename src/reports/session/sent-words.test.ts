@@ -74,9 +74,9 @@ type Bill = ReturnType<typeof openBill>;
 const card = ({db, deps}: Bill, id: string, values: {name?: string; unit?: string}) =>
   updateMaterial(db, id, {...getMaterialOrThrow(db, id), ...values}, deps);
 
-function inRoom(db: Database, outputId: string, note: string, deps: ServiceDeps): void {
+function inRoom(db: Database, outputId: string, note: string, deps: ServiceDeps): string {
   const {output, items, writeoffs} = getOutputForEdit(db, outputId)!;
-  updateOutput(db, outputId, {...output, note, items, writeoffs}, deps);
+  return updateOutput(db, outputId, {...output, note, items, writeoffs}, deps);
 }
 
 const CHANGES: [string, (bill: Bill) => void][] = [
@@ -251,4 +251,30 @@ test('a room that was taken off a bill stays off when both devices correct the n
   inRoom(desk.db, records[0]!, 'Коридор', desk.deps);
   await meet();
   expectOnBoth(['Коридор 20'], ['одни зоны работ → другие']);
+});
+
+test('what is changed on an open bill stays with its room while that is corrected', async () => {
+  const {db, deps, records, open, send} = await openRooms([
+    ['Кухня', 20],
+    ['Комната', 20],
+  ]);
+  send({db, deps});
+  const {session, tell, reload} = open({db, deps});
+  const lines = session().lines.map(line =>
+    line.zone === 'Комната' ? leaveOut([line], line)[0]! : line,
+  );
+  tell({type: 'linesEdited', lines});
+  const billed = () => session().lines.map(({zone, qty_billed: qty}) => [zone, qty].join(' '));
+  const correct = (record: number, note: string, minute: number) => {
+    deps.at(`2026-04-05T10:0${minute}:00.000Z`);
+    records[record] = inRoom(db, records[record]!, note, deps);
+  };
+  correct(1, 'Спальня', 1);
+  correct(0, 'Коридор', 2);
+  reload();
+  expect(billed()).toEqual(['Коридор 20', 'Спальня 0']);
+  correct(1, 'Коридор', 3);
+  correct(0, 'Спальня', 4);
+  reload();
+  expect(billed()).toEqual(['Коридор 0', 'Спальня 20']);
 });

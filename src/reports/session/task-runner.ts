@@ -2,11 +2,12 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {writtenRows} from '#/db/kept-reading';
 import type {Money, Period, ReportLine} from '#/domain';
-import {localDay, messageOf, reportTotals} from '#/domain';
+import {localDay, messageOf, placeKey, reportTotals} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {billedLines, withEdited} from '#/reports/lines/edited-lines';
+import {inRoomsOfToday} from '#/reports/lines/moved-rooms';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
@@ -103,9 +104,19 @@ export function openReportDesk(
 
   const save = (write: () => void) => tell({type: store(write) ? 'saved' : 'saveFailed'});
 
+  /** Edits that aren't stored yet go along with a room that was corrected since they were made. */
+  function editsToday(period: Period): Pick<ReportSession, 'lines' | 'editedPlaces'> {
+    const {lines, editedPlaces} = session;
+    if (editedPlaces.size === 0) return session;
+    const today = inRoomsOfToday(db, lines, {objectId, period, at: read.at});
+    const edited = today.filter((_, i) => editedPlaces.has(placeKey(lines[i]!)));
+    return {lines: today, editedPlaces: new Set([...editedPlaces, ...edited.map(placeKey)])};
+  }
+
   function build(basis: Extract<SessionTask, {do: 'build'}>['basis']): SessionEvent {
     const {period, zones} = basis;
-    const {lines, editedPlaces, markup, dirty} = session;
+    const {markup, dirty} = session;
+    const {lines, editedPlaces} = editsToday(period);
     const unsaved = {
       change: (stored: ReportLine[]) => withEdited(stored, lines, editedPlaces),
       ...(dirty && !isDraft(session) && {markup}),
@@ -117,6 +128,7 @@ export function openReportDesk(
         type: 'built',
         basis,
         model,
+        editedPlaces,
         draft: reportDraft(db, objectId, period, model.rows, id, unsaved),
       };
     } catch (error) {

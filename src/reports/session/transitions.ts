@@ -53,7 +53,13 @@ export interface ReportSession extends ReportEditState, Pick<DraftLines, 'droppe
 
 export type SessionEvent =
   | {type: 'datesTyped'; from?: string; to?: string}
-  | {type: 'built'; basis: Basis; model: ReportModel; draft: DraftLines}
+  | {
+      type: 'built';
+      basis: Basis;
+      model: ReportModel;
+      draft: DraftLines;
+      editedPlaces: ReadonlySet<string>;
+    }
   | {type: 'buildFailed'; basis: Basis; message: string}
   | {type: 'linesEdited'; lines: readonly EditedLine[]}
   | {type: 'materialsSwitched'; on: boolean}
@@ -276,13 +282,13 @@ function storedDates(session: ReportSession, head: Report | null): Partial<Repor
 /** The same days read again: what the user has typed stays, and all else is as the books have it. */
 function renewed(
   session: ReportSession,
-  {model, draft}: Extract<SessionEvent, {type: 'built'}>,
+  {model, draft, editedPlaces}: Extract<SessionEvent, {type: 'built'}>,
 ): ReportSession {
   const {includeMaterials: storedMaterials, markup, dropped} = draft;
   const isSwitched = !session.dirty && storedMaterials !== session.storedMaterials;
   return {
     ...session,
-    ...{model, markup, dropped, storedMaterials, failure: null},
+    ...{model, markup, dropped, storedMaterials, editedPlaces, failure: null},
     lines: renewLines(session.lines, draft.lines),
     includeMaterials: isSwitched ? storedMaterials : session.includeMaterials,
   };
