@@ -1,8 +1,10 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
+import {reportLines} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
 import {lineAmount, roundQty, sumKopecks} from '#/domain';
 import type {SentReport} from '#/ledger/bills/sent-report-warning';
@@ -31,6 +33,7 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     .select({
       output_id: outputItems.output_id,
       object_id: outputs.object_id,
+      work_type_id: workTypes.id,
       work_date: outputs.work_date,
       qty: outputItems.qty,
       amount: outputItems.amount,
@@ -49,7 +52,24 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
       ),
     )
     .all()
-    .map(line => ({...line, report: sentReportOf(db, line.object_id, line.work_date)}));
+    .map(line => {
+      const report = sentReportOf(db, line.object_id, line.work_date);
+      return {
+        ...line,
+        report: report && billsAt(db, report.id, line.work_type_id, price) ? report : null,
+      };
+    });
+}
+
+/** A record that was corrected since says nothing of its bill. One whose lines are still to come may hold it. */
+function billsAt(db: Database, reportId: string, workTypeId: string, price: Money): boolean {
+  const {report_id, kind, source_id, price_fact} = reportLines;
+  const ofReport = and(eq(report_id, reportId), eq(kind, 'work'));
+  const ofWork = or(isNull(source_id), eq(source_id, workTypeId));
+  return (
+    hasLive(db, reportLines, and(ofReport, ofWork, eq(price_fact, price))) ||
+    !hasLive(db, reportLines, ofReport)
+  );
 }
 
 /** One work, by its lines in the price lists of objects; null for none. */

@@ -11,6 +11,10 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {recordNow} from '#/ledger/trash/versions';
+import {startLines} from '#/reports/lines/draft-lines';
+import {changedReports} from '#/reports/lines/report-changes';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {askAboutOldPrice} from './old-price';
@@ -159,4 +163,23 @@ describe('after the price of an object was corrected', () => {
     answer('Оставить: цена этого объекта');
     expect(correct(950_00)).toBeNull();
   });
+});
+
+it('speaks of no bill that went out at the very price that is put back', () => {
+  const {db, deps, house, correct, openReports} = openMistyped({alsoDefault: false});
+  const days = {from: '2026-03-01', to: '2026-03-11'};
+  const id = createReport(db, house, period => startLines(db, house, period), deps);
+  const lines = startLines(db, house, days);
+  sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
+  expect(correct()?.message).toContain('отправленный отчёт');
+  answer('Исправить работу и открыть отчёт');
+  expect(openReports).toHaveBeenCalled();
+  expect(correct(MISTYPED)?.message).toBe(
+    [
+      '800\u00a0₽ за м² ещё стоит здесь:',
+      '• записанная работа, 6\u00a0м²: 4\u00a0800\u00a0₽, станет 48\u00a0000\u00a0₽',
+    ].join('\n'),
+  );
+  answer('Исправить и там');
+  expect(changedReports(db, house)).toEqual([]);
 });
