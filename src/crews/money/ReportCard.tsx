@@ -12,7 +12,14 @@ import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
-import {doubtTexts, recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
+import {
+  doubtTexts,
+  followsRate,
+  recordLabel,
+  recordLineText,
+  reportStanding,
+  reportTitle,
+} from './desk-texts';
 
 const REASON_MAX = 300;
 
@@ -65,7 +72,7 @@ function Summary({r, left, doubts, busy, open, onToggle, onPay}: ReportCardProps
       {isAccepted && left < r.total && (
         <Muted>{`выплачено ${formatRub(r.total - left)} из ${formatRub(r.total)}`}</Muted>
       )}
-      {isWaiting && (
+      {followsRate(r) && (
         <Muted>До приёмки сумма по текущей ставке: поменяете ставку - пересчитается.</Muted>
       )}
       {isWaiting && r.unpriced > 0 && (

@@ -68,6 +68,10 @@ export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
   });
 }
 
+/** Work keeps the rate at which it was accepted; what still waits has today's. */
+export const followsRate = ({status, lines}: Pick<OwnerReport, 'status' | 'lines'>) =>
+  status === 'submitted' && lines.some(line => line.kind === 'work' && line.status === 'pending');
+
 export function acceptQuestion(r: OwnerReport, doubts: Doubts): string {
   const rate = earlierPay(r)
     ? 'по той ставке, которую вы выберете: с тех пор она изменилась,'

@@ -1,4 +1,8 @@
+import {and, eq, inArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
+import {jsonList} from '#/db/json-list';
+import {teamDrafts} from '#/db/schema/team';
 import type {Money, Period} from '#/domain';
 import {formatDate, formatRub, isWithin, localDay, sumKopecks} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
@@ -57,6 +61,11 @@ export function readReportCard(
   // The answer to it goes to the account that has sent it.
   const isOthers = Boolean(sent?.attempted) && sent?.account !== link?.account;
   const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
+  const requests = sent ? jsonList(sent.request_ids) : (composed?.requestIds ?? []);
+  const mayChange = Boolean(composed?.unsynced) || hasUndecidedWork(db, requests);
+  const debtNotes = isLate
+    ? []
+    : [muted(mayChange ? `${NO_DEBT_YET} ${RATE_MAY_CHANGE}` : NO_DEBT_YET)];
   return {
     title: ['Отчёт заказчику', link && ownerDisplayName(link.space_name)]
       .filter(Boolean)
@@ -70,9 +79,10 @@ export function readReportCard(
       ...(refusal ? [danger(refusal)] : []),
     ],
     totals: sent
-      ? sentTotals(sent, isLate, reportPayments(db, objectId).get(id))
+      ? sentTotals(sent, debtNotes, reportPayments(db, objectId).get(id))
       : composed &&
-        composedTotals(composed, isLate, [
+        composedTotals(composed, [
+          ...debtNotes,
           ...(isDraft ? draftNotes(composed) : []),
           ...(isDraft && !refusal ? leftBefore(db, objectId, period!) : []),
         ]),
@@ -103,31 +113,29 @@ function troubles(row: BrigadeReport | null): CardNote[] {
 /** What he has spent on material himself comes back with his pay, and is none. */
 const potential = (materials: Money) =>
   materials > 0 ? 'Заказчик будет должен' : 'Потенциально заработал';
-const NO_DEBT_YET = muted(
-  'Долг заказчика появится после приёмки отчёта. До неё ставка может поменяться - сумма пересчитается.',
-);
+const NO_DEBT_YET = 'Долг заказчика появится после приёмки отчёта.';
+const RATE_MAY_CHANGE = 'До неё ставка может поменяться - сумма пересчитается.';
 
-const debtNotes = (isLate: boolean) => (isLate ? [] : [NO_DEBT_YET]);
+/** Work keeps the rate at which the owner has accepted it. */
+function hasUndecidedWork(db: Database, requestIds: readonly unknown[]): boolean {
+  const {request_id, kind, status} = teamDrafts;
+  const isUndecided = and(eq(kind, 'work'), eq(status, 'pending'));
+  return hasAny(db, teamDrafts, and(isUndecided, inArray(request_id, requestIds as string[])));
+}
 
 function sentTotals(
   {status, works_total, materials_total, total}: BrigadeReport,
-  isLate: boolean,
+  notes: CardNote[],
   payment?: ReportPayment,
 ) {
   const figures = {works: works_total, materials: materials_total, total};
-  if (status !== 'accepted')
-    return {...figures, label: potential(materials_total), notes: debtNotes(isLate)};
+  if (status !== 'accepted') return {...figures, label: potential(materials_total), notes};
   if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
   return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment, formatRub))]};
 }
 
-function composedTotals(
-  {works, materials, total}: Composition,
-  isLate: boolean,
-  notes: readonly CardNote[],
-) {
-  const label = potential(materials);
-  return {works, materials, total, label, notes: [...debtNotes(isLate), ...notes]};
+function composedTotals({works, materials, total}: Composition, notes: CardNote[]) {
+  return {works, materials, total, label: potential(materials), notes};
 }
 
 /** Entered late for days that no report has, it comes into no later one by itself. */

@@ -1,4 +1,5 @@
 import {expect, onTestFinished, test} from 'vitest';
+import {followsRate} from '#/crews/money/desk-texts';
 import {readReportCard} from '#/crews/money/report-card';
 import type {Period} from '#/domain';
 import {formatDate, localDay} from '#/domain';
@@ -212,6 +213,28 @@ test('the card follows the report from the draft to its acceptance', async () =>
   expect(card()).toMatchObject({canWithdraw: false, totals: {label: 'Заказчик должен'}});
   expect(report.withdraw).toThrow('Заказчик уже принял отчёт');
 });
+
+test.each([false, true])(
+  'a report speaks of a rate that may change while its work waits; accepted: %j',
+  async isAccepted => {
+    const {db, site, owner, space, standIn, work, pass, draft} = await billingMember();
+    work(10);
+    const report = draft();
+    const speaksOfRate = () =>
+      readReportCard(db, site, report.id, march(1, 10))!.totals!.notes.some(({text}) =>
+        text.includes('ставка может поменяться'),
+      );
+    expect(speaksOfRate()).toBe(true);
+    await pass();
+    if (isAccepted) for (const {id} of standIn.crews.waiting()) standIn.crews.accept(id);
+    await pass();
+    expect(speaksOfRate()).toBe(!isAccepted);
+    report.queue();
+    await pass();
+    const [received] = await owner.team.memberReports(space);
+    expect([speaksOfRate(), followsRate(received!)]).toEqual([!isAccepted, !isAccepted]);
+  },
+);
 
 const group = (kind: string, line: object, counted = true) => ({kind, counted, lines: [line]});
 
