@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {setSetting} from '#/db/settings';
-import {deleteOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectRefused} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -86,4 +86,22 @@ test('zones are counted as the customer would, and split unless that is off', ()
     getReportModel(db, site, MARCH, AT, null, options).rows.map(row => row.zone);
   expect(zones()).toEqual(['Кухня', 'Зал', 'Без зоны']);
   expect(zones({zones: false})).toEqual([undefined]);
+});
+
+test('a corrected record keeps its place in the bill', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const socket = priced('Розетка', 100);
+  const [bedroom] = ['Спальня', 'Зал'].map((note, hour) => {
+    deps.at(`2026-03-10T1${hour}:00:00.000Z`);
+    return work(socket, 2, '2026-03-10', {note});
+  });
+  deps.at('2026-03-11T09:00:00.000Z');
+  const {output, items} = getOutputForEdit(db, bedroom!)!;
+  const corrected = items.map(item => ({...item, qty: 3}));
+  updateOutput(db, bedroom!, {...output, items: corrected, writeoffs: []}, deps);
+  const {rows} = getReportModel(db, site, MARCH, AT);
+  expect(rows.map(({zone, qty}) => [zone, qty])).toEqual([
+    ['Спальня', 3],
+    ['Зал', 2],
+  ]);
 });

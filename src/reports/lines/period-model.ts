@@ -48,7 +48,7 @@ function workOfPeriod(
         recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy),
       ),
     )
-    .orderBy(asc(outputs.work_date), asc(outputItems.created_at), storageOrder(outputItems))
+    .orderBy(asc(outputs.work_date), asc(outputs.created_at), storageOrder(outputItems))
     .all();
 }
 
