@@ -50,12 +50,13 @@ const SHOWN_LINES = 4;
 
 /** A crew's request that waits for the owner. */
 function PendingBrigadeView({event}: {event: BrigadeEvent}) {
-  const {brigade, member_id, title, lines, chip, awaited} = event;
+  const {brigade, member_id, title, note, lines, chip, awaited} = event;
   const more = lines.length - SHOWN_LINES;
   return (
     <>
       <BrigadeTag name={brigade} memberId={member_id} right={requestAmount(event)} />
       <Muted>{awaited ? `${title} · в учёт войдёт после приёмки` : title}</Muted>
+      {note ? <Muted>{note}</Muted> : null}
       {lines.slice(0, SHOWN_LINES).map((line, index) => (
         <Muted key={index}>{`• ${line}`}</Muted>
       ))}

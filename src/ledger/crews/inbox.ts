@@ -16,6 +16,7 @@ export interface ShownRequest {
     brigade: string | null;
     member_id: string;
     kind: string;
+    note?: string | null;
     unaccept_reason?: string | null;
   };
   title: string;

@@ -48,9 +48,10 @@ export function handoverEvents(
 export function waitingRequests(db: Database, scope: FeedScope): Placed[] {
   const waiting = crewInbox()?.pendingInbox(db, scope.place, scope) ?? [];
   return waiting.flatMap(({request, ...row}) => {
-    const {id, object_id, date, brigade, member_id, kind: recordKind} = request;
+    const {id, object_id, date, brigade, member_id, note, kind: recordKind} = request;
     if (!date) return [];
-    const event = {kind: 'brigade' as const, id, date, brigade, member_id, recordKind, ...row};
+    const crew = {brigade, member_id, note, recordKind};
+    const event = {kind: 'brigade' as const, id, date, ...crew, ...row};
     return [{place: object_id, event}];
   });
 }

@@ -115,6 +115,8 @@ export interface BrigadeEvent extends EventOf<'brigade'> {
   brigade: string | null;
   member_id: string;
   title: string;
+  /** Where the crew has worked, in its own words. */
+  note?: string | null;
   lines: string[];
   amount: Money;
   chip: RequestChip;

@@ -136,8 +136,12 @@ test("the feed shows what waits, and a crew's ask on its record, also once the o
   const day = () => getObjectFeed(db, house, '2026-03-09', '2026-03-09')[0]?.events;
   const origin = {brigade: 'Электрики', ask: {key: 'unaccept_requested'}, reason: 'Ошибся'};
   const request = writeoff(ASKED);
-  await storeFeed(db, [work({status: 'pending'}), work({date: '2026-03-08'}), request]);
-  expect(day()).toMatchObject([{kind: 'brigade', amount: 900_00}]);
+  await storeFeed(db, [
+    work({status: 'pending', note: 'Кухня'}),
+    work({date: '2026-03-08'}),
+    request,
+  ]);
+  expect(day()).toMatchObject([{kind: 'brigade', amount: 900_00, note: 'Кухня'}]);
 
   const [record] = await apply(request);
   expect(day()?.[1]).toMatchObject({kind: 'writeoff', qty: 10, origin});
