@@ -202,6 +202,18 @@ test.each([
   expect(booked()).toMatchObject([{cost: 400}]);
 });
 
+test("customer's material that was mistyped can be corrected below what was used, though none was ever bought", () => {
+  const {cable, object, buy, writeOff, edit, at, booked} = editBooks();
+  const house = object();
+  const mistyped = buy(10, 0, house, {is_customer_supplied: true});
+  writeOff(5, house);
+  edit(mistyped, {}, {qty: 2});
+  expect(at(cable, house)).toEqual([0, 0]);
+  expect(booked()).toMatchObject([{qty: 5, customer_qty: 2, cost: 0}]);
+  buy(10, 100, house);
+  expect(booked()).toMatchObject([{cost: 300}]);
+});
+
 test.each([
   ['brought back', 400],
   ['corrected', 300],

@@ -109,8 +109,8 @@ class Replay {
     const taken = isAsBefore ? record : {...record, ...this.take(record)};
     const was = this.earlier(record) ?? record;
     // Till the books tell a price, it costs what it did.
-    const share = ownOf(was) === ownOf(taken) ? 1 : ownOf(taken) / ownOf(was) || 0;
-    const cost = was.cost * share;
+    const [ownBefore, own] = [ownOf(was), ownOf(taken)];
+    const cost = own === ownBefore ? was.cost : ownBefore > 0 ? (was.cost * own) / ownBefore : 0;
     return cost === taken.cost ? taken : {...taken, cost};
   }
 
