@@ -1,3 +1,4 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import {cashOps, materialUses, purchases, writeoffs} from '#/db/schema/ledger';
@@ -120,6 +121,42 @@ describe('material', () => {
     await apply(writeoff({...own, lines: [itemLine({qty: 6})]}));
     expect(at(cable, house)).toEqual([95, 0]);
   });
+
+  test('that was repaid later than the crew has worked is left to later work', async () => {
+    const {purchase, writeoff, apply, at, cable, house} = openOwnerBooks();
+    await apply(purchase({date: '2026-03-09', lines: [itemLine({qty: 30})]}));
+    const own = {material_terms: 'member'} as const;
+    expect(await apply(writeoff({...own, date: '2026-03-08'}))).toEqual([]);
+    expect(at(cable, house)).toEqual([130, 0]);
+    await apply(writeoff({...own, date: '2026-03-09'}));
+    expect(at(cable, house)).toEqual([120, 0]);
+  });
+
+  // As above: earlier releases book nothing else under these terms.
+  test.each(['work', 'writeoff'] as const)(
+    'that was given takes the same ids in every release, whatever of a %s was repaid',
+    async kind => {
+      const idsWith = async (repaid: number) => {
+        const books = openOwnerBooks();
+        const {db, purchase, apply, hand, cable} = books;
+        if (repaid > 0) await apply(purchase({lines: [itemLine({qty: repaid})]}));
+        hand(5);
+        const content = {
+          work: {materials: [cableOf(10), cableOf(5, cable)]},
+          writeoff: {lines: [itemLine(), itemLine({ref: cable, given: true, qty: 5})]},
+        }[kind];
+        const request = books[kind]({id: uuid(50), material_terms: 'member', ...content});
+        await apply(request);
+        return db
+          .select()
+          .from(writeoffs)
+          .where(eq(writeoffs.qty, 5))
+          .all()
+          .map(({id}) => id);
+      };
+      expect(await idsWith(30)).toEqual(await idsWith(0));
+    },
+  );
 
   test("given material is the customer's first, and its rows come back when only the records survived", async () => {
     const {db, buy, hand, held, writeoff, apply, at, cable, house} = openOwnerBooks();

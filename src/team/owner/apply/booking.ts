@@ -65,7 +65,13 @@ function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly
     return {material_id: ref, qty};
   }
 
-  const items = lines.flatMap((line): Planned[] => {
+  // Earlier releases book only what was given, and another device of the owner may have one: it keeps its ids.
+  const isGiven = (line: UsedLine) => Boolean(line.given && line.ref);
+  const inOrder =
+    terms === 'member'
+      ? [...lines.filter(isGiven), ...lines.filter(line => !isGiven(line))]
+      : lines;
+  const items = inOrder.flatMap((line): Planned[] => {
     if (line.given && line.ref) {
       const handed = handedMaterial(tx, {...line, ref: line.ref}, choices[line.key]);
       return [planner.given_(handed, line.qty)];
