@@ -106,9 +106,11 @@ type Sent = Pick<
 
 /** Whether the owner would learn nothing new, as of a record that went to the trash and came back. */
 export function isRepeated(body: Sent, sent: Sent): boolean {
+  const units = ({items}: Sent) => items.map(({unit}) => unit).join();
   const photos = ({files}: Sent) => files.map(({uri}) => uri).join();
   return (
     saysTheSame(body, sent) &&
+    units(body) === units(sent) &&
     usesTheSame(body.materials ?? [], sent.materials ?? []) &&
     body.customer === sent.customer &&
     photos(body) === photos(sent)

@@ -1,10 +1,13 @@
 import {eq} from 'drizzle-orm';
 import {beforeEach, describe, expect, it, test, vi} from 'vitest';
 import {teamDrafts, teamState} from '#/db/schema/team';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {brigadeChip} from '#/ledger/crews/chips';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {createMaterial} from '#/ledger/stock/materials';
 import {listTrash} from '#/ledger/trash/trash';
 import {getDraft, saveDraft} from '#/team/member/drafts/free-drafts';
 import {hasOutgoingDrafts, memberAccount, NO_ROOM} from '#/team/member/membership';
@@ -260,6 +263,23 @@ describe("the owner's decision", () => {
     phone.restoreLast();
     await phone.pass();
     expect(states(phone)).toEqual(['approved']);
+  });
+
+  it('does not cover an edit that took the same number of another unit', async () => {
+    const phone = await workingMember();
+    const {db, deps, site} = phone;
+    const [metres, coils] = ['м', 'бухта'].map(unit =>
+      createMaterial(db, {name: 'Кабель', unit, is_consumable: false}, deps),
+    ) as [string, string];
+    const bought = (material_id: string) => ({
+      ...{object_id: site, doc_date: '2026-03-10', items: [{material_id, qty: 2, price: 90_00}]},
+    });
+    const id = createManualPurchase(db, bought(metres), deps);
+    await phone.pass();
+    phone.standIn.crews.accept(firstRequest(phone));
+    updatePurchase(db, id, bought(coils), deps);
+    await phone.pass();
+    expect(states(phone)).toEqual(['approved', TOO_LATE]);
   });
 
   it.each([
