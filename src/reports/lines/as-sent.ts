@@ -48,7 +48,8 @@ export function asSent(
     const [first] = own;
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
-    const isSettled = isAgreed && isPriced && first.kind === 'material' && !first.reusable;
+    const isPriceAgreed = isAgreed && isPriced;
+    const isSettled = isPriceAgreed && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
     if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));
@@ -60,7 +61,7 @@ export function asSent(
       const {name, unit, qty_fact: qty, price_fact: price} = was;
       const figures = {qty_fact: qty, price_fact: price, qty_billed: qty, price_billed: price};
       // What is asked for a tool changes with its card; only a corrected receipt is news for the bill.
-      const isToolAsSent = line.reusable && (isAgreed || line.price_fact === price);
+      const isToolAsSent = line.reusable && (isPriceAgreed || line.price_fact === price);
       return {
         ...line,
         ...{name, unit},

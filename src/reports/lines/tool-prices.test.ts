@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
-import {expect, test} from 'vitest';
+import {describe, expect, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {overrideLinePrice} from '#/domain';
+import {lineAmount, overrideLinePrice} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {createUse} from '#/ledger/stock/reusable';
@@ -14,11 +14,12 @@ import {changedReports} from './report-changes';
 const MISTYPED = 185_000_00;
 
 /** A bill with a chaser that was entered at ten times its price. */
-function openBill() {
+function openBill({isBought = true} = {}) {
   const books = openReportBooks();
   const {db, deps, site, material, buy} = books;
   const chaser = material({name: 'Штроборез', unit: 'шт', is_reusable: true});
-  const receipt = buy(chaser, 1, MISTYPED);
+  const buyTool = (price: number) => buy(chaser, 1, price);
+  const receipt = isBought ? buyTool(MISTYPED) : '';
   createUse(db, {material_id: chaser, object_id: site, use_date: '2026-03-10'}, deps);
   const id = createReport(db, site, () => startLines(db, site, MARCH), deps, MARCH);
   deps.at('2026-04-05T10:00:00.000Z');
@@ -26,8 +27,9 @@ function openBill() {
   const lines = () => reportDraft(db, site, MARCH, [], id).lines;
   const save = (change: (line: ReportLine) => ReportLine = line => line) =>
     saveDraft(db, id, {period: MARCH, lines: lines().map(change)}, deps);
+  const send = () => sendReport(db, id, {period: MARCH, lines: lines(), format: 'pdf'}, deps);
   return {
-    ...{db, deps, site, id, lines, save},
+    ...{db, deps, site, id, lines, save, send, buyTool},
     correctReceipt: () => {
       const {purchase, items, photos} = getPurchaseForEdit(db, receipt)!;
       const corrected = items.map(item => ({...item, price: 18_500_00}));
@@ -36,7 +38,10 @@ function openBill() {
     askOnCard: (bill_price: number) =>
       updateMaterial(db, chaser, {...getMaterialOrThrow(db, chaser), bill_price}, deps),
     type: (price: number) => save(line => overrideLinePrice(line, price)),
-    send: () => sendReport(db, id, {period: MARCH, lines: lines(), format: 'pdf'}, deps),
+    accept: () => {
+      send();
+      acceptReport(db, id, deps);
+    },
   };
 }
 
@@ -81,9 +86,8 @@ test.each<[string, (bill: Bill) => void, price: number, changes?: number]>([
   ],
   [
     'its receipt is corrected after the bill was accepted',
-    ({db, deps, id, send, correctReceipt}) => {
-      send();
-      acceptReport(db, id, deps);
+    ({accept, correctReceipt}) => {
+      accept();
       correctReceipt();
     },
     MISTYPED,
@@ -102,4 +106,49 @@ test.each<[string, (bill: Bill) => void, price: number, changes?: number]>([
   happen(bill);
   expect(bill.lines().map(line => line.price_billed)).toEqual([price]);
   expect(changedReports(bill.db, bill.site)).toHaveLength(changes);
+});
+
+describe('a tool that was used before its receipt is billed at its price once that has come', () => {
+  const RECEIPT = 18_500_00;
+  test.each<[string, (bill: Bill) => void, price: number, changes: number]>([
+    ['in a draft', () => {}, RECEIPT, 0],
+    ['in a stored draft', ({save}) => save(), RECEIPT, 0],
+    ['in a bill that went out', ({send}) => send(), RECEIPT, 1],
+    ['in one that was accepted', ({accept}) => accept(), RECEIPT, 1],
+    [
+      'but where another was typed',
+      ({type, accept}) => {
+        type(700_00);
+        accept();
+      },
+      700_00,
+      0,
+    ],
+    [
+      'but where it was left out',
+      ({save, accept}) => {
+        save(line => ({...line, qty_billed: 0}));
+        accept();
+      },
+      0,
+      0,
+    ],
+    [
+      'but where its card had asked for one',
+      ({askOnCard, accept}) => {
+        askOnCard(500_00);
+        accept();
+      },
+      500_00,
+      0,
+    ],
+  ])('%s', (_, happen, price, changes) => {
+    const bill = openBill({isBought: false});
+    expect(bill.lines().map(line => line.price_billed)).toEqual([0]);
+    happen(bill);
+    bill.buyTool(RECEIPT);
+    const billed = bill.lines().map(line => lineAmount(line.qty_billed, line.price_billed));
+    expect(billed).toEqual([price]);
+    expect(changedReports(bill.db, bill.site)).toHaveLength(changes);
+  });
 });
