@@ -4,6 +4,7 @@ import type {
   MoveEvent,
   PurchaseEvent,
   ReportEvent,
+  UseEvent,
   WriteoffEvent,
 } from '#/ledger/feeds/events';
 import {cashCategoryLabel} from '#/ledger/labels';
@@ -32,10 +33,7 @@ export function eventLine(event: FeedEvent): EventLine {
     case 'writeoff':
       return writeoffLine(event);
     case 'use':
-      return {
-        label: `Использовано · ${event.name}`,
-        value: event.cost === 0 ? 'ресурс выбран · 0\u00a0₽' : formatRub(event.cost),
-      };
+      return {label: `Использовано · ${event.name}`, value: useCost(event)};
     case 'cash': {
       const label = joined(cashCategoryLabel(event.category), event.note);
       const amount = formatRub(event.amount);
@@ -78,6 +76,11 @@ function writeoffLine(event: WriteoffEvent): EventLine {
     label: joined(label, `${event.name}: ${qtyText(event)}${ofCustomer}`, event.place),
     value: formatRub(event.cost),
   };
+}
+
+function useCost({cost, avg_price}: UseEvent): string {
+  if (cost > 0) return formatRub(cost);
+  return `${avg_price > 0 ? 'ресурс выбран' : 'без цены'} · ${formatRub(0)}`;
 }
 
 const REPORT_FORMATS: Partial<Record<string, string>> = {

@@ -79,9 +79,14 @@ describe('the line of an event', () => {
       '105,5 м',
     ],
     [
-      {kind: 'use', id: 'u1', date: '2026-03-10', name: 'Леса', cost: 0},
+      {kind: 'use', id: 'u1', date: '2026-03-10', name: 'Леса', cost: 0, avg_price: 100},
       'Использовано · Леса',
       'ресурс выбран · 0 ₽',
+    ],
+    [
+      {kind: 'use', id: 'u1', date: '2026-03-10', name: 'Леса', cost: 0, avg_price: 0},
+      'Использовано · Леса',
+      'без цены · 0 ₽',
     ],
     [
       {

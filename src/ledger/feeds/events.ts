@@ -86,6 +86,8 @@ export interface HandoverEvent extends EventOf<'handover'>, MaterialQty {
 export interface UseEvent extends EventOf<'use'> {
   name: string;
   cost: Money;
+  /** What the tool costs today; 0 while its receipt is still to come. */
+  avg_price: Money;
 }
 
 interface CashEvent extends EventOf<'cash'> {

@@ -199,6 +199,7 @@ export function useEvents(db: Database, scope: FeedScope): Placed[] {
       date: materialUses.use_date,
       name: materials.name,
       cost: materialUses.cost,
+      avg_price: materials.avg_price,
     })
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))

@@ -223,6 +223,7 @@ function usesOf(
       place: materialUses.object_id,
       name: materials.name,
       cost: materialUses.cost,
+      avg_price: materials.avg_price,
     })
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
