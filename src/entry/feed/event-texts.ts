@@ -33,7 +33,7 @@ export function eventLine(event: FeedEvent): EventLine {
     case 'writeoff':
       return writeoffLine(event);
     case 'use':
-      return {label: `Использовано · ${event.name}`, value: useCost(event)};
+      return {label: `Использовано · ${event.name}`, value: costOfUse(event)};
     case 'cash': {
       const label = joined(cashCategoryLabel(event.category), event.note);
       const amount = formatRub(event.amount);
@@ -78,7 +78,7 @@ function writeoffLine(event: WriteoffEvent): EventLine {
   };
 }
 
-function useCost({cost, avg_price}: UseEvent): string {
+function costOfUse({cost, avg_price}: UseEvent): string {
   if (cost > 0) return formatRub(cost);
   return `${avg_price > 0 ? 'ресурс выбран' : 'без цены'} · ${formatRub(0)}`;
 }
