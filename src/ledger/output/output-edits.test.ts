@@ -64,11 +64,11 @@ describe('a deleted output', () => {
     expectRefused(db, () => deleteOutput(db, id, deps), 'Выработка уже удалена');
   });
 
-  it('leaves reusable material in use where other work remains', () => {
+  it('takes its reusable material along where other work remains that needs none', () => {
     const {db, deps, id, site, wiring, work, uses} = workedBooks();
     work(site, wiring);
     deleteOutput(db, id, deps);
-    expect(uses()).toMatchObject([{output_id: null, cost: 100}]);
+    expect(uses()).toEqual([]);
   });
 });
 

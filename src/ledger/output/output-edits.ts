@@ -15,12 +15,11 @@ import {
   listObjectPrice,
   objectWorksByIds,
 } from '#/ledger/prices/object-price-list';
-import {revertOutputUses} from '#/ledger/stock/reusable';
 import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
-import {handOnUses, toolUses} from './output-tools';
+import {handOnUses, revertOutputUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {reportOutput, writeOutput} from './outputs';
 
@@ -92,17 +91,11 @@ export function takenMaterial({
   ];
 }
 
-/** Takes the output back, but for its write-offs. */
-function retireOutput(
-  tx: Database,
-  outputId: string,
-  deps: ServiceDeps,
-  {keepUses = false} = {},
-): void {
+/** Takes the output back, but for its material. */
+function retireOutput(tx: Database, outputId: string, deps: ServiceDeps): void {
   const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
   if (!output || output.deleted_at) throw new DomainError(OUTPUT_GONE);
   const now = deps.now();
-  revertOutputUses(tx, outputId, deps, keepUses);
   const deleted = {deleted_at: now, updated_at: now};
   for (const part of [outputItems, outputPhotos]) {
     tx.update(part)
@@ -121,6 +114,7 @@ export function deleteOutputTx(tx: Database, outputId: string, clock: ServiceDep
   const written = liveWriteoffs(tx, outputId).map(({id}) => id);
   revertWriteoffs(tx, written, deps);
   retireOutput(tx, outputId, deps);
+  revertOutputUses(tx, outputId, deps);
   putInTrash(tx, 'output', outputId, deps);
 }
 
@@ -170,7 +164,8 @@ export function updateOutput(
     const kept = sameObject ? unchanged(written, input.writeoffs) : [];
     const isKept = (line: OutputMaterial) =>
       kept.some(writeoff => writeoff.material_id === line.material_id);
-    retireOutput(tx, outputId, deps, {keepUses: sameObject});
+    retireOutput(tx, outputId, deps);
+    if (!sameObject) revertOutputUses(tx, outputId, deps);
     retireWriteoffs(
       tx,
       kept.map(({id}) => id),
@@ -191,7 +186,7 @@ export function updateOutput(
         .filter(({material_id}) => materials.includes(material_id))
         .map(({id}) => id);
     });
-    if (sameObject) handOnUses(tx, uses, old, {...input, id: newId}, deps);
+    handOnUses(tx, uses, old, {...input, id: newId}, deps);
     reportOutput(tx, {...version, id: newId}, deps);
     takeLaborAlong(tx, newId);
     return newId;

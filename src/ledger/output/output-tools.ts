@@ -11,26 +11,19 @@ import {
 } from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {changePast} from '#/ledger/past/corrections';
+import type {MaterialUse} from '#/ledger/stock/reusable';
+import {retireUse, useAgain} from '#/ledger/stock/reusable';
 import type {Output, OutputInput} from './outputs';
 
 /** The use of a reusable material that an output booked on its object. */
-export interface ToolUse {
-  id: string;
-  material_id: string;
-  use_date: string;
+export interface ToolUse extends MaterialUse {
   /** Whether an edit can name the material: it is on the list and still reusable. */
   listed: boolean;
 }
 
 export function toolUses(db: Database, outputId: string, objectId: string): ToolUse[] {
   return db
-    .select({
-      id: materialUses.id,
-      material_id: materialUses.material_id,
-      use_date: materialUses.use_date,
-      reusable: materials.is_reusable,
-      gone: materials.deleted_at,
-    })
+    .select({use: materialUses, reusable: materials.is_reusable, gone: materials.deleted_at})
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
     .where(
@@ -43,63 +36,93 @@ export function toolUses(db: Database, outputId: string, objectId: string): Tool
     )
     .orderBy(storageOrder(materialUses))
     .all()
-    .map(({reusable, gone, ...use}) => ({...use, listed: reusable && !gone}));
+    .map(({reusable, gone, use}) => ({...use, listed: reusable && !gone}));
 }
 
 /**
- * An edit on the same object hands its uses on to the new version, at their cost, so that they end
- * with it. What the new version no longer takes goes, unless a norm says that other work there needs it.
+ * An edit hands its uses on to the new version, at their cost, so that they end with it. What the new version
+ * no longer takes is left to other work. On another object it has booked its own, but for what no form names.
  */
 export function handOnUses(
   tx: Database,
   uses: readonly ToolUse[],
-  old: Pick<Output, 'work_date'>,
+  old: Output,
   edited: Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'> & {id: string},
   deps: ServiceDeps,
 ): void {
-  const taken = new Set(edited.writeoffs.flatMap(line => (line.qty > 0 ? line.material_id : [])));
-  const updated_at = deps.now();
-  const change = (id: string, values: Partial<typeof materialUses.$inferInsert>) =>
-    tx
-      .update(materialUses)
-      .set({...values, updated_at})
-      .where(eq(materialUses.id, id))
-      .run();
-  const isTaken = ({listed, material_id}: ToolUse) => !listed || taken.has(material_id);
-  for (const use of uses.filter(isTaken)) {
-    const use_date = use.use_date === old.work_date ? edited.work_date : use.use_date;
-    change(use.id, {output_id: edited.id, use_date});
+  if (edited.object_id !== old.object_id) {
+    const {id: output_id, object_id, work_date: use_date} = edited;
+    for (const {listed, ...use} of uses) {
+      if (!listed) useAgain(tx, use, {output_id, object_id, use_date}, deps);
+    }
+    return;
   }
-  const left = uses.filter(use => !isTaken(use) && !isNeededByOthers(tx, use.material_id, edited));
-  const materials = left.map(use => use.material_id);
+  const taken = new Set(edited.writeoffs.flatMap(line => (line.qty > 0 ? line.material_id : [])));
+  const isTaken = ({listed, material_id}: ToolUse) => !listed || taken.has(material_id);
+  for (const use of uses.filter(isTaken)) handOn(tx, use, old, edited, deps);
+  const left = uses.filter(use => !isTaken(use));
+  leaveUses(tx, left, old, edited.id, deps);
+}
+
+/** When an output goes from its object. Part of the caller's transaction. */
+export function revertOutputUses(tx: Database, outputId: string, deps: ServiceDeps): void {
+  const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  if (output) leaveUses(tx, toolUses(tx, outputId, output.object_id), output, outputId, deps);
+}
+
+/** Uses end with their work, unless a norm says that other work on the object needs the tool: then they are its. */
+function leaveUses(
+  tx: Database,
+  uses: readonly ToolUse[],
+  old: Output,
+  exceptId: string,
+  deps: ServiceDeps,
+): void {
+  const ended = uses.filter(use => {
+    const heir = otherWorkNeeding(tx, use.material_id, old.object_id, exceptId);
+    if (heir) handOn(tx, use, old, heir, deps);
+    return !heir;
+  });
+  const materials = ended.map(use => use.material_id);
   changePast(tx, materials, deps, () => {
-    for (const {id} of left) change(id, {deleted_at: updated_at});
-    return {gone: left.map(({id}) => id)};
+    for (const {id} of ended) retireUse(tx, id, deps);
+    return {gone: ended.map(({id}) => id)};
   });
 }
 
-function isNeededByOthers(
+type Work = Pick<Output, 'id' | 'work_date'>;
+
+function handOn(tx: Database, use: ToolUse, old: Work, heir: Work, deps: ServiceDeps): void {
+  const use_date = use.use_date === old.work_date ? heir.work_date : use.use_date;
+  tx.update(materialUses)
+    .set({output_id: heir.id, use_date, updated_at: deps.now()})
+    .where(eq(materialUses.id, use.id))
+    .run();
+}
+
+function otherWorkNeeding(
   tx: Database,
   materialId: string,
-  {id, object_id}: Pick<Output, 'id' | 'object_id'>,
-): boolean {
-  const others = tx
-    .select({id: outputs.id})
+  objectId: string,
+  exceptId: string,
+): Work | undefined {
+  return tx
+    .select({id: outputs.id, work_date: outputs.work_date})
     .from(outputs)
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
     .innerJoin(consumptionNorms, eq(consumptionNorms.work_type_id, objectWorks.work_type_id))
     .where(
       and(
-        eq(outputs.object_id, object_id),
-        ne(outputs.id, id),
+        eq(outputs.object_id, objectId),
+        ne(outputs.id, exceptId),
         isNull(outputs.deleted_at),
         isNull(outputItems.deleted_at),
         eq(consumptionNorms.material_id, materialId),
         isNull(consumptionNorms.deleted_at),
       ),
     )
+    .orderBy(outputs.work_date, outputs.created_at, outputs.id)
     .limit(1)
-    .all();
-  return others.length > 0;
+    .all()[0];
 }

@@ -1,7 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
-import {stamp} from '#/db/deps';
-import {materialUses, objects, outputs} from '#/db/schema/ledger';
+import {objects} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {addGiven} from '#/ledger/crews/reserve';
 import {expectRefused, openBooks} from '../../../tests/books/books';
@@ -11,10 +10,8 @@ import {
   deleteUse,
   getUse,
   reusableState,
-  revertOutputUses,
   updateUse,
   usedObjects,
-  useOnObject,
   wearOut,
 } from './reusable';
 
@@ -35,18 +32,7 @@ function drillBooks(card: Partial<MaterialCard> = {}) {
     later();
     return createUse(db, {material_id: drill, object_id, use_date}, deps);
   };
-  const output = (object_id: string): string => {
-    const row = {
-      ...stamp(deps),
-      object_id,
-      work_date: USE_DATE,
-      source: 'manual',
-      total: 0,
-    } as const;
-    db.insert(outputs).values(row).run();
-    return row.id;
-  };
-  return {...books, buy, drill, use, output};
+  return {...books, buy, drill, use};
 }
 
 describe('the price of reusable material', () => {
@@ -130,32 +116,6 @@ test('a deleted use goes to the trash, once', () => {
   expectRefused(db, () => deleteUse(db, id, deps), GONE);
   const change = {object_id: 'any', use_date: USE_DATE};
   expectRefused(db, () => updateUse(db, id, change, deps), GONE);
-});
-
-describe('when an output goes, its use', () => {
-  const usesOf = ({db}: ReturnType<typeof drillBooks>) =>
-    db
-      .select({output: materialUses.output_id, deleted: materialUses.deleted_at})
-      .from(materialUses)
-      .all();
-
-  test.each([
-    ['goes with the only output', {keep: false, other: false}, true],
-    ['stays while other work remains there', {keep: false, other: true}, false],
-    ['stays when the output is only edited', {keep: true, other: false}, false],
-  ])('%s', (_case, {keep, other}, deleted) => {
-    const books = drillBooks();
-    const {db, deps, drill, object, output} = books;
-    const site = object();
-    const gone = output(site);
-    output(object());
-    if (other) output(site);
-    const use = {material_id: drill, object_id: site, use_date: USE_DATE, output_id: gone};
-    useOnObject(db, use, deps);
-    revertOutputUses(db, gone, deps, keep);
-    const expected = deleted ? {output: gone, deleted: deps.now()} : {output: null, deleted: null};
-    expect(usesOf(books)).toEqual([expected]);
-  });
 });
 
 test('pieces wear out wherever they lie, those at hand first', () => {

@@ -1,9 +1,9 @@
-import {and, count, eq, gt, isNull, ne, sql} from 'drizzle-orm';
+import {and, count, eq, gt, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledger';
+import {materialUses, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -145,7 +145,8 @@ function liveUse(db: Database, useId: string): MaterialUse {
   return use;
 }
 
-function retireUse(db: Database, useId: string, deps: ServiceDeps): void {
+/** Part of a change to the past. */
+export function retireUse(db: Database, useId: string, deps: ServiceDeps): void {
   const now = deps.now();
   db.update(materialUses)
     .set({deleted_at: now, updated_at: now})
@@ -211,63 +212,6 @@ export function deleteUse(db: Database, useId: string, deps: ServiceDeps): void 
     });
     putInTrash(tx, 'use', useId, deps);
   });
-}
-
-/**
- * When an output goes: its uses stay with the object, without the output, while other work remains
- * there or `keep` says so. Part of the caller's transaction.
- */
-export function revertOutputUses(
-  db: Database,
-  outputId: string,
-  deps: ServiceDeps,
-  keep = false,
-): void {
-  const output = db
-    .select({object: outputs.object_id})
-    .from(outputs)
-    .where(eq(outputs.id, outputId))
-    .get();
-  if (!output) return;
-  const uses = db
-    .select({id: materialUses.id, material: materialUses.material_id})
-    .from(materialUses)
-    .where(
-      and(
-        // Uses are found by their object: the output has no index.
-        eq(materialUses.object_id, output.object),
-        eq(materialUses.output_id, outputId),
-        isNull(materialUses.deleted_at),
-      ),
-    )
-    .all();
-  if (uses.length === 0) return;
-  if (keep || hasOtherOutput(db, output.object, outputId)) {
-    for (const {id} of uses) {
-      db.update(materialUses)
-        .set({output_id: null, updated_at: deps.now()})
-        .where(eq(materialUses.id, id))
-        .run();
-    }
-    return;
-  }
-  const materials = uses.map(use => use.material);
-  changePast(db, materials, deps, () => {
-    for (const {id} of uses) retireUse(db, id, deps);
-    return {gone: uses.map(({id}) => id)};
-  });
-}
-
-function hasOtherOutput(db: Database, objectId: string, outputId: string): boolean {
-  const others = db
-    .select({id: outputs.id})
-    .from(outputs)
-    .where(
-      and(eq(outputs.object_id, objectId), ne(outputs.id, outputId), isNull(outputs.deleted_at)),
-    )
-    .limit(1)
-    .all();
-  return others.length > 0;
 }
 
 /**

@@ -10,22 +10,25 @@ import {standing} from '#/ledger/trash/versions';
  */
 export function handOnKeptTools(db: Database): void {
   const left = db
-    .select({id: materialUses.id, output: outputs.id, object: outputs.object_id})
+    .select({id: materialUses.id, output: outputs.id})
     .from(materialUses)
     .innerJoin(outputs, eq(outputs.id, materialUses.output_id))
     .where(and(isNull(materialUses.deleted_at), isNotNull(outputs.deleted_at)))
     .all();
-  for (const {id, output, object} of left) {
-    const versions = standing(db, 'output', [output]);
-    const heir = db
-      .select({id: outputs.id, object: outputs.object_id})
-      .from(outputs)
-      .where(eq(outputs.id, versions[0] ?? ''))
-      .get();
-    if (heir?.object !== object) continue;
+  for (const {id, output} of left) {
+    const output_id = heirOnObject(db, output);
+    if (!output_id) continue;
     // The time of the last change stays: a device that has changed the use since knows better.
     immediately(db, tx =>
-      tx.update(materialUses).set({output_id: heir.id}).where(eq(materialUses.id, id)).run(),
+      tx.update(materialUses).set({output_id}).where(eq(materialUses.id, id)).run(),
     );
   }
+}
+
+/** The version that stands in the output's place, unless that is on another object. */
+export function heirOnObject(db: Database, outputId: string): string | undefined {
+  const objectOf = (id: string) =>
+    db.select({id: outputs.object_id}).from(outputs).where(eq(outputs.id, id)).get()?.id;
+  const [heir] = standing(db, 'output', [outputId]);
+  return heir && objectOf(heir) === objectOf(outputId) ? heir : undefined;
 }

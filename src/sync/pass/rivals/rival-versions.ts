@@ -2,7 +2,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
-import {revertOutputUses} from '#/ledger/stock/reusable';
+import {revertOutputUses} from '#/ledger/output/output-tools';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
@@ -16,6 +16,7 @@ import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import {handOnPhotos, isPhotos} from './kept-photos';
+import {heirOnObject} from './kept-tools';
 import type {Change} from './later-change';
 import type {Outcome} from './overruled';
 import {isRetiredHere, takeBackAct} from './overruled';
@@ -199,7 +200,6 @@ export function retireVersions(
 }
 
 function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): void {
-  if (entity === 'outputs') revertOutputUses(tx, id, deps);
   const at = deps.now();
   const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];
   for (const [part, link] of rows) {
@@ -207,6 +207,8 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): vo
       UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
       WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
   }
+  // Those of a version that gives way to another on its object are handed on at the end of the pull.
+  if (entity === 'outputs' && !heirOnObject(tx, id)) revertOutputUses(tx, id, deps);
 }
 
 function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): boolean {
