@@ -133,3 +133,24 @@ test.each<[string, ReportLine[], string, boolean]>([
     expect(leftBehind(db, TODAY)).toEqual([]);
   },
 );
+
+test.each([false, true])(
+  'names material whose first receipt came after its object was closed; a tool: %s',
+  is_reusable => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const panel = material({name: 'Щит', unit: 'шт', is_reusable});
+    work(priced('Розетка', 350_00), 2, '2026-03-10', {writeoffs: [{material_id: panel, qty: 1}]});
+    const id = createReport(db, site, period => startLines(db, site, period), deps);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    const period = {from, to};
+    sendReport(db, id, {period, lines: startLines(db, site, period), format: 'pdf'}, deps);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+    createCashOp(db, {...payment, amount: 700_00, object_id: site}, deps);
+    setObjectStatus(db, site, 'done', deps);
+    expect(leftBehind(db, TODAY)).toEqual([]);
+    buy(panel, 1, 2_400_00);
+    expect(leftBehind(db, TODAY).map(({note}) => note.replaceAll('\u00a0', ' '))).toEqual([
+      expect.stringContaining('материал на 2 400 ₽'),
+    ]);
+  },
+);

@@ -22,7 +22,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {neverBilled, objectsWithWorkTakenOut} from '#/reports/lines/never-billed';
+import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -149,7 +149,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = new Set([
     ...workToBill(db, objectBalances(db)).keys(),
-    ...objectsWithWorkTakenOut(db),
+    ...objectsWithOpenLines(db),
   ]);
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];

@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, isNull, lt} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull, lt, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
@@ -118,18 +118,24 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   };
 }
 
-/** Where `neverBilled` may find work though the records are all covered. */
-export function objectsWithWorkTakenOut(db: Database): string[] {
-  const isTakenOut = and(
-    eq(reportLines.kind, 'work'),
-    lt(reportLines.qty_billed, reportLines.qty_fact),
-    isNull(reportLines.deleted_at),
-  );
+/** Where `neverBilled` may find something though all recorded work is covered. */
+export function objectsWithOpenLines(db: Database): string[] {
+  const {kind, qty_fact, qty_billed, price_fact, price_billed} = reportLines;
+  const isTakenOut = and(eq(kind, 'work'), lt(qty_billed, qty_fact));
+  // Its receipt may have come since.
+  const isPriceless = and(eq(kind, 'material'), eq(price_fact, 0), eq(price_billed, 0));
   return db
     .selectDistinct({id: reports.object_id})
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(and(isTakenOut, isNotNull(reports.sent_at), isNull(reports.deleted_at)))
+    .where(
+      and(
+        or(isTakenOut, isPriceless),
+        isNull(reportLines.deleted_at),
+        isNotNull(reports.sent_at),
+        isNull(reports.deleted_at),
+      ),
+    )
     .all()
     .map(({id}) => id);
 }
