@@ -96,7 +96,7 @@ test.each(
   },
 );
 
-test.each(seedsToRun('33,65,89,92'))(
+test.each(seedsToRun('33,63,65,89,91,92'))(
   'whatever both do to one move, nothing of the material is lost or doubled: seed %i',
   async seed => {
     const dice = diceOf(seed);

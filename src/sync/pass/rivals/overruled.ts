@@ -37,13 +37,17 @@ export function takeBackAct(
   const {entity, id} = record;
   const shared = new Set(onServer.versions.map(version => version.id));
   const made = here.versions.filter(version => !shared.has(version.id));
+  const common = here.versions.filter(({id, deleted_at}) => deleted_at === null && shared.has(id));
+  // Both roads end in what this device has made itself: that stands, and was not overruled.
+  if (common.length > 0 && isMadeHere(tx, entity, common)) return;
   // Nothing was made of what was deleted, or all of it by both.
   const isDeletion =
     here.at !== onServer.at && (isDeletedHere(tx, record) || here.restored.length > 0);
   if (made.length > 0 ? !isMadeHere(tx, entity, made) : !isDeletion) return;
   // They stood until the other device retired them, at the moment of an act of its own.
   const retired = made.filter(
-    ({deleted_at}) => deleted_at !== null && onServer.moments.includes(deleted_at),
+    ({id, deleted_at}) =>
+      deleted_at !== null && onServer.moments.includes(deleted_at) && !isBroughtBack(tx, id),
   );
   takeBackInWarehouse(tx, entity, {id, made: retired.map(version => version.id)}, deps);
 }
@@ -59,6 +63,12 @@ function isMadeHere(tx: Database, entity: Entity, versions: readonly Version[]):
 /** And not brought back since. */
 function isDeletedHere(tx: Database, {id}: RemoteRecord): boolean {
   const found = sql`SELECT 1 FROM trash WHERE record_id = ${id} AND restored_id IS NULL`;
+  return tx.values(found).length > 0;
+}
+
+/** This device had deleted it by itself, and another record has taken its place. */
+function isBroughtBack(tx: Database, id: string): boolean {
+  const found = sql`SELECT 1 FROM trash WHERE record_id = ${id} AND restored_id IS NOT NULL`;
   return tx.values(found).length > 0;
 }
 
