@@ -46,6 +46,25 @@ describe('a deleted purchase', () => {
     ]);
   });
 
+  it('that was entered twice goes also while a later receipt is still to come', () => {
+    const {db, cable, deps, buy, writeOff, later, at} = editBooks();
+    buy(350, 60);
+    writeOff(357);
+    later();
+    const twice = buy(200, 70);
+    deletePurchase(db, twice, deps);
+    expect(at(cable, null)).toEqual([-7, 0]);
+
+    const needed = buy(200, 70);
+    later();
+    writeOff(1);
+    expectRefused(
+      db,
+      () => deletePurchase(db, needed, deps),
+      '«Кабель» из этой закупки уже израсходован: на складе 192\u00a0м, в закупке 200. Сначала уменьшите списания.',
+    );
+  });
+
   it('leaves a warehouse that owed material owing', () => {
     const {db, cable, deps, object, buy, writeOff, at} = editBooks();
     const site = object();

@@ -12,7 +12,9 @@ import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
+import {addUp, owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
+import {placesAfter, recordsOf} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
@@ -122,11 +124,20 @@ function takeableQty(tx: Database, purchase: Purchase, material: Material): Quan
   return roundQty(material.stock_qty - material.customer_qty - elsewhere);
 }
 
+/** What was lacking before the purchase was used without it. */
+function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Quantity {
+  const {id, object_id, is_customer_supplied, created_at, entered_at} = purchase;
+  if (is_customer_supplied || isBrigadeObject(tx, object_id)) return 0;
+  const brought = recordsOf(tx, [id]).filter(record => record.material_id === materialId);
+  return owedIn(addUp(brought, -1, placesAfter(tx, materialId, entered_at ?? created_at)));
+}
+
 function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
   for (const {material_id, qty, taken} of linesWithTaken(items)) {
     const material = materialForRevert(tx, material_id);
     const left = roundQty(takeableQty(tx, purchase, material) - taken);
     if (roundQty(left - qty) >= 0) continue;
+    if (roundQty(left - qty + lackingBefore(tx, purchase, material_id)) >= 0) continue;
     throw new DomainError(
       `«${material.name}» из этой закупки уже израсходован: ${whereLeft(tx, purchase, material.id)} ` +
         `${qtyWithUnit(Math.max(0, left), material.unit)}, в закупке ${formatQty(qty)}. ` +
