@@ -55,12 +55,6 @@ it('asks nothing about other work, another day or another object', () => {
       [panel, 3],
     ]),
   ).toBeNull();
-  expect(
-    ask([
-      [chase, 20.5],
-      [socket, 2],
-    ]),
-  ).toBeNull();
 });
 
 it.each([
@@ -96,6 +90,12 @@ it.each<[string, {said_at?: string; work_date?: string}, number[], string[] | nu
     {said_at: BEFORE},
     [20, 3, 1],
     [HEAD, 'Штроба: записано 20,5\u00a0м, здесь 20\u00a0м', SOCKET],
+  ],
+  [
+    'with more of one work, as it had become by the evening,',
+    {said_at: LATER},
+    [50, 3, 1],
+    [HEAD, 'Штроба: записано 20,5\u00a0м, здесь 50\u00a0м', SOCKET],
   ],
   ['with another work in place of one', {said_at: LATER}, [0, 3, 1], null],
   ['so before it was booked', {said_at: BEFORE}, [0, 3, 1], ['10 марта · 300\u00a0₽', SOCKET]],

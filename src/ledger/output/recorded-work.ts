@@ -51,9 +51,10 @@ const isSame = (one: Sums, other: Sums) =>
   one.size === other.size && inBoth(one, other).size === one.size;
 
 /**
- * Two tellings are one where the longer has every work of the shorter, with about its volume. Of what came into
- * the books after a dictation, one work is enough: the user hadn't seen it there. That may stand under another
- * day, where only all works with their very volumes count, as days are much alike.
+ * Two tellings of a day are one where the longer has every work of the shorter, and one of them with about its
+ * volume: the others may have grown by the evening. Of what came into the books after a dictation, one work is
+ * enough: the user hadn't seen it there. That may stand under another day, where only all works with their very
+ * volumes count, as days are much alike.
  */
 export function recordedWork(
   db: Database,
@@ -71,12 +72,13 @@ export function recordedWork(
     const isOfDay = record.work_date === work_date;
     const isAlike = isOfDay ? isAboutSame : isEqual;
     const works = inBoth(recorded, entered, isAlike);
+    const shared = isOfDay ? inBoth(recorded, entered, (_, here) => here > 0) : works;
     const isUnseen = said_at !== undefined && record.created_at > said_at;
     const least = isOfDay && isUnseen ? 1 : Math.min(recorded.size, entered.size);
-    if (isOtherRoom(record.note, note) || works.size === 0 || works.size < least) return [];
+    if (isOtherRoom(record.note, note) || works.size === 0 || shared.size < least) return [];
     const [used, taken] = [amounts(details.writeoffs), amounts(writeoffs)];
     const materials = inBoth(used, taken, isAlike);
-    const done = details.items.filter(line => works.has(line.object_work_id));
+    const done = details.items.filter(line => shared.has(line.object_work_id));
     const total = sumKopecks(done.map(({amount}) => amount));
     const head = [dayInWords(record.work_date), record.note, total > 0 && formatRub(total)];
     const lines = [
