@@ -1,5 +1,6 @@
+import {isNull} from 'drizzle-orm';
 import {expect, test} from 'vitest';
-import {purchaseItems} from '#/db/schema/ledger';
+import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {postJobReceipt} from '#/entry/receipt/post-receipt';
 import {
   deletePurchase,
@@ -9,6 +10,7 @@ import {
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {totalToStore} from '#/ledger/limits';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
@@ -203,6 +205,18 @@ test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boole
   const job = jobOf(again);
   const found = boughtAlready(db, {...entries[1]!, ...other}, job ? getJob(db, job) : null);
   expect(found !== null).toBe(isAsked);
+});
+
+test('a told purchase becomes what its paper says, with whatever was forgotten', () => {
+  const {db, deps, cable, input, roads, book, card} = pocket();
+  book(null, input({supplier: null, items: [{material_id: cable, qty: 18, price: 60_00}]}));
+  deps.at('2026-03-10T12:00:00.000Z');
+  const photo = roads.photo();
+  const told = boughtAlready(db, input(), getJob(db, photo))!;
+  takeForBooked(db, photo, told.id, deps, input());
+  const live = db.select().from(purchases).where(isNull(purchases.deleted_at)).all();
+  expect(live).toMatchObject([{supplier: input().supplier, total: totalToStore(input().items)}]);
+  expect(card(cable)[0]).toBe(input().items.find(line => line.material_id === cable)!.qty);
 });
 
 test('a purchase that was told twice while both recordings waited is asked about', () => {

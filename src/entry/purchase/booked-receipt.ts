@@ -91,21 +91,28 @@ const materialOf = (lines: readonly PurchaseLine[]): Material =>
 const holdsAll = (whole: Material, told: Material) =>
   [...told].every(([id, qty]) => id !== '' && isAboutSame(whole.get(id) ?? 0, qty));
 
-/** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
+/**
+ * The job brought what stands in the books as this purchase, which keeps its photos if it has none. With `paper`
+ * it becomes what is printed there.
+ */
 export function takeForBooked(
   tx: Database,
   jobId: string,
   purchaseId: string,
   deps: ServiceDeps,
+  paper?: PurchaseInput,
 ): void {
   noteBooked(tx, jobId, purchaseId, deps);
   const job = getJob(tx, jobId);
   const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
   const booked = getPurchaseForEdit(tx, purchaseId);
   if (!booked || booked.photos.length > 0 || photo_uris.length === 0) return;
-  const {doc_date} = booked.purchase;
-  const document = {doc_date, items: booked.items, photo_uris, no_document: false};
-  updatePurchase(tx, purchaseId, document, deps);
+  const {doc_date, supplier} = booked.purchase;
+  const {items} = booked;
+  const said = paper
+    ? {doc_date: paper.doc_date, supplier: paper.supplier || supplier, items: paper.items}
+    : {doc_date, items};
+  updatePurchase(tx, purchaseId, {...said, photo_uris, no_document: false}, deps);
 }
 
 function bookedByCode(db: Database, job: Job | null): Purchase | null {

@@ -6,6 +6,7 @@ import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -25,8 +26,8 @@ export function useBookOnce(jobId?: string): BookOnce {
   const settle = useBookingInPlaceOf(jobId);
   // Whoever leaves for the purchase has nothing left to do with what the receipt was entered from.
   const leaveFor = useSave(
-    (job: string, purchase: string) => {
-      settle(tx => takeForBooked(tx, job, purchase, seedDeps));
+    (job: string, purchase: string, paper?: PurchaseInput) => {
+      settle(tx => takeForBooked(tx, job, purchase, seedDeps, paper));
       return purchaseRoute(purchase);
     },
     route => router.replace(route),
@@ -47,8 +48,15 @@ export function useBookOnce(jobId?: string): BookOnce {
         attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
       };
       const what = receipt ? 'Этот чек уже проведён' : 'Похожая закупка уже проведена';
-      if (booked) ask(what, booked, () => open(booked.id), bookAgain);
-      else book();
+      if (!booked) return book();
+      const isPaperOfTold = !receipt && job?.kind === 'receipt' && booked.photo_uri === null;
+      const correct = isPaperOfTold && (() => leaveFor(job.id, booked.id, input));
+      ask(what, booked, [
+        ...(correct ? [{text: 'Исправить её по чеку', onPress: correct}] : []),
+        {text: 'Открыть закупку', onPress: () => open(booked.id)},
+        {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain},
+        {text: 'Отмена', style: 'cancel'},
+      ]);
     });
 }
 
@@ -57,13 +65,9 @@ const purchaseRoute = (editId: string) => ({pathname: '/purchase/new', params: {
 function ask(
   what: string,
   {supplier, doc_date, total, created_at}: Purchase,
-  open: () => void,
-  book: () => void,
+  answers: DialogButton[],
 ): void {
   const parts = [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total)];
-  appAlert(`${what} ${dayInWords(localDay(created_at))}`, parts.filter(Boolean).join(' · '), [
-    {text: 'Открыть закупку', onPress: open},
-    {text: 'Провести ещё раз', style: 'destructive', onPress: book},
-    {text: 'Отмена', style: 'cancel'},
-  ]);
+  const title = `${what} ${dayInWords(localDay(created_at))}`;
+  appAlert(title, parts.filter(Boolean).join(' · '), answers);
 }
