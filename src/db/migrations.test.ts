@@ -222,6 +222,29 @@ it.each<[string, entity: string, made_here: number, restored: number, expected: 
   expect(db.values(sql`SELECT other_device FROM _team_state`)).toEqual([[expected]]);
 });
 
+it.each([
+  ['another device has', 1, ['received']],
+  ['only this device has, and heard of again', 0, []],
+])('what %s entered moves that one’s warehouse', (_, other_device, expected) => {
+  const db = memoryDb(50);
+  db.run(sql`UPDATE _team_state SET other_device = ${other_device}`);
+  insert(db, 'materials', {...stamped('glue'), name: 'Клей', unit: 'кг'});
+  const of = {material_id: 'glue', qty: 1};
+  for (const [id, made_here] of Object.entries({received: 0, sent: 1, unsent: null})) {
+    insert(db, 'writeoffs', {...stamped(id), ...of, cost: 0});
+    insert(db, 'stock_moves', {...stamped(id), ...of, move_date: '2025-01-01'});
+    if (made_here === null) continue;
+    for (const entity of ['writeoffs', 'stock_moves']) {
+      insert(db, '_team_versions', {entity, record_id: id, revision: 1, made_here});
+    }
+  }
+  migrate(db);
+  for (const table of ['writeoffs', 'stock_moves']) {
+    const found = db.values(sql`SELECT id FROM ${sql.identifier(table)} WHERE elsewhere`);
+    expect(found.flat()).toEqual(expected);
+  }
+});
+
 it('a bill that went out before its words were kept has those that it is known by', () => {
   const db = memoryDb(49);
   const customer = {customer_name: 'Анна', customer_phone: '+7 900'};

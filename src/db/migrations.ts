@@ -48,6 +48,7 @@ import m0046 from './migrations/0046_merged_cards';
 import m0047 from './migrations/0047_account_names';
 import m0048 from './migrations/0048_other_device';
 import m0049 from './migrations/0049_sent_words';
+import m0050 from './migrations/0050_whose_warehouse';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -107,4 +108,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798480800000, text: m0047},
   {when: 1798484400000, text: m0048},
   {when: 1798488000000, text: m0049},
+  {when: 1798491600000, text: m0050},
 ];

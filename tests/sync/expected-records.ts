@@ -39,8 +39,8 @@ export const STAYING: Readonly<Record<string, readonly string[]>> = {
   report_lines: ['zone'],
   purchases: ['entered_at'],
   purchase_items: ['merged_at'],
-  writeoffs: ['entered_at', 'merged_at', 'priced_at'],
-  stock_moves: ['entered_at', 'asked_qty', 'merged_at'],
+  writeoffs: ['entered_at', 'merged_at', 'priced_at', 'elsewhere'],
+  stock_moves: ['entered_at', 'asked_qty', 'merged_at', 'elsewhere'],
   material_uses: ['entered_at', 'merged_at'],
 };
 

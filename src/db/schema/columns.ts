@@ -15,3 +15,9 @@ export const recordColumns = {
 export const mergedAt = () => text();
 
 export const flag = () => integer({mode: 'boolean'}).notNull().default(false);
+
+/**
+ * Whether the record, in whatever version, was first entered on another device: what it takes from the
+ * warehouse or brings there is that one's. It stays on this device.
+ */
+export const elsewhere = flag;

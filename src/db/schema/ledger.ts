@@ -9,7 +9,7 @@ import {
   PURCHASE_SOURCES,
   WORK_UNITS,
 } from '#/domain/enumerations';
-import {flag, mergedAt, recordColumns} from './columns';
+import {elsewhere, flag, mergedAt, recordColumns} from './columns';
 
 // Columns stand in their physical order. Money is in kopecks; an empty place is the warehouse.
 // Crews and the server accept a record only with the types and value lists declared here.
@@ -252,6 +252,7 @@ export const writeoffs = sqliteTable(
     merged_at: mergedAt(),
     /** When it got its price, if not all of it was known at its place in the order. */
     priced_at: text(),
+    elsewhere: elsewhere(),
   },
   t => [
     index('writeoffs_object_idx').on(t.object_id),
@@ -308,6 +309,7 @@ export const stockMoves = sqliteTable(
     /** What was to be moved, where less lay there: `qty` is what was carried. */
     asked_qty: real(),
     merged_at: mergedAt(),
+    elsewhere: elsewhere(),
   },
   t => [
     index('stock_moves_from_idx').on(t.from_object_id),

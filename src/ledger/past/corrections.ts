@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -17,6 +18,7 @@ import {addUp, NEVER, owedIn} from './books';
 import type {Beginning} from './history';
 import {beginningOf, FIRST, heldUntil, lastUses, recordsAfter, recordsOf} from './history';
 import type {Moved, StockRecord, Used} from './records';
+import {movedElsewhere} from './records';
 import type {Ground, Replayed} from './replay';
 import {replay} from './replay';
 
@@ -73,7 +75,7 @@ function follow(
   });
   const replayed = replay(start, were, are, termsOf(card), groundOf(tx, [...were, ...came]));
   if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
-  const moved: Places = new Map();
+  const moved: Places = new Map([[null, {own: bookedForOthers(left, came), customer: 0}]]);
   const used: Used[] = [];
   for (const [was, is] of replayed.changed) {
     if (is.kind === 'used') used.push(is);
@@ -83,6 +85,13 @@ function follow(
   }
   saveUsed(tx, used, deps);
   saveCard(tx, card.id, moved, replayed.average, deps);
+}
+
+/** The act has moved it all in this device's warehouse. */
+function bookedForOthers(left: readonly StockRecord[], came: readonly StockRecord[]): Quantity {
+  const movedBy = (records: readonly StockRecord[]) =>
+    records.reduce((sum, record) => sum + movedElsewhere(record), 0);
+  return roundQty(movedBy(left) - movedBy(came));
 }
 
 interface Told {

@@ -21,9 +21,8 @@ const brought = (tx: Database, from: SQL) =>
       i.qty, i.price, p.doc_date AS day, i.merged_at AS merged
     FROM ${from}`);
 
-const IS_ELSEWHERE = sql`(EXISTS (SELECT 1 FROM _team_state WHERE other_device) AND EXISTS (
-  SELECT 1 FROM _team_versions
-  WHERE entity = 'writeoffs' AND record_id = writeoffs.id AND NOT made_here))`;
+/** What belongs to no object never leaves its device, whoever has first entered it. */
+const IS_ELSEWHERE = sql`(elsewhere AND object_id IS NOT NULL)`;
 
 const used = (tx: Database, where: SQL) =>
   tx.all<Used>(sql`
@@ -40,7 +39,7 @@ const moved = (tx: Database, where: SQL) =>
   tx.all<Moved>(sql`
     SELECT 'moved' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
       from_object_id AS "from", to_object_id AS "to", iif(${WAITS}, 0, qty) AS qty,
-      coalesce(asked_qty, qty) AS asked, merged_at AS merged
+      coalesce(asked_qty, qty) AS asked, merged_at AS merged, elsewhere
     FROM stock_moves WHERE ${where}`);
 
 /** The use that went when two cards had one on the same object. */

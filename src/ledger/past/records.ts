@@ -27,6 +27,9 @@ export interface Brought extends Entry {
   day: string;
 }
 
+/** First entered on another device: what it takes from the warehouse or brings there is that one's. */
+type Elsewhere = 0 | 1;
+
 export interface Moved extends Entry {
   kind: 'moved';
   from: Place;
@@ -34,6 +37,7 @@ export interface Moved extends Entry {
   /** What it carried, which may be nothing. */
   qty: Quantity;
   asked: Quantity;
+  elsewhere: Elsewhere;
 }
 
 /** A write-off; what the object didn't give came from the warehouse. */
@@ -47,8 +51,7 @@ export interface Used extends Entry {
   /** When it got its price, if not all of it was known at its place in the order. */
   priced: string | null;
   output_id: string | null;
-  /** Entered on another device, which has a warehouse of its own. */
-  elsewhere: 0 | 1;
+  elsewhere: Elsewhere;
 }
 
 /** A reusable material that served an object, once. */
@@ -78,8 +81,21 @@ export interface Movement extends PlaceQty {
   place: Place;
 }
 
+const isElsewhere = (record: StockRecord) => 'elsewhere' in record && record.elsewhere === 1;
+
 /** What the record did to stock, which is the sum of this. */
 export function movementsOf(record: StockRecord): Movement[] {
+  const movements = allMovementsOf(record);
+  return isElsewhere(record) ? movements.filter(({place}) => place !== null) : movements;
+}
+
+/** What the record did to the warehouse of another device. */
+export function movedElsewhere(record: StockRecord): Quantity {
+  if (!isElsewhere(record)) return 0;
+  return allMovementsOf(record).reduce((sum, {place, own}) => sum + (place === null ? own : 0), 0);
+}
+
+function allMovementsOf(record: StockRecord): Movement[] {
   switch (record.kind) {
     case 'brought': {
       const nothing = {own: 0, customer: 0};

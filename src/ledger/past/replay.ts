@@ -96,8 +96,9 @@ class Replay {
   }
 
   private move(record: Moved): Moved {
-    const {from, asked} = record;
-    if (this.isAsBefore(record, from) || this.ground.isCrews(record)) return record;
+    const {from, asked, elsewhere} = record;
+    const isUnknown = from === null && elsewhere === 1;
+    if (isUnknown || this.isAsBefore(record, from) || this.ground.isCrews(record)) return record;
     const [, now] = this.booksOf(record);
     const free = now.at(from).own - now.heldAt(from).own;
     return {...record, qty: roundQty(Math.min(asked, Math.max(0, free)))};

@@ -44,6 +44,9 @@ function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
   if (isBrigadeObject(db, from) || isBrigadeObject(db, to)) throw new DomainError(NO_MOVES);
 }
 
+/** Only the other device knows what lies in its warehouse. */
+const isKnown = (place: PlaceId, elsewhere: boolean) => Boolean(place) || !elsewhere;
+
 function assertMovable(available: Quantity, qty: Quantity, orElse = () => ''): void {
   try {
     checkMove(available, qty);
@@ -63,16 +66,15 @@ export function insertMove(
   db: Database,
   input: MoveInput,
   deps: ServiceDeps,
-  {agreed = false} = {},
+  {agreed = false, elsewhere = false} = {},
 ): string {
   const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
   if (!isIsoDate(move_date)) throw new DomainError(WRONG_DATE);
   assertPlaces(db, from, to);
   if (!agreed) placeToStore(db, to);
   const material = getMaterialOrThrow(db, material_id);
-  assertMovable(freeOwn(db, material_id, from), roundQty(input.qty), () =>
-    orFromThere(db, from, 'переместите'),
-  );
+  const free = isKnown(from, elsewhere) ? freeOwn(db, material_id, from) : Infinity;
+  assertMovable(free, roundQty(input.qty), () => orFromThere(db, from, 'переместите'));
   const qty = qtyToStore(roundQty(input.qty));
   if (material.is_reusable && !agreed) {
     throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');
@@ -86,6 +88,7 @@ export function insertMove(
     to_object_id: to || null,
     qty,
     move_date,
+    elsewhere,
   };
   db.insert(stockMoves).values(move).run();
   return move.id;
@@ -129,8 +132,11 @@ function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): void {
 export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
     const move = changeableMove(tx, moveId);
-    const {material_id, to_object_id, qty} = move;
-    if (freeOwn(tx, material_id, to_object_id) + FLOAT_ERROR < qty) {
+    const {material_id, to_object_id, qty, elsewhere} = move;
+    if (
+      isKnown(to_object_id, elsewhere) &&
+      freeOwn(tx, material_id, to_object_id) + FLOAT_ERROR < qty
+    ) {
       throw new DomainError(
         'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
       );
@@ -156,16 +162,18 @@ function redateMove(tx: Database, old: StockMove, move_date: string, deps: Servi
 /** What is carried otherwise was carried so when the move was entered, if as much lay there then. */
 function moveInstead(tx: Database, old: StockMove, input: MoveInput, deps: ServiceDeps): string {
   const {material_id, from_object_id: from = null} = input;
+  const {elsewhere} = old;
   const at = old.entered_at ?? old.created_at;
   const isSameSource = old.material_id === material_id && samePlace(old.from_object_id, from);
   const {own = 0} = placesAfter(tx, material_id, at).get(from || null) ?? {};
   const lay = roundQty(own + (isSameSource ? old.qty : 0));
-  const entered_at = lay >= roundQty(input.qty) ? at : null;
+  const isServed = lay >= roundQty(input.qty) || !isKnown(from, elsewhere);
+  const entered_at = isServed ? at : null;
   const merged_at = old.material_id === material_id ? old.merged_at : null;
   let newId = '';
   changePast(tx, [old.material_id, material_id], deps, () => {
     carryBack(tx, old, deps);
-    newId = insertMove(tx, input, deps);
+    newId = insertMove(tx, input, deps, {elsewhere});
     tx.update(stockMoves).set({entered_at, merged_at}).where(eq(stockMoves.id, newId)).run();
     return {gone: [old.id], stands: [newId]};
   });

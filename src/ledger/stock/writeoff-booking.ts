@@ -44,8 +44,12 @@ export interface WriteoffInput {
 
 export type Taken = Pick<ObjectAllocation, 'customer' | 'objectOwn'>;
 
-/** A record's place in the order of entries, on which card it was entered, and when it got its price. */
-export type History = Partial<Pick<Writeoff, 'entered_at' | 'merged_at' | 'priced_at'>>;
+/** A record's place in the order of entries, whose warehouse it moves, on which card it was entered, and when
+ * it got its price.
+ */
+export type History = Partial<
+  Pick<Writeoff, 'entered_at' | 'merged_at' | 'priced_at' | 'elsewhere'>
+>;
 
 export interface ManualWriteoffInput extends Omit<WriteoffInput, 'output_id' | 'history'> {
   /** The write-off whose place this one takes. */
@@ -205,11 +209,12 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
   return row.id;
 }
 
-/** Of another material only the place in the order stays. */
+/** Of another material only the place in the order stays, and whose warehouse it is. */
 export function historyOf(old: Writeoff, materialId: string): History {
   const entered_at = old.entered_at ?? old.created_at;
-  if (old.material_id !== materialId) return {entered_at};
-  return {entered_at, merged_at: old.merged_at, priced_at: old.priced_at};
+  const {elsewhere, merged_at, priced_at} = old;
+  if (old.material_id !== materialId) return {entered_at, elsewhere};
+  return {entered_at, elsewhere, merged_at, priced_at};
 }
 
 /**

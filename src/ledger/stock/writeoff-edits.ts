@@ -95,7 +95,7 @@ export function useInstead(
 /** What wasn't there yet has been brought to the object since: then the warehouse doesn't owe it. */
 function takeFromObject(tx: Database, writeoffId: string, deps: ServiceDeps): void {
   const writeoff = findLive(tx, writeoffId);
-  if (!writeoff?.object_id) return;
+  if (!writeoff?.object_id || writeoff.elsewhere) return;
   const {material_id, object_id, qty, customer_qty, object_own_qty} = writeoff;
   const {own: left} = placeQty(tx, material_id, null);
   if (left >= 0) return;

@@ -181,7 +181,12 @@ const restoreMove: Restorer = (tx, moveId, deps) => {
   const old = deleted(tx.select().from(stockMoves).where(eq(stockMoves.id, moveId)).get());
   assertObjectsLive(tx, old.from_object_id, old.to_object_id);
   assertMaterialsLive(tx, [old]);
-  return insertMove(tx, old, deps);
+  let restored = '';
+  changePast(tx, [old.material_id], deps, () => {
+    restored = insertMove(tx, old, deps, {elsewhere: old.elsewhere});
+    return {stands: [restored]};
+  });
+  return restored;
 };
 
 const restoreUse: Restorer = (tx, useId, deps) => {

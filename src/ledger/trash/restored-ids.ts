@@ -25,13 +25,13 @@ export function restoredFrom(db: Database, table: string, recordId: string): str
 
 /** What other devices have brought back of the same record as this restored one came of. */
 export function restoredBeside(db: Database, table: string, restoredId: string): string[] {
-  if (!isRestored(restoredId)) return [];
+  if (!isRestoredId(restoredId)) return [];
   return startingWith(db, table, restoredId.slice(0, HEAD_LENGTH)).filter(id => id !== restoredId);
 }
 
 /** The deleted record that came back as this one, on the same object. */
 export function originalsOf(db: Database, table: string, restoredId: string): string[] {
-  if (!isRestored(restoredId)) return [];
+  if (!isRestoredId(restoredId)) return [];
   const from = sql.identifier(table);
   return db
     .values<[string]>(
@@ -43,7 +43,7 @@ export function originalsOf(db: Database, table: string, restoredId: string): st
 }
 
 /** No other ids have this place in them. */
-const isRestored = (id: string) => id[HEAD_LENGTH - 1] === '8';
+export const isRestoredId = (id: string) => id[HEAD_LENGTH - 1] === '8';
 
 function startingWith(db: Database, table: string, head: string): string[] {
   return db

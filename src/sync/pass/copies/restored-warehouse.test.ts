@@ -6,6 +6,8 @@ import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
@@ -72,6 +74,31 @@ test.each<[Acts, number]>([
   expect(await phone.sync()).toMatchObject({kind: 'done'});
   expect(books.inWarehouse()).toBe(metres);
   expect([books.inWarehouse(phone.db), books.total(phone.db)]).toEqual([metres, books.total()]);
+});
+
+test('what the desk has made of its own records since the copy is not taken from the phone’s warehouse', async () => {
+  const phone = await stocked();
+  const {db, site, later, inWarehouse} = phone;
+  const [material_id] = listMaterials(db).map(({id}) => id) as [string];
+  const desk = await phone.secondPhone();
+  const onDesk = () => {
+    later(60);
+    desk.deps.at(phone.deps.now());
+    return desk.deps;
+  };
+  const onSite = (qty: number) => ({material_id, object_id: site, qty});
+  for (const device of [phone, desk, phone]) await device.sync();
+  const [first, second] = [11, 12].map(qty => createManualWriteoff(desk.db, onSite(qty), onDesk()));
+  for (const device of [desk, phone]) await device.sync();
+  const [before, restore] = [inWarehouse(), takeCopy(db)];
+  updateWriteoff(desk.db, first!, onSite(15), onDesk());
+  deleteWriteoff(desk.db, second!, onDesk());
+  restoreFromTrash(desk.db, listTrash(desk.db, desk.deps)[0]!.id, onDesk());
+  await desk.sync();
+  restore();
+  later(60);
+  for (const device of [phone, desk, phone]) await device.sync(true);
+  expect(inWarehouse()).toBe(before);
 });
 
 test('cards that were merged since the copy are merged there at what their stock has cost', async () => {

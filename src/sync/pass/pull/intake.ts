@@ -27,7 +27,7 @@ import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {applyStockRows} from '#/sync/pass/stock/stock-rows';
 import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
@@ -158,21 +158,20 @@ export class Intake {
       later.has(record) ? {...record, deleted: true} : record,
     );
     const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
-    const [givenUp, news] = [true, false].map(isOurs =>
-      recordsIn(winners.filter(({waits}) => waits === isOurs)),
-    ) as [RemoteRecord[], RemoteRecord[]];
-    const change = {entity, own: idsOf(givenUp), others: idsOf(news)};
-    followInWarehouse(tx, change, this.deps, () => {
+    const ids = idsOf(records);
+    followInWarehouse(tx, entity, ids, this.deps, () => {
       withoutCapture(tx, () =>
         followMerges(tx, entity, records, this.deps, () => applyRows(tx, entity, records)),
       );
-      followParent(tx, entity, idsOf(records));
+      followParent(tx, entity, ids);
+      noteElsewhere(tx, entity, idsOf(recordsIn(winners.filter(({hasRow}) => !hasRow))));
     });
-    noteReceived(tx, entity, idsOf(records), this.deps);
+    followHeirs(tx, entity, ids, this.deps);
+    noteReceived(tx, entity, ids, this.deps);
     // What restored books lack was mostly entered on this very device.
     const isOthers = winners.some(({here, record}) => here === null && !record.deleted);
     if (isOthers && !readTeamState(tx).restored) noteOtherDevice(tx);
-    leaveOutbox(tx, givenUp);
+    leaveOutbox(tx, recordsIn(winners.filter(({waits}) => waits)));
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
     setVersions(tx, recordsIn(winners.filter(isNew)));
     for (const twin of twins) takeInTwin(tx, twin);

@@ -78,7 +78,7 @@ function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: 
   // The other device knows of both as well, and takes back its own.
   if (isMineKept && isSent) return;
   // Who takes one back gets the material, as after any deletion: the other device hears of no more than that.
-  const lost = {entity, ids: isMineKept ? there : here, areOurs: true, at: deps.now()};
+  const lost = {entity, ids: isMineKept ? there : here, at: deps.now()};
   const places = new TouchedPlaces();
   retireVersions(tx, lost, deps, places);
   places.sum(tx, deps);

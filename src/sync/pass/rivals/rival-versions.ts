@@ -12,14 +12,12 @@ import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-recor
 import {withoutCapture} from '#/sync/capture/state';
 import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {followInWarehouse, followHeirs} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import {handOnPhotos, isPhotos} from './kept-photos';
 import {heirOnObject} from './kept-tools';
 import type {Change} from './later-change';
-import type {Outcome} from './overruled';
-import {isRetiredHere, takeBackAct} from './overruled';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -60,6 +58,17 @@ interface Rivals {
   areAlike: boolean;
   /** The server has this side's act, too. */
   isSent: boolean;
+}
+
+/** What one side has made of a record. */
+interface Outcome {
+  /** None after a deletion. */
+  standing: string[];
+  /** Those of them that were brought back from the trash. */
+  restored: string[];
+  versions: Version[];
+  /** When the side has edited or deleted it and what came of it, the last of these moments. */
+  at: string;
 }
 
 interface Side {
@@ -105,8 +114,6 @@ export class RivalVersions {
   settle(tx: Database, places?: TouchedPlaces): void {
     // What came of a record may be disputed, too, and is settled after it.
     const found = this.found.splice(0).sort((a, b) => firstGone(a) - firstGone(b));
-    const records = found.map(({record}) => record);
-    const retired = new Set(records.filter(record => isRetiredHere(tx, record)));
     withoutCapture(tx, () => {
       for (const {record, isSent} of found) if (isSent) applyRows(tx, record.entity, [record]);
     });
@@ -126,18 +133,16 @@ export class RivalVersions {
       const staying = isGone ? loser.restored : winner.standing;
       const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
       // As if the later act had been done to it.
-      const lost = {entity, ids: losing, areOurs: !isLaterHere, at: winner.at};
+      const lost = {entity, ids: losing, at: winner.at};
       retireVersions(tx, lost, this.deps, places);
-      const isVoid = isGone && staying.length > 0;
-      if ((isLaterHere ? isVoid : !isSettledHere) && !retired.has(record)) {
-        takeBackAct(tx, {record, here, onServer}, this.deps);
-      }
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       // Nobody misses what still stands.
       if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
       if (this.isOpen(record)) setVersions(tx, [record]);
-      if (lead === 0 || winner.versions.length === 0) continue;
-      setGoneAt(tx, record, isLaterHere ? goneHere : updated_at);
+      if (lead !== 0 && winner.versions.length > 0) {
+        setGoneAt(tx, record, isLaterHere ? goneHere : updated_at);
+      }
+      followHeirs(tx, entity, [record.id], this.deps);
     }
   }
 }
@@ -178,8 +183,6 @@ function setGoneAt(tx: Database, {entity, id}: RemoteRecord, at: string): void {
 interface LostVersions {
   entity: Entity;
   ids: readonly string[];
-  /** Whether this device has made them, or brought them back. */
-  areOurs: boolean;
   /** The moment at which they go. */
   at: string;
 }
@@ -187,12 +190,11 @@ interface LostVersions {
 /** With all that they did to stock and prices; the places are still to be summed. Capture must be on. */
 export function retireVersions(
   tx: Database,
-  {entity, ids, areOurs, at}: LostVersions,
+  {entity, ids, at}: LostVersions,
   deps: ServiceDeps,
   places?: TouchedPlaces,
 ): void {
-  const [own, others] = areOurs ? [ids, []] : [[], ids];
-  followInWarehouse(tx, {entity, own, others}, deps, () => {
+  followInWarehouse(tx, entity, ids, deps, () => {
     for (const id of ids) retire(tx, entity, id, {...deps, now: () => at});
   });
   places?.note(tx, entity, ids);
@@ -242,12 +244,10 @@ function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcom
   const restored = cameOf(back.filter((_, i) => isHere === (known[i]!.version === 0)));
   const versions = cameOf(versionsSince(tx, kind, gone_at));
   const all = [...versions, ...restored];
-  const moments = [gone_at, ...all.flatMap(({deleted_at}) => deleted_at ?? [])];
   return {
     standing: live(all),
     restored: live(restored),
     versions,
-    moments,
-    at: moments.reduce(later),
+    at: all.map(({deleted_at}) => deleted_at ?? gone_at).reduce(later, gone_at),
   };
 }

@@ -7,9 +7,13 @@ import {groupBy, roundQty} from '#/domain';
 import {addUp} from '#/ledger/past/books';
 import {recordsOf} from '#/ledger/past/history';
 import {addToPlace} from '#/ledger/stock/places';
+import {isRestoredId, restoredFrom} from '#/ledger/trash/restored-ids';
 import type {Entity} from '#/server/formats/team-records';
-import {readTeamState} from '#/sync/capture/state';
+import {readTeamState, withoutCapture} from '#/sync/capture/state';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
+
+// Each device has a warehouse of its own, of which no other tells. It is moved by the records that were first
+// entered there, through all that any device makes of them.
 
 /** The records that move stock, by the one that they go with. */
 const MOVERS: Partial<Record<Entity, [table: string, link: string]>> = {
@@ -23,7 +27,7 @@ const MOVERS: Partial<Record<Entity, [table: string, link: string]>> = {
 function didInWarehouse(
   tx: Database,
   ids: readonly string[],
-  cards = new Map<string, string>(),
+  cards: Map<string, string>,
 ): Map<string, Quantity> {
   const records = groupBy(recordsOf(tx, ids), ({id, material_id}) => {
     const card = cards.get(id) ?? material_id;
@@ -33,41 +37,14 @@ function didInWarehouse(
   return new Map([...records].map(([id, moved]) => [id, addUp(moved).get(null)?.own ?? 0]));
 }
 
-/** The warehouse goes from what the one did to it to what the other did. */
-function changeWarehouse(
-  tx: Database,
-  before: ReadonlyMap<string, Quantity>,
-  after: ReadonlyMap<string, Quantity>,
-  deps: ServiceDeps,
-): void {
-  const materials = [...new Set([...before.keys(), ...after.keys()])];
-  for (const id of materials) {
-    const own = roundQty((after.get(id) ?? 0) - (before.get(id) ?? 0));
-    addToPlace(tx, id, null, {own}, deps);
-  }
-  recountStock(tx, materials);
-}
-
-/** A change of records that is under way. */
-interface RecordChange {
-  entity: Entity;
-  /** Those that this device gives up or takes back: what they did to its warehouse goes with them. */
-  own: readonly string[];
-  /** Those that another device has brought, from a warehouse of its own. */
-  others: readonly string[];
-}
-
-/**
- * The warehouse is each device's own, and no other tells of it. But restored books lack what their own
- * phone has done since the copy was made: till they have heard it, whatever comes is theirs.
- */
+/** The warehouse goes from what these records did to it to what they do after the change. */
 export function followInWarehouse(
   tx: Database,
-  {entity, own, others}: RecordChange,
+  entity: Entity,
+  ids: readonly string[],
   deps: ServiceDeps,
   change: () => void,
 ): void {
-  const ids = readTeamState(tx).restored ? [...own, ...others] : own;
   const mover = MOVERS[entity];
   if (!mover || ids.length === 0) return change();
   const [table, link] = mover;
@@ -81,34 +58,93 @@ export function followInWarehouse(
   };
   const before = taken();
   change();
-  changeWarehouse(tx, before, taken(), deps);
+  const after = taken();
+  const materials = [...new Set([...before.keys(), ...after.keys()])];
+  for (const id of materials) {
+    const own = roundQty((after.get(id) ?? 0) - (before.get(id) ?? 0));
+    addToPlace(tx, id, null, {own}, deps);
+  }
+  recountStock(tx, materials);
 }
 
+type Marked = 'writeoffs' | 'stock_moves';
+
+const isMarked = (entity: string): entity is Marked =>
+  entity === 'writeoffs' || entity === 'stock_moves';
+
 /**
- * This device has corrected or deleted the record, and the other one's act stands: its own never was. Of
- * what it had made of the record, `made` went before this device heard why.
+ * Records that are new here were entered elsewhere. But restored books lack what their own phone has done since
+ * the copy was made: till they have heard it, whatever comes is theirs.
  */
-export function takeBackInWarehouse(
+export function noteElsewhere(tx: Database, entity: Entity, news: readonly string[]): void {
+  if (isMarked(entity) && !readTeamState(tx).restored) mark(tx, entity, news, 1);
+}
+
+/** What an edit or the trash has made of a record moves the same warehouse, whichever of them comes first. */
+export function followHeirs(
   tx: Database,
   entity: Entity,
-  {id, made}: {id: string; made: readonly string[]},
+  ids: readonly string[],
   deps: ServiceDeps,
 ): void {
-  const mover = MOVERS[entity];
-  // Restored books have followed every record by itself.
-  if (!mover || readTeamState(tx).restored) return;
-  const [table, link] = mover;
-  // Together with the whole: what had left it earlier was no part of it any more.
-  const did = (ids: readonly string[]) =>
-    didInWarehouse(
-      tx,
-      tx
-        .values<[string]>(
-          sql`SELECT part.id FROM ${sql.identifier(table)} part
-          JOIN ${sql.identifier(entity)} whole ON whole.id = part.${sql.identifier(link)}
-          WHERE ${isOneOf(sql`whole.id`, ids)} AND part.deleted_at IS whole.deleted_at`,
-        )
-        .flat(),
-    );
-  changeWarehouse(tx, did(made), did([id]), deps);
+  const [table, link] = MOVERS[entity] ?? [];
+  if (!table || !isMarked(table)) return;
+  const asked = tx.values<[string]>(sql`
+    SELECT id FROM ${sql.identifier(table)} WHERE ${isOneOf(sql`${sql.identifier(link!)}`, ids)}`);
+  // What is new has been taken for the other kind.
+  const kind = readTeamState(tx).restored ? 1 : 0;
+  // Another one may have been made of an heir.
+  for (let heirs = heirsOf(tx, table, asked.flat(), kind); heirs.length > 0;) {
+    followInWarehouse(tx, table, heirs, deps, () => mark(tx, table, heirs, kind));
+    heirs = heirsOf(tx, table, heirs, kind);
+  }
+}
+
+function mark(tx: Database, entity: Marked, ids: readonly string[], elsewhere: Kind): void {
+  withoutCapture(tx, () =>
+    tx.run(sql`
+      UPDATE ${sql.identifier(entity)} SET elsewhere = ${elsewhere} WHERE ${isOneOf(sql`id`, ids)}`),
+  );
+}
+
+/** A write-off of an output is corrected, deleted and brought back with it. */
+const WHOLE = {
+  writeoffs: {
+    id: 'coalesce(output_id, id)',
+    goneAt: 'coalesce((SELECT deleted_at FROM outputs WHERE id = output_id), deleted_at)',
+  },
+  stock_moves: {id: 'id', goneAt: 'deleted_at'},
+};
+
+type Kind = 0 | 1;
+
+/** Among the records, or made of them, those that came of one of this kind and pass for the other. */
+function heirsOf(tx: Database, table: Marked, ids: readonly string[], kind: Kind): string[] {
+  const records = sql.identifier(table);
+  const goneAt = sql.raw(WHOLE[table].goneAt);
+  const edited = tx.values<[string]>(sql`
+    WITH asked AS MATERIALIZED (
+      SELECT id, created_at, elsewhere, ${goneAt} AS gone_at FROM ${records}
+      WHERE ${isOneOf(sql`id`, ids)}),
+    gone AS (
+      SELECT ${goneAt} AS gone_at FROM ${records} WHERE deleted_at IS NOT NULL AND elsewhere = ${kind})
+    SELECT heir.id FROM asked CROSS JOIN ${records} heir
+    WHERE asked.elsewhere = ${kind} AND heir.created_at = asked.gone_at AND heir.elsewhere <> ${kind}
+    UNION SELECT id FROM asked WHERE elsewhere <> ${kind} AND created_at IN (SELECT gone_at FROM gone)`);
+  return [...edited.flat(), ...restoredHeirs(tx, table, ids, kind)];
+}
+
+function restoredHeirs(tx: Database, table: Marked, ids: readonly string[], kind: Kind): string[] {
+  const records = sql.identifier(table);
+  const gone = tx.values<[string]>(sql`
+    SELECT DISTINCT ${sql.raw(WHOLE[table].id)} FROM ${records}
+    WHERE elsewhere = ${kind} AND deleted_at IS NOT NULL AND (${isOneOf(sql`id`, ids)} OR material_id IN (
+      SELECT material_id FROM ${records}
+      WHERE ${isOneOf(sql`id`, ids.filter(isRestoredId))} AND elsewhere <> ${kind}))`);
+  const heirs = gone.flatMap(([id]) => restoredFrom(tx, table, id));
+  return tx
+    .values<[string]>(
+      sql`SELECT id FROM ${records} WHERE elsewhere <> ${kind} AND ${isOneOf(sql`id`, heirs)}`,
+    )
+    .flat();
 }

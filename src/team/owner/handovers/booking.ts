@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, stockMoves} from '#/db/schema/ledger';
-import {brigadeGiven, teamApplied, teamVersions} from '#/db/schema/team';
+import {brigadeGiven, teamApplied} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
@@ -55,10 +55,8 @@ const isBooked = (db: Database, id: string, source: GivenSource) =>
  */
 export function wasGivenHere(db: Database, {id, space}: Pick<Bookable, 'id' | 'space'>): boolean {
   if (!hasOtherDevice(db)) return true;
-  const move = handoverMoveId(space, id, 0);
-  const {entity, record_id, made_here} = teamVersions;
-  const isKnown = and(eq(entity, 'stock_moves'), eq(record_id, move), eq(made_here, 0));
-  return hasAny(db, stockMoves, eq(stockMoves.id, move)) && !hasAny(db, teamVersions, isKnown);
+  const move = eq(stockMoves.id, handoverMoveId(space, id, 0));
+  return hasAny(db, stockMoves, and(move, eq(stockMoves.elsewhere, false)));
 }
 
 /** Of several gives the last one tells. */

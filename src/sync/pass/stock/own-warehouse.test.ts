@@ -64,6 +64,26 @@ async function openWarehouses() {
   return {phone, acts, inWarehouse};
 }
 
+test.each([
+  ['corrects', 6],
+  ['deletes', 0],
+] as const)(
+  'the desk %s what the phone has taken from its warehouse: there it is put right, and nowhere else',
+  async (act, qty) => {
+    const {phone, acts, inWarehouse} = await openWarehouses();
+    const desk = await phone.secondPhone();
+    for (const device of [phone, desk, phone]) await device.sync();
+    phone.deps.at('2026-05-04T10:00:00.000Z');
+    desk.deps.at('2026-05-04T10:00:00.000Z');
+    acts[act](desk, qty);
+    for (const device of [desk, phone, desk]) await device.sync();
+    const [moved, used, , built] = inWarehouse(phone);
+    expect([moved, used, built]).toEqual([20 - qty, 20 - qty, 20 - qty]);
+    // What was booked from the house to the desk's warehouse lies there.
+    expect(inWarehouse(desk)).toEqual([0, 0, qty, 0]);
+  },
+);
+
 type Act = keyof Awaited<ReturnType<typeof openWarehouses>>['acts'];
 
 const ACTS: [Act, Act][] = [
@@ -78,56 +98,105 @@ test.each(
     ['phone', 'desk'].flatMap(first => ['phone', 'desk'].map(later => [...acts, first, later])),
   ) as [Act, Act, string, string][],
 )(
-  'the phone %s and the desk %s, the %s sends first, the %s was later: the other one has done nothing to its warehouse',
+  'the phone %s and the desk %s, the %s sends first, the %s was later: that is what the phone’s warehouse has done',
   async (onPhone, onDesk, first, later) => {
     const {phone, acts, inWarehouse} = await openWarehouses();
     const desk = await phone.secondPhone();
     for (const device of [phone, desk, phone]) await device.sync();
-    const devices = {phone, desk};
-    const was = {phone: inWarehouse(phone), desk: inWarehouse(desk)};
     phone.deps.at(`2026-05-04T${later === 'phone' ? 11 : 10}:00:00.000Z`);
     desk.deps.at(`2026-05-04T${later === 'desk' ? 11 : 10}:00:00.000Z`);
     acts[onPhone](phone, 3);
     acts[onDesk](desk, 1);
-    const expected = {...was, [later]: inWarehouse(devices[later as 'phone'])};
     const order = first === 'phone' ? [phone, desk] : [desk, phone];
     for (const device of [...order, ...order, ...order]) await device.sync(true);
-    expect({phone: inWarehouse(phone), desk: inWarehouse(desk)}).toEqual(expected);
+    const [act, metres] = later === 'phone' ? [onPhone, 3] : [onDesk, 1];
+    const qty = act === 'deletes' ? 0 : metres;
+    // Of what was booked to a warehouse no other device hears.
+    const [boughtByPhone, boughtByDesk] = later === 'phone' ? [qty, 0] : [0, qty];
+    expect({phone: inWarehouse(phone), desk: inWarehouse(desk)}).toEqual({
+      phone: [20 - qty, 20 - qty, 20 + boughtByPhone, 20 - qty],
+      desk: [0, 0, boughtByDesk, 0],
+    });
   },
 );
 
-test.each(seedsToRun('33,63,65,89,91,92'))(
-  'whatever both do to one move, nothing of the material is lost or doubled: seed %i',
-  async seed => {
+test.each(
+  seedsToRun('33,63,65,89,91,92').flatMap(seed =>
+    (['move', 'use', 'output'] as const).map(kind => [kind, seed] as const),
+  ),
+)(
+  'whatever both do to what one of them has entered, only its own warehouse moves: %s, seed %i',
+  async (kind, seed) => {
     const dice = diceOf(seed);
     const phone = await openSyncingBooks();
-    const {site, material, buy, later} = phone;
+    const {site, material, priced, object, buy, later} = phone;
     const material_id = material();
-    buy(material_id, 100, 100, null);
-    const moved = (qty: number) => ({material_id, to_object_id: site, qty, move_date: DAY});
+    const line = priced('Розетка', 300);
+    // With it the card comes to the desk.
+    buy(material_id, 1, 100, object('Сарай'));
     const desk = await phone.secondPhone();
-    const actOn = ({db, deps}: Device): void => {
-      later(60);
-      deps.at(phone.deps.now());
-      const [move] = column(db, 'SELECT id FROM stock_moves WHERE deleted_at IS NULL');
-      const [deleted] = listTrash(db, deps);
-      if (move && dice.chance(0.25)) deleteMove(db, move, deps);
-      else if (move) updateMove(db, move, moved(1 + dice.upTo(8)), deps);
-      else if (deleted && dice.chance(0.5)) restoreFromTrash(db, deleted.id, deps);
-      else createMove(db, moved(4), deps);
-    };
-    createMove(phone.db, moved(4), phone.deps);
     for (const device of [phone, desk, phone]) await device.sync();
     const items = [{material_id, qty: 100, price: 100}];
-    createManualPurchase(desk.db, {doc_date: DAY, object_id: null, items}, desk.deps);
+    for (const {db, deps} of [phone, desk]) {
+      createManualPurchase(db, {doc_date: DAY, object_id: null, items}, deps);
+    }
+    const moved = (qty: number) => ({material_id, to_object_id: site, qty, move_date: DAY});
+    const used = (qty: number) => ({material_id, object_id: site, qty});
+    const worked = (qty: number) => ({
+      ...{object_id: site, work_date: DAY, items: [{object_work_id: line, qty}]},
+      writeoffs: [{material_id, qty}],
+    });
+    const {table, enter, correct, remove} = {
+      move: {
+        table: 'stock_moves',
+        enter: ({db, deps}: Device) => createMove(db, moved(4), deps),
+        correct: ({db, deps}: Device, id: string, qty: number) =>
+          updateMove(db, id, moved(qty), deps),
+        remove: deleteMove,
+      },
+      use: {
+        table: 'writeoffs',
+        enter: ({db, deps}: Device) => createManualWriteoff(db, used(4), deps),
+        correct: ({db, deps}: Device, id: string, qty: number) =>
+          updateWriteoff(db, id, used(qty), deps),
+        remove: deleteWriteoff,
+      },
+      output: {
+        table: 'outputs',
+        enter: ({db, deps}: Device) => createOutput(db, worked(4), deps),
+        correct: ({db, deps}: Device, id: string, qty: number) =>
+          updateOutput(db, id, worked(qty), deps),
+        remove: deleteOutput,
+      },
+    }[kind];
+    const owner = dice.pick([phone, desk]);
+    const actOn = (device: Device): void => {
+      later(60);
+      const {db, deps} = device;
+      deps.at(phone.deps.now());
+      const [record] = column(db, `SELECT id FROM ${table} WHERE deleted_at IS NULL`);
+      const [deleted] = listTrash(db, deps);
+      if (record && dice.chance(0.25)) remove(db, record, deps);
+      else if (record) correct(device, record, 1 + dice.upTo(8));
+      else if (deleted && dice.chance(0.5)) restoreFromTrash(db, deleted.id, deps);
+      else if (device === owner) enter(device);
+    };
+    later(60);
+    owner.deps.at(phone.deps.now());
+    enter(owner);
+    for (const device of [phone, desk, phone, desk]) await device.sync();
     for (let day = 0; day < 3; day++) {
       for (let acts = 1 + dice.upTo(3); acts > 0; acts--) {
         actOn(dice.pick([phone, desk]));
         if (dice.chance(0.25)) await dice.pick([phone, desk]).sync(true);
       }
       for (const device of [phone, desk, phone, desk, phone]) await device.sync(true);
+      const taken = column<number>(
+        phone.db,
+        `SELECT total(qty) FROM ${kind === 'move' ? 'stock_moves' : 'writeoffs'} WHERE deleted_at IS NULL`,
+      )[0]!;
       const lying = [phone, desk].map(({db}) => placeQty(db, material_id, null).own);
-      expect(lying[0]! + lying[1]! + placeQty(phone.db, material_id, site).own).toBe(200);
+      expect(lying).toEqual([phone, desk].map(device => (device === owner ? 100 - taken : 100)));
     }
   },
 );
