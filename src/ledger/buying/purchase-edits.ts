@@ -12,9 +12,9 @@ import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
-import {addUp, owedIn} from '#/ledger/past/books';
+import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
-import {placesAfter, recordsOf} from '#/ledger/past/history';
+import {placesAfter} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
@@ -126,10 +126,10 @@ function takeableQty(tx: Database, purchase: Purchase, material: Material): Quan
 
 /** What was lacking before the purchase was used without it. */
 function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Quantity {
-  const {id, object_id, is_customer_supplied, created_at, entered_at} = purchase;
+  const {object_id, is_customer_supplied, created_at, entered_at} = purchase;
   if (is_customer_supplied || isBrigadeObject(tx, object_id)) return 0;
-  const brought = recordsOf(tx, [id]).filter(record => record.material_id === materialId);
-  return owedIn(addUp(brought, -1, placesAfter(tx, materialId, entered_at ?? created_at)));
+  const before = new Date(Date.parse(entered_at ?? created_at) - 1).toISOString();
+  return owedIn(placesAfter(tx, materialId, before));
 }
 
 function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
