@@ -194,6 +194,7 @@ export const outputs = sqliteTable(
   t => [
     index('outputs_object_idx').on(t.object_id),
     index('outputs_date_idx').on(t.work_date),
+    index('outputs_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
     // Answers a sum without the rows themselves; `isNonzero` asks for it.
     index('outputs_sums_idx')
       .on(t.object_id, t.work_date, t.created_at, t.total)
@@ -258,6 +259,9 @@ export const writeoffs = sqliteTable(
     index('writeoffs_object_idx').on(t.object_id),
     index('writeoffs_output_idx').on(t.output_id),
     index('writeoffs_material_idx').on(t.material_id),
+    // Two devices tell by these moments what an edit has made of which record.
+    index('writeoffs_created_idx').on(t.created_at),
+    index('writeoffs_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
     index('writeoffs_material_changed_idx').on(t.material_id, t.updated_at),
     index('writeoffs_sums_idx')
       .on(t.object_id, t.cost)

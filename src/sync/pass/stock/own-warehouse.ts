@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -112,8 +113,10 @@ const WHOLE = {
   writeoffs: {
     id: 'coalesce(output_id, id)',
     goneAt: 'coalesce((SELECT deleted_at FROM outputs WHERE id = output_id), deleted_at)',
+    goneWith: `SELECT 1 FROM outputs whole JOIN writeoffs gone ON gone.output_id = whole.id
+      WHERE whole.deleted_at = asked.created_at AND gone.deleted_at IS NOT NULL`,
   },
-  stock_moves: {id: 'id', goneAt: 'deleted_at'},
+  stock_moves: {id: 'id', goneAt: 'deleted_at', goneWith: 'SELECT 1 FROM stock_moves gone WHERE 0'},
 };
 
 type Kind = 0 | 1;
@@ -122,29 +125,36 @@ type Kind = 0 | 1;
 function heirsOf(tx: Database, table: Marked, ids: readonly string[], kind: Kind): string[] {
   const records = sql.identifier(table);
   const goneAt = sql.raw(WHOLE[table].goneAt);
+  const goneWith = sql.raw(WHOLE[table].goneWith);
   const edited = tx.values<[string]>(sql`
     WITH asked AS MATERIALIZED (
       SELECT id, created_at, elsewhere, ${goneAt} AS gone_at FROM ${records}
-      WHERE ${isOneOf(sql`id`, ids)}),
-    gone AS (
-      SELECT ${goneAt} AS gone_at FROM ${records} WHERE deleted_at IS NOT NULL AND elsewhere = ${kind})
-    SELECT heir.id FROM asked CROSS JOIN ${records} heir
-    WHERE asked.elsewhere = ${kind} AND heir.created_at = asked.gone_at AND heir.elsewhere <> ${kind}
-    UNION SELECT id FROM asked WHERE elsewhere <> ${kind} AND created_at IN (SELECT gone_at FROM gone)`);
+      WHERE ${isOneOf(sql`id`, ids)})
+    SELECT heir.id FROM asked CROSS JOIN ${records} heir ON heir.created_at = asked.gone_at
+    WHERE asked.elsewhere = ${kind} AND asked.gone_at IS NOT NULL AND heir.elsewhere <> ${kind}
+    UNION SELECT id FROM asked WHERE elsewhere <> ${kind} AND (
+      EXISTS (
+        SELECT 1 FROM ${records} gone
+        WHERE gone.deleted_at = asked.created_at AND gone.elsewhere = ${kind} AND ${goneAt} = asked.created_at)
+      OR EXISTS (${goneWith} AND gone.elsewhere = ${kind}))`);
   return [...edited.flat(), ...restoredHeirs(tx, table, ids, kind)];
 }
 
 function restoredHeirs(tx: Database, table: Marked, ids: readonly string[], kind: Kind): string[] {
   const records = sql.identifier(table);
-  const gone = tx.values<[string]>(sql`
-    SELECT DISTINCT ${sql.raw(WHOLE[table].id)} FROM ${records}
-    WHERE elsewhere = ${kind} AND deleted_at IS NOT NULL AND (${isOneOf(sql`id`, ids)} OR material_id IN (
-      SELECT material_id FROM ${records}
-      WHERE ${isOneOf(sql`id`, ids.filter(isRestoredId))} AND elsewhere <> ${kind}))`);
-  const heirs = gone.flatMap(([id]) => restoredFrom(tx, table, id));
+  const goneOf = (which: SQL) =>
+    tx.values<[string]>(sql`
+      SELECT DISTINCT ${sql.raw(WHOLE[table].id)} FROM ${records}
+      WHERE elsewhere = ${kind} AND deleted_at IS NOT NULL AND ${which}`);
+  const back = ids.filter(isRestoredId);
+  const beside = sql`material_id IN (
+    SELECT material_id FROM ${records} WHERE ${isOneOf(sql`id`, back)} AND elsewhere <> ${kind})`;
+  const gone = [...goneOf(isOneOf(sql`id`, ids)), ...(back.length > 0 ? goneOf(beside) : [])];
+  const heirs = new Set(gone.flatMap(([id]) => restoredFrom(tx, table, id)));
+  if (heirs.size === 0) return [];
   return tx
     .values<[string]>(
-      sql`SELECT id FROM ${records} WHERE elsewhere <> ${kind} AND ${isOneOf(sql`id`, heirs)}`,
+      sql`SELECT id FROM ${records} WHERE elsewhere <> ${kind} AND ${isOneOf(sql`id`, [...heirs])}`,
     )
     .flat();
 }
