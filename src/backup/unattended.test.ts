@@ -177,7 +177,7 @@ test('a full phone: old copies make room for new ones, then photos stay behind, 
     phone.keep(`photos/${day}.jpg`, randomBytes(MB / 4));
     // Films and games have come since.
     const isFull = day === days.at(-1);
-    if (isFull) room -= free() - 1.4 * MB;
+    if (isFull) room -= free() - 1.1 * MB;
     expect([await run(), await cloud.runCloudBackup()]).toEqual(['done', 'done']);
     expect(lastCopy(phone.db, 'cloud').missing === null).toBe(!isFull);
   }
