@@ -207,17 +207,20 @@ test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boole
   expect(found !== null).toBe(isAsked);
 });
 
-test('a told purchase becomes what its paper says, with whatever was forgotten', () => {
-  const {db, deps, cable, input, roads, book, card} = pocket();
-  book(null, input({supplier: null, items: [{material_id: cable, qty: 18, price: 60_00}]}));
-  deps.at('2026-03-10T12:00:00.000Z');
-  const photo = roads.photo();
-  const told = boughtAlready(db, input(), getJob(db, photo))!;
-  takeForBooked(db, photo, told.id, deps, input());
-  const live = db.select().from(purchases).where(isNull(purchases.deleted_at)).all();
-  expect(live).toMatchObject([{supplier: input().supplier, total: totalToStore(input().items)}]);
-  expect(card(cable)[0]).toBe(input().items.find(line => line.material_id === cable)!.qty);
-});
+test.each<Road>(['photo', 'code'])(
+  'a told purchase becomes what its paper says, read by %s, with whatever was forgotten',
+  road => {
+    const {db, deps, cable, input, roads, book, card} = pocket();
+    book(null, input({supplier: null, items: [{material_id: cable, qty: 18, price: 60_00}]}));
+    deps.at('2026-03-10T12:00:00.000Z');
+    const job = roads[road]()!;
+    const told = boughtAlready(db, input(), getJob(db, job))!;
+    takeForBooked(db, job, told.id, deps, input());
+    const live = db.select().from(purchases).where(isNull(purchases.deleted_at)).all();
+    expect(live).toMatchObject([{supplier: input().supplier, total: totalToStore(input().items)}]);
+    expect(card(cable)[0]).toBe(input().items.find(line => line.material_id === cable)!.qty);
+  },
+);
 
 test('a purchase that was told twice while both recordings waited is asked about', () => {
   const {db, deps, input, book} = pocket();

@@ -106,7 +106,8 @@ export function takeForBooked(
   const job = getJob(tx, jobId);
   const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
   const booked = getPurchaseForEdit(tx, purchaseId);
-  if (!booked || booked.photos.length > 0 || photo_uris.length === 0) return;
+  // A receipt that was read by its code has lines and no photo.
+  if (!booked || booked.photos.length > 0 || (photo_uris.length === 0 && !paper)) return;
   const {doc_date, supplier} = booked.purchase;
   const {items} = booked;
   const said = paper
