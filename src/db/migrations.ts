@@ -49,6 +49,7 @@ import m0047 from './migrations/0047_account_names';
 import m0048 from './migrations/0048_other_device';
 import m0049 from './migrations/0049_sent_words';
 import m0050 from './migrations/0050_whose_warehouse';
+import m0051 from './migrations/0051_device_in_use';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -109,4 +110,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798484400000, text: m0048},
   {when: 1798488000000, text: m0049},
   {when: 1798491600000, text: m0050},
+  {when: 1798495200000, text: m0051},
 ];

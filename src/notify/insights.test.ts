@@ -198,7 +198,7 @@ describe('work without receipts', () => {
     const {db, object, work, titles} = openHome();
     work(object(), '2026-03-10', 100);
     expect([evening(59), evening(60)].map(titles)).toEqual([[], [title]]);
-    noteOtherDevice(db);
+    noteOtherDevice(db, '2026-03-10', '2026-03-10');
     expect(titles(evening(60))).toEqual(['Сегодня была работа, а чеков здесь нет']);
   });
 

@@ -15,15 +15,19 @@ const QUEUE_TABLES = [
   '_team_inbox',
 ];
 
+interface StateKept {
+  cursor: number;
+  other_device: number;
+  other_device_until: string | null;
+}
+
 /** Crews learn nothing of the replacement, and after it team work starts from scratch. */
 export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   const tables = tablesOf(runner);
   if (!tables.includes('_team_state')) return replace();
   runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
   if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers');
-  const [state] = runner.all<{cursor: number; other_device: number}>(
-    'SELECT cursor, other_device FROM main._team_state',
-  );
+  const [state] = runner.all<StateKept>('SELECT * FROM main._team_state');
   const result = replace();
   if (hasColumn(runner, 'objects', 'shared_at')) {
     runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
@@ -34,11 +38,13 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
   // The user keeps his other device, whatever copy this one goes on with. And what an account holds that
-  // this phone has never met was sent by another one, be it lost by now.
-  const hasOther = state?.other_device === 1 || (!state?.cursor && isInAccount(runner));
-  runner.run('INSERT INTO main._team_state (id, restored, other_device) VALUES (1, 1, ?)', [
-    Number(hasOther),
-  ]);
+  // this phone has never met was sent by another one, which this one most likely replaces.
+  const hadOther = state?.other_device === 1 || (!state?.cursor && isInAccount(runner));
+  runner.run(
+    `INSERT INTO main._team_state (id, restored, other_device, other_device_until)
+    VALUES (1, 1, ?, ?)`,
+    [Number(hadOther), state?.other_device_until ?? null],
+  );
   return result;
 }
 

@@ -41,8 +41,10 @@ export const teamState = sqliteTable('_team_state', {
   settling: integer().notNull().default(0),
   clash: text(),
   restored: integer().notNull().default(0),
-  /** 1 when the books hold what another device of theirs has entered. */
+  /** 1 when another device of these books has ever entered anything, be it lost by now. */
   other_device: integer().notNull().default(0),
+  /** Till when it passes for one in use; null once it has been silent for so long. */
+  other_device_until: text(),
 });
 
 /** The outbox: one row a changed record. */

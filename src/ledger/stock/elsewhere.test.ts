@@ -47,7 +47,7 @@ test('books with another device never claim that a purchase is missing', () => {
   ];
   createManualWriteoff(db, used, deps);
   for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);
-  noteOtherDevice(db);
+  noteOtherDevice(db, deps.now(), deps.now());
   for (const texts of read()) {
     expect(texts).toEqual([expect.stringMatching(PERHAPS_THERE)]);
     expect(texts).not.toEqual([expect.stringMatching(TO_ENTER)]);

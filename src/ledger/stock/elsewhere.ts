@@ -1,4 +1,4 @@
-import {and, eq, gt} from 'drizzle-orm';
+import {and, eq, gt, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materialStock} from '#/db/schema/ledger';
@@ -51,9 +51,17 @@ export function elsewhereForCrew(
     : elsewhere(db, object_id, material);
 }
 
-/** Each device has a warehouse of its own, and hears nothing of what was bought for the others'. */
+/**
+ * Whether another device of the user is in use. Each has a warehouse of its own, and hears nothing of what was
+ * bought for the others'.
+ */
 export function hasOtherDevice(db: Database): boolean {
-  return hasAny(db, teamState, and(eq(teamState.id, 1), eq(teamState.other_device, 1)));
+  return hasAny(db, teamState, isNotNull(teamState.other_device_until));
+}
+
+/** Also one that is lost by now: what it did with its warehouse, this one's doesn't make good. */
+export function hadOtherDevice(db: Database): boolean {
+  return hasAny(db, teamState, eq(teamState.other_device, 1));
 }
 
 /** What the owner of the object has handed over there, be it under a card of its own. */

@@ -1,4 +1,4 @@
-import {and, asc, count, eq, exists, isNotNull} from 'drizzle-orm';
+import {and, asc, count, eq, exists, isNotNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
@@ -46,12 +46,26 @@ export function writeTeamState(db: Database, values: Partial<typeof teamState.$i
   db.update(teamState).set(values).where(eq(teamState.id, 1)).run();
 }
 
-/** Once known it stays so: the other device may have bought what these books never hear of. */
-export function noteOtherDevice(tx: Database): void {
+const DAY_MS = 86_400_000;
+const DAYS_IN_USE = 45;
+/** The books that a new device gets are often those of a phone that it replaces. */
+const DAYS_BEFORE_THIS = 7;
+
+/** Another device has entered something. The server keeps no list of them: their records alone tell. */
+export function noteOtherDevice(tx: Database, enteredAt: string, now: string): void {
+  const days = readTeamState(tx).cursor === 0 ? DAYS_BEFORE_THIS : DAYS_IN_USE;
+  const since = Math.min(Date.parse(enteredAt), Date.parse(now));
+  const until = new Date(since + days * DAY_MS).toISOString();
   tx.update(teamState)
-    .set({other_device: 1})
-    .where(and(eq(teamState.id, 1), eq(teamState.other_device, 0)))
+    .set({other_device: 1, other_device_until: until})
+    .where(and(eq(teamState.id, 1), sql`coalesce(other_device_until, '') < ${until}`))
     .run();
+}
+
+/** Only who has just heard the server can tell that the other device is silent. */
+export function noteSilence(db: Database, now: string): void {
+  const isSilent = and(eq(teamState.id, 1), lt(teamState.other_device_until, now));
+  if (hasAny(db, teamState, isSilent)) writeTeamState(db, {other_device_until: null});
 }
 
 /** For what the server has sent: it is no change of this phone's, to be sent on. */

@@ -13,6 +13,7 @@ import {syncColumn, syncTable} from '#/sync/capture/fields';
 import {checkContent, validateTeamRecord} from '#/sync/capture/record-check';
 import type {Clash, QuarantinedRecord, TeamState} from '#/sync/capture/state';
 import {
+  noteSilence,
   quarantineInForce,
   readTeamState,
   teamQuarantine as listQuarantine,
@@ -201,9 +202,10 @@ export class TeamStore {
     this.tx(tx => writeTeamState(tx, NO_FAILURE));
   }
 
-  /** Restored books have heard by now what was done since their copy was made. */
+  /** Restored books have heard by now what was done since their copy was made, and who else is at work. */
   noteUpToDate(): void {
     if (this.state().restored) this.tx(tx => writeTeamState(tx, {restored: 0}));
+    noteSilence(this.db, this.deps.now());
   }
 
   /** Without any progress between them. */

@@ -169,8 +169,11 @@ export class Intake {
     followHeirs(tx, entity, ids, this.deps);
     noteReceived(tx, entity, ids, this.deps);
     // What restored books lack was mostly entered on this very device.
-    const isOthers = winners.some(({here, record}) => here === null && !record.deleted);
-    if (isOthers && !readTeamState(tx).restored) noteOtherDevice(tx);
+    const isOthers = ({here, record}: Arrival) => here === null && !record.deleted;
+    const entered = recordsIn(winners.filter(isOthers)).map(({updated_at}) => updated_at);
+    if (entered.length > 0 && !readTeamState(tx).restored) {
+      noteOtherDevice(tx, entered.sort().at(-1)!, this.deps.now());
+    }
     leaveOutbox(tx, recordsIn(winners.filter(({waits}) => waits)));
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
     setVersions(tx, recordsIn(winners.filter(isNew)));

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {createMove} from '#/ledger/stock/moves';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
@@ -160,16 +160,41 @@ test('a phone alone has no other device, though it hears of its own records agai
   expect(hasOtherDevice(db)).toBe(true);
 });
 
-test('a copy on a new phone knows that others have written to its account, before and after the sign-in', async () => {
+test('a copy on a new phone knows that others have written to its account, and takes none for in use', async () => {
   const books = await openSyncingBooks();
   const ofNoAccount = takeCopy(books.db);
   await books.sync();
   const phone = await syncingPhone(books.standIn);
   ofNoAccount(phone.db);
-  expect(hasOtherDevice(phone.db)).toBe(false);
+  expect(hadOtherDevice(phone.db)).toBe(false);
   takeCopy(books.db)(phone.db);
-  expect(hasOtherDevice(phone.db)).toBe(true);
+  expect(hadOtherDevice(phone.db)).toBe(true);
   await phone.signIn(OWNER);
   expect(await phone.sync()).toMatchObject({kind: 'done'});
-  expect(hasOtherDevice(phone.db)).toBe(true);
+  expect([hadOtherDevice(phone.db), hasOtherDevice(phone.db)]).toEqual([true, false]);
+});
+
+test('a new phone soon forgets the one that it replaces, and a desk that is in use stays known', async () => {
+  const old = await openSyncingBooks();
+  await old.sync();
+  const phone = await old.secondPhone();
+  const begun = Date.parse(old.deps.now());
+  const inUseAfter = async (days: number) => {
+    phone.deps.at(new Date(begun + days * 86_400_000).toISOString());
+    expect(await phone.sync()).toMatchObject({kind: 'done'});
+    return hasOtherDevice(phone.db);
+  };
+  expect([await inUseAfter(0), await inUseAfter(6), await inUseAfter(8)]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  old.deps.at(new Date(begun + 9 * 86_400_000).toISOString());
+  old.buy(old.material(), 10, 100, old.site);
+  await old.sync();
+  expect([await inUseAfter(10), await inUseAfter(50), await inUseAfter(60)]).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });

@@ -9,7 +9,7 @@ import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
-import {hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {insertMove} from '#/ledger/stock/moves';
 import {freeOwn} from '#/ledger/stock/places';
 import {uuid5} from '#/sync/name-ids';
@@ -54,7 +54,7 @@ const isBooked = (db: Database, id: string, source: GivenSource) =>
  * device that gave it carries it, and the others hear of the move. Till then it lies on the object.
  */
 export function wasGivenHere(db: Database, {id, space}: Pick<Bookable, 'id' | 'space'>): boolean {
-  if (!hasOtherDevice(db)) return true;
+  if (!hadOtherDevice(db)) return true;
   const move = eq(stockMoves.id, handoverMoveId(space, id, 0));
   return hasAny(db, stockMoves, and(move, eq(stockMoves.elsewhere, false)));
 }
@@ -65,7 +65,7 @@ export function isReturnedHere(
   {member_id, object_id}: Pick<Bookable, 'member_id' | 'object_id'>,
   materialId: string,
 ): boolean {
-  if (!hasOtherDevice(db)) return true;
+  if (!hadOtherDevice(db)) return true;
   const last = listHandovers(db, {memberId: member_id, objectId: object_id}).find(
     ({id, kind, source_object_id}) =>
       kind === 'give' &&
@@ -136,7 +136,7 @@ export function bookGive(
   give: Bookable,
   date: string,
   deps: ServiceDeps,
-  isOurs = !hasOtherDevice(db),
+  isOurs = !hadOtherDevice(db),
 ): void {
   if (!isBooked(db, give.id, 'handover')) bookLines(db, give, GIVE, isOurs, date, deps);
 }
