@@ -55,6 +55,7 @@ describe('billed work', () => {
       work: 3800,
       material: 1200,
       notReported,
+      unrecorded: 0,
     });
   });
 
@@ -72,6 +73,7 @@ describe('billed work', () => {
       work: 3800 + 900,
       material: 1200,
       notReported: 50,
+      unrecorded: 0,
     });
     expect(billedRevenue([work], reports)).toBe(5950);
   });
@@ -91,7 +93,7 @@ describe('finance of a billed object', () => {
       labor: 100,
       received: 3000,
       billed: 5600,
-      billedParts: {work: 3800, material: 1200, notReported: 600},
+      billedParts: {work: 3800, material: 1200, notReported: 600, unrecorded: 0},
       unbilled: 600,
       margin: 4600,
       debt: 2000,
@@ -101,6 +103,11 @@ describe('finance of a billed object', () => {
       material: 250,
       margin: 5250,
     });
+  });
+
+  it('earns nothing by billed work that is gone from the books, and is owed it till the next version', () => {
+    const finance = objectFinanceBilled(outputs, [{...march, unrecorded: 500}], [900], cash);
+    expect(finance).toMatchObject({billed: 5100, margin: 4200, debt: 2000});
   });
 
   it('without a report owes nothing, and has an advance only beyond the work that is done', () => {

@@ -31,6 +31,8 @@ export interface BilledReport extends Period {
   /** The billed material lines within `totalBilled`. */
   material?: Money | null;
   work: ReportedWork;
+  /** What it bills of work that the books no longer have there. */
+  unrecorded?: Money;
 }
 
 export interface OpenDebts {
@@ -78,9 +80,11 @@ export interface BilledParts {
   work: Money;
   material: Money;
   notReported: Money;
+  /** Of `work`, what the books no longer have there: it was moved, lowered or deleted since. */
+  unrecorded: Money;
 }
 
-/** `margin` counts work that is not in a report yet, `debt` does not. */
+/** `billed` and `margin` follow the recorded work at once, `debt` only the reports. */
 export interface BilledObjectFinance extends ObjectFinance {
   billed: Money;
   billedParts: BilledParts;
@@ -168,11 +172,18 @@ export function billedBreakdown(
     work: sumKopecks(inForce.map(report => report.totalBilled - (report.material ?? 0))),
     material: sumKopecks(inForce.map(report => report.material ?? 0)),
     notReported: sumKopecks([totalOf(onOpenDays), ...beyond]),
+    unrecorded: sumKopecks(inForce.map(report => report.unrecorded ?? 0)),
   };
 }
 
+/** What the customer was sent bills for. */
+export function sentTotal({work, material}: BilledParts): Money {
+  return sumKopecks([work, material]);
+}
+
+/** Work counts where it is recorded, also while the customer still has to be sent a new version of its bill. */
 export function revenue(parts: BilledParts): Money {
-  return sumKopecks([parts.work, parts.material, parts.notReported]);
+  return kopecks(sentTotal(parts) + parts.notReported - parts.unrecorded);
 }
 
 export function billedRevenue(
@@ -211,7 +222,7 @@ export function financeByReports(
     billedParts,
     unbilled,
     margin: kopecks(billed - base.material - base.labor),
-    debt: debtAfterWork(kopecks(billed - unbilled - base.received), unbilled),
+    debt: debtAfterWork(kopecks(sentTotal(billedParts) - base.received), unbilled),
   };
 }
 

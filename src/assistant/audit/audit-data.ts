@@ -45,7 +45,7 @@ import {
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {repeatedEntries} from '#/ledger/money/repeated';
-import {getObjectsRevenue} from '#/ledger/objects/object-finance';
+import {customerAccounts} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {hiddenBrigadeMaterials, isOwnObject} from '#/ledger/crews/links';
@@ -364,13 +364,14 @@ function packed(value: SQL, table: SQLiteTable) {
 }
 
 function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
-  const money = getObjectsRevenue(
+  const accounts = customerAccounts(
     db,
     objects.map(({id}) => id),
   );
   const payments = largestPayments(db);
   return objects.map(({id, name, status}) => {
-    return {id, name, status, ...money.get(id)!, payment: payments.get(id) ?? null};
+    const {due: billed, received} = accounts.get(id)!;
+    return {id, name, status, billed, received, payment: payments.get(id) ?? null};
   });
 }
 

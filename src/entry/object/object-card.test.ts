@@ -7,7 +7,7 @@ type Finance = MoneyData['finance'];
 const nothing: Finance = {
   earned: 0,
   billed: 0,
-  billedParts: {work: 0, material: 0, notReported: 0},
+  billedParts: {work: 0, material: 0, notReported: 0, unrecorded: 0},
   unbilled: 0,
   material: 0,
   labor: 0,
@@ -87,19 +87,21 @@ describe('the money of an object', () => {
 });
 
 it('explains the revenue to the owner, and to a member of a crew in his own terms', () => {
-  const finance = {...nothing, billedParts: {work: 10_000, material: 5_000, notReported: 300}};
+  const billedParts = {work: 10_000, material: 5_000, notReported: 300};
   const period = {factFrom: '2026-03-01', factTo: '2026-03-09'};
-  const texts = (crews: MoneyData['crews'], lying: number) =>
-    objectDetails({finance, period, lying, crews}).map(({label, value, note}) =>
-      plain([label, value, note].filter(Boolean).join(' | ')),
-    );
-  expect(texts(noCrews, 200)).toEqual([
+  const texts = (crews: MoneyData['crews'], lying: number, unrecorded: number) =>
+    objectDetails({
+      finance: {...nothing, billedParts: {...billedParts, unrecorded}},
+      ...{period, lying, crews},
+    }).map(({label, value, note}) => plain([label, value, note].filter(Boolean).join(' | ')));
+  expect(texts(noCrews, 200, 700)).toEqual([
     'Факт по выработке | 01.03.2026 - 09.03.2026',
     'по отправленным отчётам | 150 ₽ | работы 100 ₽ · материал заказчику 50 ₽',
     'сделано без отчёта - ещё не долг | 3 ₽',
+    'есть в отчётах, но уже не в учёте | −7 ₽ | Долг изменится, когда отправите новую версию отчёта.',
     'лежит на объекте, не списано (в маржу не входит) | 2 ₽',
   ]);
-  expect(texts({...noCrews, member}, 0).slice(1)).toEqual([
+  expect(texts({...noCrews, member}, 0, 0).slice(1)).toEqual([
     'по принятым заказчиком отчётам | 150 ₽ | работы 100 ₽ · свои закупки 50 ₽',
     'ожидает приёмки заказчиком - ещё не долг | 700 ₽',
     'принято, ждёт вашего отчёта - ещё не долг | 23 ₽',

@@ -3,10 +3,10 @@ import {
   formatDate,
   formatRub,
   isWorthReminding,
-  kopecks,
   plural,
   qtyWithUnit,
   roundQty,
+  sentTotal,
 } from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
 import type {StockLine} from '#/ledger/stock/warehouse';
@@ -80,8 +80,8 @@ export function objectDetails({
   lying,
   crews: {member},
 }: Pick<ObjectCardData, 'finance' | 'period' | 'lying' | 'crews'>): DetailRow[] {
-  const {work, material, notReported} = billedParts;
-  const reported = kopecks(work + material);
+  const {work, material, notReported, unrecorded} = billedParts;
+  const reported = sentTotal(billedParts);
   const materialName = member ? 'свои закупки' : 'материал заказчику';
   const rows: DetailRow[] = [
     {
@@ -99,6 +99,13 @@ export function objectDetails({
         }
       : {label: 'сделано без отчёта - ещё не долг', value: formatRub(notReported)},
   ];
+  if (unrecorded > 0) {
+    rows.push({
+      label: 'есть в отчётах, но уже не в учёте',
+      value: `−${formatRub(unrecorded)}`,
+      note: 'Долг изменится, когда отправите новую версию отчёта.',
+    });
+  }
   if (member && member.toReport > 0) {
     rows.push({
       label: 'принято, ждёт вашего отчёта - ещё не долг',

@@ -7,6 +7,7 @@ import {
   groupBy,
   isWorthReminding,
   qtyWithUnit,
+  sentTotal,
   sumKopecks,
 } from '#/domain';
 import {draftRoute} from '#/entry/drafts/draft-route';
@@ -101,8 +102,9 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
 
 /** What was paid for on the spot waits for no bill. */
 function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
-  const {billed, unbilled, received} = getObjectFinance(db, objectId);
-  const isOpen = isWorthReminding(billed - unbilled + never.work + never.material - received);
+  const {billedParts, received} = getObjectFinance(db, objectId);
+  const due = sentTotal(billedParts) + never.work + never.material;
+  const isOpen = isWorthReminding(due - received);
   const text = isOpen ? unbilledText(never) : null;
   return text ? [{text, way: reportsWay(objectId)}] : [];
 }

@@ -12,6 +12,7 @@ import {isListed} from '#/ledger/crews/revisions';
 import type {CountedReport} from './billing';
 import {countedReportsByObject} from './billing';
 import {reportContents} from './billing-amounts';
+import {unrecordedWork} from './held-work';
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
@@ -57,7 +58,10 @@ function workOfDays(db: Database, days: readonly Days[]): Money[] {
     .map(({work}) => work);
 }
 
-/** The recorded work of each report's days, and the part that its lines don't hold; not of those to owners. */
+/**
+ * The recorded work of each report's days, the part that its lines don't hold, and what they bill beyond it;
+ * not of those to owners.
+ */
 function workOfReports(db: Database, reports: readonly CountedReport[], contents: Contents) {
   const toOwners = brigadeObjectIds(db);
   const own = reports.filter(report => !toOwners.has(report.objectId));
@@ -65,13 +69,20 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
     db,
     own.map(({objectId, from, to}) => [objectId, from, after(to)]),
   );
-  return own.map((report, i) => {
-    const recorded = work[i]!;
-    return {...report, recorded, beyond: workBeyond(recorded, contents.get(report.id)!.work)};
+  const counted = own.map((report, i) => {
+    const [recorded, held] = [work[i]!, contents.get(report.id)!.work];
+    const lost = workBeyond(held.amount, {...held, amount: recorded});
+    return {...report, recorded, beyond: workBeyond(recorded, held), lost};
+  });
+  // Few bills have lost anything, and it takes long to tell what.
+  const shrunk = counted.filter(({lost}) => lost > 0).map(({id}) => id);
+  const unrecorded = unrecordedWork(db, shrunk);
+  return counted.map(({lost, ...report}) => {
+    return {...report, unrecorded: Math.min(lost, unrecorded.get(report.id) ?? 0)};
   });
 }
 
-/** The recorded work that each of the given reports covers, by report id. */
+/** The work that each of the given reports covers, recorded or not by now, by report id. */
 export function workInReports(
   db: Database,
   reports: readonly CountedReport[],
@@ -79,8 +90,8 @@ export function workInReports(
 ): Map<string, Money> {
   const covered = new Map<string, Money>();
   const add = (id: string, work: Money) => covered.set(id, kopecks((covered.get(id) ?? 0) + work));
-  for (const {id, recorded, beyond} of workOfReports(db, reports, contents)) {
-    add(id, recorded - beyond);
+  for (const {id, recorded, beyond, unrecorded} of workOfReports(db, reports, contents)) {
+    add(id, recorded - beyond + unrecorded);
   }
   const ids = reports.map(report => report.id);
   for (const {id, work} of workBilledToOwners(db, ids)) add(id, work);
@@ -111,6 +122,8 @@ interface ObjectWork {
   /** On an owner's object only what he hasn't accepted in a report. */
   recorded: Money;
   outside: Money;
+  /** Billed, and no longer among the recorded. */
+  unrecorded: Money;
 }
 
 /**
@@ -131,14 +144,17 @@ export function workByObject(
     const starts = [...periods.map(({from}) => from).sort(), '~'];
     return ends.map((end, i) => [id, end, starts[i]!]);
   });
-  const byObject = new Map(objectIds.map(id => [id, {recorded: 0, outside: 0}]));
-  const add = (id: string, recorded: Money, outside: Money) => {
+  const byObject = new Map(objectIds.map(id => [id, {recorded: 0, outside: 0, unrecorded: 0}]));
+  const add = (id: string, recorded: Money, outside: Money, unrecorded = 0) => {
     const work = byObject.get(id)!;
     work.recorded += recorded;
     work.outside += outside;
+    work.unrecorded += unrecorded;
   };
   for (const [i, work] of workOfDays(db, openDays).entries()) add(openDays[i]![0], work, work);
-  for (const {objectId, recorded, beyond} of reported) add(objectId, recorded, beyond);
+  for (const {objectId, recorded, beyond, unrecorded} of reported) {
+    add(objectId, recorded, beyond, unrecorded);
+  }
   return byObject;
 }
 

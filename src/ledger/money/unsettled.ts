@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {isWorthReminding} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
-import {getObjectsRevenue} from '#/ledger/objects/object-finance';
+import {customerAccounts} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 
 /**
@@ -13,7 +13,7 @@ export function unsettledObjects(db: Database): string[] {
   const closed = listObjects(db, ['done', 'archived']).flatMap(({id}) =>
     ofOwners.has(id) ? [] : id,
   );
-  return [...getObjectsRevenue(db, closed)].flatMap(([id, {billed, received}]) =>
-    isWorthReminding(Math.abs(billed - received)) ? id : [],
+  return [...customerAccounts(db, closed)].flatMap(([id, {due, received}]) =>
+    isWorthReminding(Math.abs(due - received)) ? id : [],
   );
 }

@@ -6,7 +6,7 @@ import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
-import {objectFinanceBilled, sumKopecks} from '#/domain';
+import {isWithin, objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReports} from '#/ledger/bills/billing';
 import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
 import {openBooks} from '../../../tests/books/books';
@@ -99,7 +99,7 @@ test('an object earns what its reports bill and what none covers yet', () => {
     labor: 25_000,
     received: 90_000,
     billed: 137_000,
-    billedParts: {work: 110_000, material: 20_000, notReported: 7000},
+    billedParts: {work: 110_000, material: 20_000, notReported: 7000, unrecorded: 0},
     unbilled: 7000,
     margin: 101_500,
     debt: 40_000,
@@ -129,7 +129,11 @@ function financeByRows(db: Database, id: string) {
   const cash = db.select().from(cashOps).where(eq(cashOps.object_id, id)).all();
   return objectFinanceBilled(
     outputRows.map(row => ({total: row.total, date: row.work_date})),
-    billedReports(db, id),
+    billedReports(db, id).map(report => {
+      const days = outputRows.filter(({work_date}) => isWithin(work_date, report));
+      const lost = report.work.amount - sumKopecks(days.map(row => row.total));
+      return {...report, unrecorded: lost > 100 ? lost : 0};
+    }),
     writtenOff.map(writeoff => writeoff.cost),
     cash,
   );

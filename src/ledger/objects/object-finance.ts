@@ -13,7 +13,7 @@ import {
   kopecks,
   objectFinance,
   reportsInForce,
-  revenue,
+  sentTotal,
   sumKopecks,
 } from '#/domain';
 import {workByObject} from '#/ledger/bills/billed-work';
@@ -62,21 +62,31 @@ export function getObjectsFinance(
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) return finance;
     const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
-    const {billed, unbilled, received: paid} = finance;
-    return {...ofCrew, debt: debtAfterAccess(db, id, kopecks(billed - unbilled - paid))};
+    const owed = kopecks(sentTotal(finance.billedParts) - finance.received);
+    return {...ofCrew, debt: debtAfterAccess(db, id, owed)};
   };
   return new Map(objectIds.map(id => [id, financeOf(id)]));
 }
 
+/** Between an object and its customer. */
+export interface CustomerAccount {
+  /** What he was sent bills for, and the work that he has yet to be billed. */
+  due: Money;
+  received: Money;
+}
+
 /** The part of `getObjectsFinance` between the objects and their customers, in a third of the time. */
-export function getObjectsRevenue(
+export function customerAccounts(
   db: Database,
   objectIds: readonly string[],
-): Map<string, Pick<BilledObjectFinance, 'billed' | 'received'>> {
+): Map<string, CustomerAccount> {
   const {partsOf, received} = customerMoney(db, fewOf(objectIds));
-  return new Map(
-    objectIds.map(id => [id, {billed: revenue(partsOf(id)), received: received.get(id) ?? 0}]),
-  );
+  const accountOf = (id: string): CustomerAccount => {
+    const parts = partsOf(id);
+    const due = kopecks(sentTotal(parts) + parts.notReported);
+    return {due, received: received.get(id) ?? 0};
+  };
+  return new Map(objectIds.map(id => [id, accountOf(id)]));
 }
 
 function fewOf(objectIds: readonly string[]): readonly string[] | undefined {
@@ -91,6 +101,7 @@ function customerMoney(db: Database, only: readonly string[] | undefined) {
   const partsOf = (id: string): BilledParts => ({
     ...billedBreakdown([], reports.get(id) ?? []),
     notReported: work.get(id)?.outside ?? 0,
+    unrecorded: work.get(id)?.unrecorded ?? 0,
   });
   return {reports, work, partsOf, received: receivedByObject(db, only)};
 }

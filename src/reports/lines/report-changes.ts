@@ -1,8 +1,7 @@
-import {and, asc, between, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
-import {materialUses, objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
-import {reportLines, reports} from '#/db/schema/records';
+import {materialUses} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -16,6 +15,8 @@ import {
   visibleLines,
   zoneKey,
 } from '#/domain';
+import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
+import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -34,11 +35,6 @@ export interface ReportChange {
   /** The same work by now stands in other rooms. */
   isInOtherRooms?: boolean;
 }
-
-type Line = Pick<
-  typeof reportLines.$inferSelect,
-  'kind' | 'source_id' | 'qty_fact' | 'price_fact' | 'qty_billed'
-> & {isListed: boolean};
 
 /** Less is only rounding. */
 const ROUNDING: Money = 100;
@@ -77,8 +73,9 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     .orderBy(reports.period_from, storageOrder(reports))
     .all();
   if (sent.length === 0) return [];
-  const lines = recordedLines(db, sent);
-  const works = recordedWork(db, sent);
+  const ids = sent.map(report => report.id);
+  const lines = recordedLines(db, ids);
+  const works = workOfDaysIn(db, ids);
   const material = recordedMaterial(db, objectId, sent);
   return sent.flatMap((report): ReportChange[] => {
     const held = lines.get(report.id) ?? [];
@@ -104,30 +101,6 @@ export function changedReports(db: Database, objectId: string, reportId?: string
   });
 }
 
-/** What the lines of each report have from the books. */
-function recordedLines(db: Database, sent: readonly Report[]): Map<string, Line[]> {
-  const {kind, source_id, qty_fact, price_fact, qty_billed, report_id} = reportLines;
-  const rows = db
-    .select({
-      ...{report_id, kind, source_id, qty_fact, price_fact, qty_billed},
-      isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
-    })
-    .from(reportLines)
-    .leftJoin(workTypes, and(eq(workTypes.id, source_id), isNull(workTypes.deleted_at)))
-    .where(
-      and(
-        isOneOf(
-          report_id,
-          sent.map(report => report.id),
-        ),
-        isNull(reportLines.deleted_at),
-      ),
-    )
-    .orderBy(asc(storageOrder(reportLines)))
-    .all();
-  return groupBy(rows, row => row.report_id);
-}
-
 /** How much of each work the bill has in each room. */
 function billedByRoom(lines: readonly ReportLine[]): string {
   const works = lines.filter(line => line.kind === 'work' && line.qty_billed > 0);
@@ -138,71 +111,21 @@ function billedByRoom(lines: readonly ReportLine[]): string {
     .join();
 }
 
-interface RecordedWork {
-  report_id: string;
-  source_id: string;
-  amount: Money;
-  /** An edit enters all anew. */
-  last_change: string;
-}
-
-function recordedWork(db: Database, sent: readonly Report[]): Map<string, RecordedWork[]> {
-  const rows = db
-    .select({
-      report_id: reports.id,
-      source_id: objectWorks.work_type_id,
-      amount: sql<Money>`sum(${outputItems.amount})`,
-      last_change: sql<string>`max(${outputItems.created_at})`,
-    })
-    .from(reports)
-    .innerJoin(
-      outputs,
-      and(
-        eq(outputs.object_id, reports.object_id),
-        between(outputs.work_date, reports.period_from, reports.period_to),
-        isNull(outputs.deleted_at),
-      ),
-    )
-    .innerJoin(
-      outputItems,
-      and(eq(outputItems.output_id, outputs.id), isNull(outputItems.deleted_at)),
-    )
-    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
-    .where(
-      isOneOf(
-        reports.id,
-        sent.map(report => report.id),
-      ),
-    )
-    .groupBy(reports.id, objectWorks.work_type_id)
-    .all();
-  return groupBy(rows, row => row.report_id);
-}
-
 /** Whether the recorded work is no longer the same. */
-function holdsOtherWork(held: readonly Line[], recorded: readonly RecordedWork[]): boolean {
-  const lines = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
-  // A work that was merged or deleted since can't be told from others, only its sum.
-  const isTold = lines.every(line => line.isListed);
-  const sums = new Map<string, Money>();
-  const add = (source: string | null, amount: Money) => {
-    const key = isTold ? source! : '';
-    sums.set(key, (sums.get(key) ?? 0) + amount);
-  };
-  for (const line of lines) add(line.source_id, -lineAmount(line.qty_fact, line.price_fact));
-  for (const {source_id, amount} of recorded) add(source_id, amount);
-  return [...sums.values()].some(sum => Math.abs(sum) >= ROUNDING + lines.length);
+function holdsOtherWork(held: readonly HeldLine[], recorded: readonly RecordedWork[]): boolean {
+  const works = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  return changesOfWork(works, recorded).some(sum => Math.abs(sum) >= ROUNDING + works.length);
 }
 
 /** Whether the books have come down to what the bill had already: it reads the same, and covers them. */
-function isCorrectedToBill(held: readonly Line[], anew: readonly ReportLine[]): boolean {
+function isCorrectedToBill(held: readonly HeldLine[], anew: readonly ReportLine[]): boolean {
   const left = new Map<string | null, number>();
   const add = (source: string | null, qty: number) =>
     left.set(source, roundQty((left.get(source) ?? 0) + qty));
-  const isWork = ({kind}: Pick<Line, 'kind'>) => kind === 'work';
+  const isWork = ({kind}: Pick<HeldLine, 'kind'>) => kind === 'work';
   for (const line of held.filter(isWork)) add(line.source_id, -line.qty_billed);
   for (const line of anew.filter(isWork)) add(line.source_id ?? null, line.qty_billed);
-  const recorded = (lines: readonly Pick<Line, 'kind' | 'qty_fact' | 'price_fact'>[]) =>
+  const recorded = (lines: readonly Pick<HeldLine, 'kind' | 'qty_fact' | 'price_fact'>[]) =>
     sumKopecks(lines.filter(isWork).map(line => lineAmount(line.qty_fact, line.price_fact)));
   return [...left.values()].every(qty => qty === 0) && recorded(anew) <= recorded(held);
 }
@@ -234,7 +157,7 @@ function recordedMaterial(db: Database, objectId: string, sent: readonly Report[
 }
 
 /** Whether the report could bill its material otherwise. What has no cost is billed at today's average. */
-function hasOtherMaterial(held: readonly Line[], used: readonly UsedMaterial[]): boolean {
+function hasOtherMaterial(held: readonly HeldLine[], used: readonly UsedMaterial[]): boolean {
   const recorded = held.filter(line => line.qty_fact > 0);
   const lines = recorded.filter(line => line.kind === 'material');
   // Older versions kept no trace of material that they left out.

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {cashOps} from '#/db/schema/ledger';
 import type {CashKind} from '#/domain';
-import {sumKopecks} from '#/domain';
+import {sentTotal, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_KIND_LABEL, cashCategoryLabel, OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -69,8 +69,7 @@ function cashOpsOf(db: Database, objectId: string) {
 
 function figuresTable(db: Database, object: BuildingObject, cash: CashOps): SummaryTable {
   const finance = getObjectFinance(db, object.id);
-  const {work, material} = finance.billedParts;
-  const reported = sumKopecks([work, material]);
+  const {billedParts} = finance;
   // A crew member's report counts only once the owner has accepted it.
   const ofOwner = isBrigadeObject(db, object.id);
   const flow = (kind: CashKind) =>
@@ -86,8 +85,11 @@ function figuresTable(db: Database, object: BuildingObject, cash: CashOps): Summ
   const sums: [string, number][] = [
     ['Выполнено работ по факту', finance.earned],
     ['Выручка (отчёты и невыставленный факт)', finance.billed],
-    [ofOwner ? 'Принято заказчиком по отчётам' : 'Отправлено заказчику', reported],
+    [ofOwner ? 'Принято заказчиком по отчётам' : 'Отправлено заказчику', sentTotal(billedParts)],
     [ofOwner ? 'Заказчик ещё не принял' : 'Сделано без отчёта', finance.unbilled],
+    ...(billedParts.unrecorded > 0
+      ? [['Есть в отчётах, но уже не в учёте', -billedParts.unrecorded] as [string, number]]
+      : []),
     ['Себестоимость списаний и использования', finance.material],
     ['Бригадам (труд, по принятым записям)', finance.labor],
     ['Маржа по правилам приложения', finance.margin],
