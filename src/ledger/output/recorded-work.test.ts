@@ -33,7 +33,7 @@ it('names the record that holds the same work, however its lines are split', () 
     [socket, 2],
   ] as const;
   const text = '10 марта · кухня · 2\u00a0350\u00a0₽\nШтроба: 20,5\u00a0м\nРозетка: 3\u00a0м';
-  expect(ask(same)).toMatchObject({id, text, total: 2350_00});
+  expect(ask(same)).toMatchObject({records: [id], text, total: 2350_00});
   deleteOutput(db, id, deps);
   expect(ask(same)).toBeNull();
 });

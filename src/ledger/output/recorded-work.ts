@@ -3,29 +3,42 @@ import {and, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
-import {dayInWords, formatRub, isAboutSame, normalizeName, qtyWithUnit, sumKopecks} from '#/domain';
+import {
+  dayInWords,
+  formatRub,
+  isAboutSame,
+  normalizeName,
+  qtyWithUnit,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
+import {standing} from '#/ledger/trash/versions';
 import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
+
+type Sums = ReadonlyMap<string, Quantity>;
 
 export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | 'note'> {
   items: readonly WorkVolume[];
   writeoffs: readonly OutputMaterial[];
   /** When it was dictated: what came into the books later, the user hadn't seen there. */
   said_at?: string;
+  /** Records that it holds nothing of any more. */
+  left_out?: readonly string[];
 }
 
 /** What stands in the books already of the work that is to be entered. */
 export interface RecordedWork {
-  /** The record, or the first of several. */
-  id: string;
+  records: readonly string[];
+  /** Of the first record. */
   total: Money;
   /** Names the lines that stand there. */
   text: string;
-  /** Those lines of the price list. */
-  works: ReadonlySet<string>;
-  materials: ReadonlySet<string>;
+  /** How much of each of those lines is new. */
+  works: Sums;
+  materials: Sums;
 }
 
 /** A dictation names no room, and may repeat what was typed for one. */
@@ -40,8 +53,6 @@ const volumes = (lines: readonly WorkVolume[]) =>
 const amounts = (lines: readonly OutputMaterial[]) =>
   summedQty(lines.map(line => [line.material_id, line.qty]));
 
-type Sums = ReadonlyMap<string, Quantity>;
-
 const isEqual = (one: Quantity, other: Quantity) => one === other;
 
 const inBoth = (one: Sums, other: Sums, isSame = isEqual) =>
@@ -49,6 +60,15 @@ const inBoth = (one: Sums, other: Sums, isSame = isEqual) =>
 
 const isSame = (one: Sums, other: Sums) =>
   one.size === other.size && inBoth(one, other).size === one.size;
+
+/** What a day has grown by since it was recorded; a rounded figure is no growth. */
+function grownBy(entered: Sums, recorded: readonly (readonly [id: string, qty: Quantity])[]): Sums {
+  const grown = [...summedQty(recorded)].map(([id, there]) => {
+    const here = entered.get(id)!;
+    return [id, isAboutSame(there, here) ? 0 : roundQty(Math.max(here - there, 0))] as const;
+  });
+  return new Map(grown);
+}
 
 /**
  * Two tellings of a day are one where the longer has every work of the shorter, and one of them with about its
@@ -58,46 +78,56 @@ const isSame = (one: Sums, other: Sums) =>
  */
 export function recordedWork(
   db: Database,
-  {object_id, work_date, note, items, writeoffs, said_at}: NewWork,
+  {object_id, work_date, note, items, writeoffs, said_at, left_out = []}: NewWork,
 ): RecordedWork | null {
   const mayHold = or(
     eq(outputs.work_date, work_date),
     said_at ? gt(outputs.created_at, said_at) : undefined,
   );
   const [records, detailsOf] = liveOutputs(db, and(eq(outputs.object_id, object_id), mayHold));
-  const entered = volumes(items);
-  const found = records.flatMap(record => {
+  const [entered, taken] = [volumes(items), amounts(writeoffs)];
+  const known = new Set(standing(db, 'output', left_out));
+  const others = records.filter(({id}) => !known.has(id));
+  const found = others.flatMap(record => {
     const details = detailsOf(record.id);
     const recorded = volumes(details.items);
     const isOfDay = record.work_date === work_date;
-    const isAlike = isOfDay ? isAboutSame : isEqual;
-    const works = inBoth(recorded, entered, isAlike);
-    const shared = isOfDay ? inBoth(recorded, entered, (_, here) => here > 0) : works;
+    const works = inBoth(recorded, entered, isOfDay ? isAboutSame : isEqual);
+    const isRepeated = isOfDay ? (_: Quantity, here: Quantity) => here > 0 : isEqual;
+    const shared = inBoth(recorded, entered, isRepeated);
     const isUnseen = said_at !== undefined && record.created_at > said_at;
     const least = isOfDay && isUnseen ? 1 : Math.min(recorded.size, entered.size);
     if (isOtherRoom(record.note, note) || works.size === 0 || shared.size < least) return [];
-    const [used, taken] = [amounts(details.writeoffs), amounts(writeoffs)];
-    const materials = inBoth(used, taken, isAlike);
+    const used = amounts(details.writeoffs);
     const done = details.items.filter(line => shared.has(line.object_work_id));
+    const spent = details.writeoffs.filter(line =>
+      inBoth(used, taken, isRepeated).has(line.material_id),
+    );
     const total = sumKopecks(done.map(({amount}) => amount));
     const head = [dayInWords(record.work_date), record.note, total > 0 && formatRub(total)];
     const lines = [
       ...done.map(line => inWords(line, line.object_work_id, recorded, entered)),
-      ...details.writeoffs
-        .filter(line => materials.has(line.material_id))
-        .map(line => inWords(line, line.material_id, used, taken)),
+      ...spent.map(line => inWords(line, line.material_id, used, taken)),
     ];
     const text = [head.filter(Boolean).join(' · '), ...new Set(lines)].join('\n');
-    return {id: record.id, total: record.total, text, works, materials};
+    return {id: record.id, total: record.total, text, done, spent};
   });
   const [first] = found;
   if (!first) return null;
+  const done = found.flatMap(record => record.done);
+  const spent = found.flatMap(record => record.spent);
   return {
-    id: first.id,
+    records: found.map(({id}) => id),
     total: first.total,
     text: found.map(({text}) => text).join('\n\n'),
-    works: new Set(found.flatMap(({works}) => [...works])),
-    materials: new Set(found.flatMap(({materials}) => [...materials])),
+    works: grownBy(
+      entered,
+      done.map(line => [line.object_work_id, line.qty]),
+    ),
+    materials: grownBy(
+      taken,
+      spent.map(line => [line.material_id, line.qty]),
+    ),
   };
 }
 

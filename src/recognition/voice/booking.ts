@@ -48,6 +48,7 @@ export function saidWork(
     object_id: object.id,
     work_date: workDate ?? '',
     said_at: job.created_at,
+    left_out: draft.leftOut,
     items: included(draft.items).map(({work_match, qty}) => ({
       object_work_id: work_match ?? '',
       qty: readQty(qty).value ?? 0,

@@ -62,6 +62,8 @@ export interface VoiceConfirmDraft {
   buys: readonly VoiceBuyDraft[];
   /** What is switched off was done on another object, and waits to be booked there. */
   keepsRest?: boolean;
+  /** The records that it told again, and holds nothing of any more. */
+  leftOut?: readonly string[];
 }
 
 type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;

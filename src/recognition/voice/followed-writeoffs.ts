@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
-import {unitsAgree} from '#/domain';
+import type {Quantity} from '#/domain';
+import {roundQty, unitsAgree} from '#/domain';
 import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
@@ -96,21 +97,37 @@ export function withWorks(
   return {...draft, items, writeoffs};
 }
 
-/** Switches off what the books have already; the norms of those works go with them. */
+/** Takes out what the books have already; the norms of those works go with them. */
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {works, materials}: Pick<RecordedWork, 'works' | 'materials'>,
+  {records, works, materials}: Pick<RecordedWork, 'records' | 'works' | 'materials'>,
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
-  const off = <Line extends {include: boolean}>(line: Line, isRecorded: boolean) =>
-    line.include && isRecorded ? {...line, include: false, isRecorded} : line;
-  const items = draft.items.map(line => off(line, works.has(line.work_match ?? '')));
+  const items = onlyNew(draft.items, works, line => line.work_match);
   const left = withWorks(db, draft, items, heard);
-  const writeoffs = left.writeoffs.map(line =>
-    off(line, !line.normOf && materials.has(line.material_id ?? '')),
+  const writeoffs = onlyNew(left.writeoffs, materials, line =>
+    line.normOf ? null : line.material_id,
   );
-  return {...left, writeoffs};
+  return {...left, writeoffs, leftOut: [...(draft.leftOut ?? []), ...records]};
+}
+
+/** Of what the books have, each line keeps what is new, and one without any is switched off. */
+function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
+  lines: readonly Line[],
+  grownBy: ReadonlyMap<string, Quantity>,
+  idOf: (line: Line) => string | null,
+): Line[] {
+  const rest = new Map(grownBy);
+  return lines.map(line => {
+    const id = idOf(line) ?? '';
+    const left = rest.get(id);
+    if (!line.include || left === undefined) return line;
+    const qty = Math.min(qtyOf(line), left);
+    rest.set(id, roundQty(left - qty));
+    if (qty === 0) return {...line, include: false, isRecorded: true};
+    return {...line, qty: qtyToInput(qty), qtyFor: undefined};
+  });
 }
 
 /** The draft that stays once this one is booked; null where nothing is left for another object. */

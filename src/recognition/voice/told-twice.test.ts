@@ -2,13 +2,20 @@ import {expect, test} from 'vitest';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
+import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, saidWork} from './booking';
+import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {withoutRecorded} from './followed-writeoffs';
+import {included} from './draft';
+import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
-test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
-  const {db, deps, object, material, buy, priced, workType, card} = openWorkBooks();
+type Told = [id: string, qty: number][];
+
+/** Days that are told without a network: each opens once it is read. */
+function openSite() {
+  const books = openWorkBooks();
+  const {db, deps, object, material, buy, priced, workType} = books;
   const house = object();
   const [socket, breaker] = ['Розетка', 'Автомат'].map(name =>
     priced(house, 300_00, workType(name)),
@@ -16,7 +23,7 @@ test('of a day that was told twice while both recordings waited, only what is ne
   const [cable, tape] = [material({name: 'Кабель'}), material({name: 'Лента'})];
   for (const id of [cable, tape]) buy(id, 100, 60_00);
 
-  const dictate = (recordedAt: string, works: [string, number][], used: [string, number][]) => {
+  const dictate = (recordedAt: string, works: Told, used: Told) => {
     deps.at(recordedAt);
     const context = {kind: 'voice_output', object_id: house, ctx: {}} as const;
     const id = enqueueJob(db, {payload_uri: null, context}, deps);
@@ -36,6 +43,15 @@ test('of a day that was told twice while both recordings waited, only what is ne
       return openDictation(db, id)!;
     };
   };
+  const asked = (day: Dictation, draft = day.start) =>
+    recordedWork(db, saidWork(day, draft, day.start.date));
+  const book = (day: Dictation, draft = day.start) =>
+    postDictation(db, day, draft, day.start.date, deps);
+  return {...books, socket, breaker, cable, tape, dictate, asked, book};
+}
+
+test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
+  const {db, deps, socket, breaker, cable, tape, card, dictate, asked, book} = openSite();
   const first = dictate('2026-03-10T17:00:00.000Z', [[socket, 12]], [[cable, 40]]);
   const again = dictate(
     '2026-03-11T07:00:00.000Z',
@@ -51,17 +67,42 @@ test('of a day that was told twice while both recordings waited, only what is ne
 
   deps.at('2026-03-11T12:00:00.000Z');
   const one = first();
-  expect(recordedWork(db, saidWork(one, one.start, one.start.date))).toBeNull();
-  postDictation(db, one, one.start, one.start.date, deps);
+  expect(asked(one)).toBeNull();
+  book(one);
 
   const other = again();
   expect(other.start.date).toBe('2026-03-11');
-  const recorded = recordedWork(db, saidWork(other, other.start, other.start.date))!;
+  const recorded = asked(other)!;
   expect(recorded.text).toMatch(/^10 марта · 3\s600\s₽\nРозетка: 12\sм\nКабель: 40\sм$/);
   const left = withoutRecorded(db, other.start, recorded, other.heard);
-  expect(recordedWork(db, saidWork(other, left, other.start.date))).toBeNull();
-  postDictation(db, other, left, other.start.date, deps);
+  expect(asked(other, left)).toBeNull();
+  book(other, left);
 
   expect(listOutputs(db).map(({total}) => total)).toEqual([600_00, 3600_00]);
   expect([cable, tape].map(id => card(id)[0])).toEqual([60, 95]);
+});
+
+test.each([
+  ['to more', [50], ['20']],
+  ['to twice as much', [60], ['30']],
+  ['to more, told by rooms', [20, 30], ['20']],
+  ['by a rounded metre only', [31], []],
+])('of a day that has grown since noon %s, the growth is left', (_, evening, left) => {
+  const {db, socket, breaker, cable, tape, dictate, asked, book} = openSite();
+  const noon = dictate(
+    '2026-03-10T09:00:00.000Z',
+    [[socket, 12], [breaker, 30]],
+    [[cable, 40], [tape, 5]],
+  )(); // prettier-ignore
+  book(noon);
+  const day = dictate(
+    '2026-03-10T17:00:00.000Z',
+    [[socket, 12], ...evening.map((qty): Told[0] => [breaker, qty])],
+    [[cable, 65], [tape, 5]],
+  )(); // prettier-ignore
+  const draft = withoutRecorded(db, day.start, asked(day)!, day.heard);
+  expect(included(draft.items).map(({qty}) => qty)).toEqual(left);
+  expect(included(draft.writeoffs).map(({qty}) => qty)).toEqual(['25']);
+  expect(staleWriteoffs(db, listMaterials(db), draft)).toEqual([]);
+  expect(asked(day, draft)).toBeNull();
 });

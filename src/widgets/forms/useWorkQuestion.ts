@@ -50,7 +50,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
 }
 
 function waysOut(recorded: RecordedWork, leaveOut: Booking['leaveOut']): DialogButton[] {
-  const editId = recorded.id;
+  const [editId] = recorded.records;
   const open = () => router.push({pathname: '/output/new', params: {editId}});
   return [
     ...(leaveOut ? [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}] : []),
