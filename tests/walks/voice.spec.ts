@@ -140,7 +140,7 @@ test('a day that was entered by hand is booked a second time only if the user sa
   standIn,
 }) => {
   const heard = await openSite(page);
-  const day = {...heard, items: [heard.items[1]], writeoffs: [], buys: []};
+  const day = {...heard, items: [heard.items[1]], buys: []};
   standIn.model.script('voice_output', day);
   await giveConsent(page);
   await page.goto('/output/new');
@@ -172,7 +172,8 @@ test('a day that was entered by hand is booked a second time only if the user sa
   await answer(page, recorded, 'Открыть запись');
   await button(page, 'Сохранить изменения').click();
   await post.click();
-  await answer(page, recorded, 'Провести всё равно');
+  await answer(page, recorded, 'Провести ещё раз');
+  await answer(page, 'склад уйдёт в минус', 'Провести всё равно');
   await expectShown(page, 'Выручка 10 500 ₽');
 });
 

@@ -24,27 +24,35 @@ interface Booking {
   leaveOut?: (recorded: RecordedWork) => void;
 }
 
-/** For the button that books work: one question for all that speaks against it, and none without. */
+/**
+ * For the button that books work. That it stands in the books already is a question of its own: whoever goes on
+ * although material is short has said nothing of it.
+ */
 export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
   return ({work, warnings, advice, write, book, leaveOut}) => {
+    const refusal = {rehearse: () => rehearse(db, write)};
+    const askAboutMaterial = (bookIt: () => void) =>
+      askDespite(
+        'Проверьте списание',
+        warnings,
+        {text: 'Провести всё равно', onPress: bookIt, ...refusal},
+        {advice},
+      );
     // The second of two quick presses would find what the first has booked.
     const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
-    const bookAnyway = () => {
+    if (!work || !recorded) return askAboutMaterial(book);
+    const bookAgain = () => {
       book();
-      if (!work || !recorded) return;
       const {object_id, work_date: date} = work;
       acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
     };
     askDespite(
-      recorded ? 'Эта работа уже записана' : 'Проверьте списание',
-      recorded ? [recorded.text, ...warnings] : warnings,
-      {text: 'Провести всё равно', onPress: bookAnyway, rehearse: () => rehearse(db, write)},
-      {
-        advice: warnings.length > 0 ? advice : undefined,
-        ways: recorded ? waysOut(recorded, leaveOut) : [],
-      },
+      'Эта работа уже записана',
+      [recorded.text],
+      {text: 'Провести ещё раз', onPress: () => askAboutMaterial(bookAgain), ...refusal},
+      {ways: waysOut(recorded, leaveOut)},
     );
   };
 }
