@@ -133,7 +133,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
   const bookOnce = useBookOnce(id);
   const askAndSave = (entry: ReceiptEntry) =>
     attempt(() => {
-      const input = receiptInput(entry, opened.from);
+      const input = receiptInput(entry, opened.from, opened.result.total);
       bookOnce(input, () => save(input));
     });
 

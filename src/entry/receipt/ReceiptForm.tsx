@@ -5,7 +5,6 @@ import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
-import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -29,7 +28,7 @@ import {firstTrouble} from './post-receipt';
 import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {matchesTotal, takenLines, totalDoubts, withDiscount} from './receipt-lines';
+import {paidFor, takenLines, totalDoubts, withDiscount} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -94,7 +93,7 @@ function FilledReceipt({
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
   const printed = result.total || null;
-  const sum = linesTotal(taken);
+  const sum = paidFor(taken, printed);
   const isAbovePrinted = printed !== null && sum !== null && sum > printed;
   const takeOff = () => change(old => ({...old, lines: withDiscount(old.lines, printed!)}));
   const discount = {
@@ -124,12 +123,7 @@ function FilledReceipt({
       ))}
       foot={
         <>
-          <Totals
-            sum={sum}
-            printed={printed}
-            matches={matchesTotal(taken, printed ?? 0)}
-            fromCustomer={fromCustomer}
-          />
+          <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} />
           {beforeSave}
           <SaveButton
             title="Провести приход"
@@ -179,16 +173,15 @@ type TotalsProps = {
   sum: Money | null;
   /** The document's own total, where it has one. */
   printed: Money | null;
-  matches: boolean;
   fromCustomer: boolean;
 };
 
-function Totals({sum, printed, matches, fromCustomer}: TotalsProps) {
+function Totals({sum, printed, fromCustomer}: TotalsProps) {
   return (
     <Card>
       <Row label="Сумма позиций" value={sum === null ? '-' : formatRub(sum)} strong />
       {printed !== null && (
-        <Row label="Итог по чеку" value={formatRub(printed)} danger={!matches} />
+        <Row label="Итог по чеку" value={formatRub(printed)} danger={sum !== printed} />
       )}
       <CashNote paidBy={fromCustomer ? 'customer' : 'user'} />
     </Card>

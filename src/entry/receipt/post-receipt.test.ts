@@ -22,7 +22,7 @@ import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
 import {keepCorrections, readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {receiptLines} from './receipt-lines';
+import {receiptLines, totalDoubts, withDiscount} from './receipt-lines';
 
 type Books = ReturnType<typeof openBooks>;
 
@@ -147,6 +147,26 @@ describe('a job', () => {
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
     expect(discardJob(db, id, deps)).toEqual([]);
   });
+
+  test.each([
+    ['three pieces for 100 ₽', [[3, 100_00]], 100_00],
+    ['a discount on whole prices', [[12, 4188_00], [35, 4200_00]], 8000_00],
+    ['a discount and small goods', [[7, 1750_00], [300, 249_00], [2.5, 6600_00]], 8240_00],
+    ["the document's own rounding", [[1, 50_01], [3, 49_99]], 100_00],
+  ])('is paid to the kopeck: %s', (_, bought, total) => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const items = bought.map(([qty, amount], index) =>
+      receiptItem({name: `Товар ${index}`, qty, amount, price: Math.round(amount! / qty!)}),
+    );
+    const id = recognised(books, captured(books, {photos: ['1']}), {items, total});
+    const read = receiptLines(items, [], false, total);
+    const lines = totalDoubts(read, total).length > 0 ? withDiscount(read, total) : read;
+    postJobReceipt(db, id, receiptInput(entry(lines), 'document', total), deps);
+    expect(db.select().from(purchases).all()).toMatchObject([{total}]);
+    expect(db.select().from(cashOps).all()).toMatchObject([{amount: total}]);
+    expect(listMaterials(db).map(card => card.stock_qty)).toEqual(bought.map(([qty]) => qty));
+  }); // prettier-ignore
 
   test('keeps its corrections until it is booked, and they follow the books', () => {
     const books = openBooks();

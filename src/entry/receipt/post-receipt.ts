@@ -3,6 +3,7 @@ import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
+import type {Money} from '#/domain';
 import {normalizeName} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -11,8 +12,9 @@ import {lineAmountToStore} from '#/ledger/limits';
 import {createMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
+import {makingSum} from './paid-sum';
 import type {ReceiptLine} from './receipt-lines';
-import {takenLines} from './receipt-lines';
+import {paidFor, takenLines} from './receipt-lines';
 
 /** The form as the user has checked it. */
 export interface ReceiptEntry {
@@ -46,13 +48,21 @@ export function firstTrouble(
   return null;
 }
 
-export function receiptInput(entry: ReceiptEntry, from: OpenedReceipt['from']): PurchaseInput {
+/** `printed` is the document's own total, where it has one. */
+export function receiptInput(
+  entry: ReceiptEntry,
+  from: OpenedReceipt['from'],
+  printed: Money | null = null,
+): PurchaseInput {
   const {supplier, docDate, place, fromCustomer, lines} = entry;
   if (!docDate) throw new DomainError('Проверьте дату документа');
   const trouble = firstTrouble(entry, from);
   if (trouble) throw new DomainError(trouble.text);
-  const items = takenLines(lines).map(purchaseLine);
-  if (items.length === 0) throw new DomainError('Нет позиций для прихода');
+  const taken = takenLines(lines);
+  if (taken.length === 0) throw new DomainError('Нет позиций для прихода');
+  const priced = taken.map(purchaseLine);
+  const paid = fromCustomer ? null : paidFor(taken, printed);
+  const items = paid === null ? priced : makingSum(priced, paid);
   return {supplier, doc_date: docDate, object_id: place, items, is_customer_supplied: fromCustomer};
 }
 

@@ -1,8 +1,8 @@
 import {expect, test} from 'vitest';
 import {receiptItem} from '../../../tests/server/receipts';
 import {
-  matchesTotal,
   packQty,
+  paidFor,
   receiptLines,
   recounted,
   totalDoubts,
@@ -57,7 +57,7 @@ test.each([
   ['a price that is missing', 100_00, {qty: 3, price: null}, {}, false],
 ])('the total and %s', (_, total, item, typed, matches) => {
   const [line] = receiptLines([receiptItem(item)], [], false);
-  expect(matchesTotal([{...line!, ...typed}], total)).toBe(matches);
+  expect(paidFor([{...line!, ...typed}], total) === total).toBe(matches);
 });
 
 const PIPE = {qty: 13, price: 348_00, amount: 4297_80};
@@ -90,6 +90,7 @@ test('a discount at the foot is taken off each price alike, and nothing is asked
   const reduced = withDiscount(lines, 5100_00);
   expect(reduced.map(({price}) => price)).toEqual(['340', '242,86', '10']);
   expect(totalDoubts(reduced, 5100_00)).toEqual([]);
+  expect(paidFor(reduced.slice(0, 2), null)).toBe(5100_00);
 });
 
 test.each([

@@ -7,13 +7,14 @@ import {
   normalizeName,
   parseQty,
   roundQty,
+  sumKopecks,
   unitsAgree,
 } from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
-import {linesTotal, readLine} from '#/recognition/jobs/typed-lines';
+import {readLine} from '#/recognition/jobs/typed-lines';
 import {matchMaterial} from '#/recognition/matching';
 import type {ReceiptItem} from '#/server/formats/receipts';
-import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 
 export const RECEIPT_UNITS: readonly string[] = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
 
@@ -139,36 +140,43 @@ export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
 
 /**
  * Three for 100 ₽ cost 33,33 ₽ each, and no price makes them 100 again. So a line counts with its sum on the
- * document as long as its price comes from that, and a kopeck a line is left to the document's own rounding.
+ * document as long as its price comes from that.
  */
-export function matchesTotal(lines: readonly ReceiptLine[], printed: Money): boolean {
-  const sums = lines.map(line => {
-    const read = readLine(line);
-    if (!read) return 0;
-    const isPricedBySum = priceBySum(line.amount, read.qty) === read.price;
-    return isPricedBySum ? line.amount : lineAmount(read.qty, read.price);
-  });
-  const sum = sums.reduce((total, amount) => total + amount, 0);
-  return Math.abs(printed - sum) <= lines.length;
+function paidForLine(line: ReceiptLine): Money {
+  const read = readLine(line);
+  if (!read) return 0;
+  const isPricedBySum = read.qty > 0 && priceBySum(line.amount, read.qty) === read.price;
+  return isPricedBySum ? line.amount : lineAmount(read.qty, read.price);
+}
+
+/**
+ * The printed total, where the lines make it: a kopeck a line is left to the document's own rounding. Null for a
+ * sum that money can't hold.
+ */
+export function paidFor(lines: readonly ReceiptLine[], printed: Money | null): Money | null {
+  const sum = totalOrNone(() => sumKopecks(lines.map(paidForLine)));
+  return printed && sum !== null && Math.abs(printed - sum) <= lines.length ? printed : sum;
 }
 
 /** What to ask where the lines don't add up to the printed total, neither with those left out nor without them. */
 export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null): string[] {
-  const taken = takenLines(lines);
-  const sum = linesTotal(taken);
+  const sum = paidFor(takenLines(lines), printed);
   // A sum that money can't hold is refused.
   if (!printed || sum === null) return [];
-  if (matchesTotal(taken, printed) || matchesTotal(lines, printed)) return [];
+  if (sum === printed || paidFor(lines, printed) === printed) return [];
   return [`Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`];
 }
 
 /** The lines at prices that make the printed total: a discount takes the same share off each. */
 export function withDiscount(lines: readonly ReceiptLine[], printed: Money): ReceiptLine[] {
-  const share = printed / (linesTotal(takenLines(lines)) || printed);
+  const share = printed / (paidFor(takenLines(lines), null) || printed);
+  let [full, reduced] = [0, 0];
   return lines.map(line => {
     const read = line.target === 'skip' ? null : readLine(line);
     if (!read || read.qty <= 0) return line;
-    const amount = nearestKopeck(read.qty * read.price * share);
+    full += paidForLine(line);
+    const amount = nearestKopeck(full * share) - reduced;
+    reduced += amount;
     return {...line, amount, price: kopecksToInput(priceBySum(amount, read.qty))};
   });
 }

@@ -1,0 +1,28 @@
+import {expect, it, test} from 'vitest';
+import {lineAmount, roundQty, sumKopecks} from '#/domain';
+import {makingSum} from './paid-sum';
+
+test.each([
+  ['whose prices make it', [[3, 33_00]], 99_00, [[3, 33_00]]],
+  ['of three pieces', [[3, 33_33]], 100_00, [[2, 33_33], [1, 33_34]]],
+  ['of one piece', [[1, 99_99]], 100_00, [[1, 100_00]]],
+  ['of less than a piece', [[0.35, 900_00]], 314_99, [[0.35, 899_97]]],
+  ['with a lamp', [[3, 33_33], [1, 50_00]], 150_00, [[3, 33_33], [1, 50_01]]],
+  ['with screws and a bag', [[1000, 84], [1, 5_00]], 840_10, [[490, 83], [510, 84], [1, 5_00]]],
+])('lines %s make what was paid', (_, lines, paid, booked) => {
+  const priced = lines.map(([qty, price]) => ({qty: qty!, price: price!}));
+  expect(makingSum(priced, paid).map(({qty, price}) => [qty, price])).toEqual(booked);
+}); // prettier-ignore
+
+it('makes any sum of any quantity, at prices that differ by a kopeck', () => {
+  let seed = 7;
+  const random = (to: number) => (seed = (seed * 48271) % 2147483647) % to;
+  for (let round = 0; round < 20_000; round++) {
+    const qty = roundQty((1 + random(300_000)) / [1, 10, 1000][random(3)]!);
+    const paid = random(5_000_000);
+    const booked = makingSum([{qty, price: Math.round(paid / qty)}], paid);
+    expect(sumKopecks(booked.map(line => lineAmount(line.qty, line.price)))).toBe(paid);
+    expect(roundQty(booked.reduce((sum, line) => sum + line.qty, 0))).toBe(qty);
+    expect(booked.every(line => line.qty > 0 && line.price >= 0)).toBe(true);
+  }
+});
