@@ -1,11 +1,14 @@
 import {expect, test, vi} from 'vitest';
 import {reportTotals} from '#/domain';
+import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {startLines} from '#/reports/lines/draft-lines';
 import {billedLines} from '#/reports/lines/edited-lines';
 import {setObjectMarkup} from '#/reports/records/markup';
-import {createReport, getReportHead} from '#/reports/records/records';
+import {createReport, getReportHead, saveDraft} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportDesk} from '#/reports/session/task-runner';
+import {allReportDrafts} from '#/server/attention/attention';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {listObjectReports, reportDrafts} from './object-reports';
@@ -60,4 +63,48 @@ test.each<[string, (books: Books) => unknown, number]>([
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
   work(socket, 1);
   expect(listed()).toEqual([sum]);
+});
+
+type Change = (books: ReturnType<typeof openReportBooks>, output: string, draft: string) => unknown;
+
+const moveAway: Change = ({db, deps, object, priced}, output) => {
+  const object_id = object('Баня');
+  const items = [{object_work_id: priced('Розетка', 350_50, 'шт', object_id), qty: 10}];
+  updateOutput(db, output, {object_id, work_date: '2026-03-10', items, writeoffs: []}, deps);
+};
+
+test.each<[string, boolean, Change]>([
+  ['its work', true, () => {}],
+  ['nothing, as its work was moved,', false, moveAway],
+  ['nothing, as its work was deleted,', false, ({db, deps}, id) => deleteOutput(db, id, deps)],
+  [
+    'material alone',
+    true,
+    (books, ...rest) => {
+      const {db, deps, site: object_id, material, buy} = books;
+      const material_id = material();
+      buy(material_id, 10, 100);
+      createManualWriteoff(db, {material_id, qty: 1, object_id}, deps);
+      moveAway(books, ...rest);
+    },
+  ],
+  [
+    'a line that was typed',
+    true,
+    (books, output, draft) => {
+      const {period_from: from, period_to: to} = getReportHead(books.db, draft)!;
+      const billed = {qty_billed: 1, price_billed: 500_00, price_fact: 0, is_adjusted: true};
+      const lines = [{kind: 'work', name: 'Доставка', unit: 'шт', qty_fact: 0, ...billed} as const];
+      saveDraft(books.db, draft, {period: {from, to}, lines}, books.deps);
+      moveAway(books, output, draft);
+    },
+  ],
+])('a draft that holds %s waits to be sent: %s', (_, waits, change) => {
+  const books = openReportBooks();
+  const {db, deps, site, priced, work} = books;
+  const output = work(priced('Розетка', 350_50), 10);
+  const draft = createReport(db, site, period => startLines(db, site, period), deps);
+  change(books, output, draft);
+  const found = [reportDrafts(db, site), allReportDrafts(db)].map(({length}) => length);
+  expect(found).toEqual(waits ? [1, 1] : [0, 0]);
 });

@@ -4,6 +4,7 @@ import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
+import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {billedAnew} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
@@ -61,12 +62,12 @@ const summaryOf = (db: Database, report: Report) => ({
 const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
 
-/** The object's unsent reports, the last changed first. */
+/** The object's reports that wait to be sent, the last changed first. */
 export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
   return db
     .select()
     .from(reports)
-    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at)))
+    .where(and(eq(reports.object_id, objectId), IS_WAITING_DRAFT))
     .orderBy(desc(reports.updated_at), desc(reports.id))
     .all()
     .map(report => ({...summaryOf(db, report), updated_at: report.updated_at}));

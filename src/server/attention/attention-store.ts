@@ -3,8 +3,11 @@ import type {AttentionCounts} from './attention';
 import {NO_ATTENTION} from './attention';
 
 const BURST_MS = 300;
-/** Settings hold the drafts begun by hand. */
-export const ATTENTION_TABLES = ['llm_jobs', 'settings', 'reports', 'objects'];
+/** Settings hold the drafts begun by hand, and the records say whether a report has anything to bill. */
+export const ATTENTION_TABLES = [
+  ...['llm_jobs', 'settings', 'reports', 'report_lines', 'objects'],
+  ...['outputs', 'writeoffs', 'material_uses', 'purchases'],
+];
 
 /** The counts of what waits for the user, kept up to date while anybody looks at them. */
 export class AttentionStore {

@@ -7,8 +7,9 @@ import {openBilledBooks} from '../../../tests/books/billed-books';
 import {attentionChip, attentionCounts, attentionItems, NO_ATTENTION} from './attention';
 
 it('counts what waits, each thing once', () => {
-  const {db, deps, object, report} = openBilledBooks();
+  const {db, deps, object, work, report} = openBilledBooks();
   const site = object();
+  work(site, '2026-03-31', 100_00);
   const job = (kind: JobContext['kind'], values: Partial<typeof llmJobs.$inferInsert>) => {
     const context_json = JSON.stringify({kind, object_id: site});
     db.insert(llmJobs)

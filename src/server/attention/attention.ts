@@ -4,6 +4,7 @@ import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {Period} from '#/domain';
 import {plural} from '#/domain';
+import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import type {Job} from '#/ledger/jobs/jobs';
 import {listJobs} from '#/ledger/jobs/jobs';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
@@ -61,7 +62,7 @@ export function allReportDrafts(db: Database): UnsentReport[] {
     })
     .from(reports)
     .innerJoin(objects, eq(objects.id, reports.object_id))
-    .where(and(isNull(reports.deleted_at), isNull(reports.sent_at), isNull(objects.deleted_at)))
+    .where(and(IS_WAITING_DRAFT, isNull(objects.deleted_at)))
     .orderBy(desc(reports.updated_at), desc(reports.id))
     .all();
 }
