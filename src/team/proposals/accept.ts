@@ -6,8 +6,10 @@ import {kopecks, matchWork} from '#/domain';
 import {
   addKnownWorkToObject,
   addObjectWork,
+  isWorkOfLine,
   listObjectPrice,
 } from '#/ledger/prices/object-price-list';
+import {setWorkTypePrice} from '#/ledger/prices/work-types';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
@@ -74,13 +76,17 @@ export function objectWorkFor(
     return addKnownWorkToObject(db, objectId, target.workTypeId, price, deps);
   }
   const name = proposedName(decision.name);
-  // An earlier press may have made it before its call failed.
-  const made = listObjectPrice(db, objectId).find(
-    line => line.name === name && line.unit === unit && line.price === price,
-  );
-  return (
-    made?.object_work_id ?? addObjectWork(db, objectId, {name, unit, price, alsoDefault}, deps)
-  );
+  // An earlier press may have made it before its call failed, and its price may have been mended since.
+  const made = listObjectPrice(db, objectId).find(line => line.name === name && line.unit === unit);
+  if (made?.price === price) return made.object_work_id;
+  return db.transaction(tx => {
+    const id = addObjectWork(tx, objectId, {name, unit, price, alsoDefault}, deps);
+    const isDefaultOfHere = made?.default_price === made?.price && isWorkOfLine(tx, id);
+    if (made && alsoDefault && isDefaultOfHere) {
+      setWorkTypePrice(tx, made.work_type_id, price, deps);
+    }
+    return id;
+  });
 }
 
 /** `syncNow` waits for a pass of its own, so this must not run inside the exclusive one. */

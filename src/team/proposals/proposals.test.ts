@@ -92,8 +92,11 @@ describe('the owner', () => {
     await phone.pass();
     const request = (await owner.team.requests(space))[0]!;
     const proposal = openProposals(request)[0]!;
-    const accept = (syncNow: () => Promise<unknown>) =>
-      acceptProposal(owner.db, owner.team, space, request, proposal, NEW_LAMP, owner.deps, syncNow);
+    const accept = (syncNow: () => Promise<unknown>, changed: Partial<ProposalDecision> = {}) => {
+      const decision = {...NEW_LAMP, ...changed};
+      const {db: books, team, deps: clock} = owner;
+      return acceptProposal(books, team, space, request, proposal, decision, clock, syncNow);
+    };
     return {...phone, request, accept};
   }
 
@@ -138,6 +141,15 @@ describe('the owner', () => {
     await pass();
     expect(total(rows()[0]!.local_id!)).toBe(800_00);
     expect(lamps(listObjectPrice(db, site))).toMatchObject([{price: 400_00}]);
+  });
+
+  it('mends a mistyped price in both price lists when he presses again', async () => {
+    const {owner, accept} = await proposed();
+    const lamp = {alsoDefault: true, ownerPrice: 9000_00};
+    await expect(accept(async () => {}, lamp)).rejects.toThrow('ещё не появилась');
+    await accept(owner.push, {...lamp, ownerPrice: 900_00});
+    const listed = listObjectPrice(owner.db, owner.house.id).filter(({name}) => name === 'Люстра');
+    expect(listed).toMatchObject([{price: 900_00, default_price: 900_00}]);
   });
 
   it.each([
