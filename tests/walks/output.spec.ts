@@ -219,4 +219,20 @@ test('a mistyped price of a new work is mended with one answer, and a picked wor
   await answer(page, /записанная работа, 6.м²: 48.000.₽, станет 4.800.₽/, 'Исправить и там');
   await expect(page.getByRole('dialog')).toBeHidden();
   expect(await books(page)).toContain('Баня: 4800 ₽, кабель 0');
+
+  await page.goto('/output');
+  await shown(page, 'Тёплый пол: 6 м²').click();
+  await button(page, 'Работа, которой нет в прайсе').click();
+  await page.getByLabel('Название').fill('тёплый пол');
+  await page.getByRole('radio', {name: 'м²', exact: true}).click();
+  await page.getByLabel('Цена, ₽').fill('900');
+  await button(page, 'Добавить').click();
+  await answer(page, 'В прайсе 800 ₽ за м², вы ввели 900 ₽.', 'Обновить расценку объекта');
+  await answer(page, /записанная работа, 6.м²: 4.800.₽, станет 5.400.₽/, 'Исправить и там');
+  // The record that is open here was corrected along with the others.
+  await page.reload();
+  await page.getByRole('textbox', {name: /^Объём, м²/}).fill('7');
+  await button(page, 'Сохранить изменения').click();
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  expect(await books(page)).toContain('Баня: 6300 ₽, кабель 0');
 });

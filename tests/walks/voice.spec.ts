@@ -177,6 +177,30 @@ test('a day that was entered by hand is booked a second time only if the user sa
   await expectShown(page, 'Выручка 10 500 ₽');
 });
 
+test('a spoken price that becomes the object’s is asked about where the old one stands', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  const [cable] = heard.items;
+  await page.evaluate(object_work_id => {
+    const {appDb: db, seedDeps: deps, expoDb, ledger} = app;
+    const [house] = expoDb.getAllSync<{id: string}>('SELECT id FROM objects');
+    const items = [{object_work_id, qty: 10}];
+    const work = {object_id: house!.id, work_date: '2026-03-10', items, writeoffs: []};
+    ledger.createOutput(db, work, deps);
+  }, cable!.work_match!);
+  standIn.model.script('voice_output', {...heard, items: [cable], writeoffs: [], buys: []});
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await page.getByRole('switch', {name: /вы сказали 110/}).click();
+  await button(page, 'Провести выработку').click();
+  await answer(page, /записанная работа, 10.м: 1.000.₽, станет 1.100.₽/, 'Исправить и там');
+  // 130 × 110
+  await expectShown(page, 'Выручка 14 300 ₽');
+});
+
 test('a day that was told twice without a network is booked once, with what the second telling adds', async ({
   page,
   context,

@@ -93,7 +93,7 @@ function Findings({findings, look, remove}: FindingsProps) {
     remove(finding);
     look();
     if (fix.op === 'raise_object_price' && line)
-      askAbout({...line, old_price: line.price, price: fix.price});
+      askAbout([{...line, old_price: line.price, price: fix.price}]);
   };
   const askToFix = (finding: AuditFinding, fix: AuditFix) =>
     appAlert(finding.title, `${finding.detail}\n\nИсправить?`, [

@@ -17,6 +17,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {addTypedWork} from './add-work';
 import type {OutputState} from './output-state';
 import {
@@ -80,10 +81,13 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
         : 'Новых работ нет. Все работы объекта показаны выше.',
     );
   };
+  const {askAfter, sheet} = useOldPriceQuestion(db);
   const addWork = async (work: NewWork) => {
     const id = isCrewObject
       ? await proposeWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)
-      : await addTypedWork(appAlert, db, objectId, work, seedDeps, showError);
+      : await askAfter(objectId, () =>
+          addTypedWork(appAlert, db, objectId, work, seedDeps, showError),
+        );
     if (id === null) return;
     works.readAgain();
     // An edited record may have the work at an older price.
@@ -195,6 +199,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
           {...newWorkForm}
         />
       )}
+      {sheet}
     </>
   );
 }

@@ -84,12 +84,12 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
   const bulk = useBulkPrices({db, objectId: id, rows: toSelect});
 
-  const {askAbout, sheet: offerSheet} = useOldPriceQuestion(db);
+  const {askAbout, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
 
   const setPrice = (lineId: string, price: Money) => {
     const line = rows.find(({object_work_id}) => object_work_id === lineId);
     const isSet = attempt(() => setObjectWorkPrice(db, lineId, price, seedDeps));
-    if (isSet && line && line.price !== price) askAbout({...line, old_price: line.price, price});
+    if (isSet && line && line.price !== price) askAbout([{...line, old_price: line.price, price}]);
     return isSet;
   };
   const rename = (lineId: string, name: string) => {
@@ -97,7 +97,9 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
     return row !== undefined && attempt(() => renameWorkType(db, row.work_type_id, name, seedDeps));
   };
   const newWorks = useNewWorks(async work => {
-    const line = await addObjectWorkGuarded(appAlert, db, id, work, seedDeps, showError);
+    const line = await askAfter(id, () =>
+      addObjectWorkGuarded(appAlert, db, id, work, seedDeps, showError),
+    );
     return line !== null;
   });
   const askToRemove = (line: EditorLine) =>

@@ -8,6 +8,7 @@ import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
@@ -36,6 +37,8 @@ import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
+import {correctedSince} from '#/widgets/prices/old-price';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {discardDictation, postDictation, previewWriteoffs, saidWork, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
@@ -259,12 +262,16 @@ function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: Finish
 
   const askToBook = useWorkQuestion();
   const book = (tx: Database) => postDictation(tx, dictation, draft, workDate, seedDeps);
+  const {askAbout, sheet} = useOldPriceQuestion(db);
   const post = useSave(
     () => {
+      const before = listObjectPrice(db, dictation.object.id);
       book(db).forEach(deleteFile);
       refreshQueueCounts();
+      return correctedSince(db, dictation.object.id, before);
     },
-    () => router.replace(objectRoute),
+    // With a spoken price that was to be the object's.
+    corrected => askAbout(corrected, () => router.replace(objectRoute)),
   );
   const askToPost = () => {
     if (isBuysOnly(draft)) return post();
@@ -295,6 +302,7 @@ function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: Finish
       <Button {...coming.hold(mainButton(draft, workDate !== null))} onPress={askToPost} />
       <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
       <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />
+      {sheet}
     </>
   );
 }

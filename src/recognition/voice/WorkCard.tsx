@@ -24,6 +24,7 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
 import {chosenWork, unitDoubt} from './draft';
@@ -57,6 +58,8 @@ export const WorkCard = memo(function WorkCard({
   onWorkAdded,
   proposeWork,
 }: WorkCardProps) {
+  // It outlives the form that adds a work.
+  const {askAfter, sheet} = useOldPriceQuestion(useWorkspaceDb());
   const work = works.find(({id}) => id === line.work_match);
   const doubt = doubtAbout(line, work);
   const unit = work && unitDoubt(line.unit, work.unit, 'в прайсе');
@@ -86,6 +89,7 @@ export const WorkCard = memo(function WorkCard({
               objectId={object.id}
               onAdded={onWorkAdded}
               propose={isCrewObject ? proposeWork : null}
+              askAfter={askAfter}
             />
           )}
           {unit && (
@@ -112,6 +116,7 @@ export const WorkCard = memo(function WorkCard({
           )}
         </>
       )}
+      {sheet}
     </WarnCard>
   );
 });
@@ -137,9 +142,10 @@ type AddWorkProps = LineProps & {
   onAdded: () => void;
   /** On an owner's object a crew member can only propose a work. */
   propose: AddWorkGuarded | null;
+  askAfter: ReturnType<typeof useOldPriceQuestion>['askAfter'];
 };
 
-function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
+function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkProps) {
   const db = useWorkspaceDb();
   const {said, unit, spoken} = line;
   const typed =
@@ -151,7 +157,9 @@ function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
     });
   const add = async (work: NewWork) => {
     const guarded = propose ?? addObjectWorkGuarded;
-    const id = await guarded(appAlert, db, objectId, work, seedDeps, showError);
+    const id = await askAfter(objectId, () =>
+      guarded(appAlert, db, objectId, work, seedDeps, showError),
+    );
     if (id === null) return;
     onAdded();
     change(chosenWork({id, price: work.price}));

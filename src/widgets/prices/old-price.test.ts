@@ -40,6 +40,7 @@ function openMistyped({alsoDefault = true} = {}) {
   deps.at('2026-03-12T08:00:00.000Z');
   const offerOthers = vi.fn();
   const openReports = vi.fn();
+  const done = vi.fn();
   const correct = (price = PRICE, on = house) => {
     const [listed] = listObjectPrice(db, on);
     setObjectWorkPrice(db, listed!.object_work_id, price, deps);
@@ -48,7 +49,7 @@ function openMistyped({alsoDefault = true} = {}) {
       write();
       return true;
     };
-    askAboutOldPrice(db, corrected, {deps, attempt, offerOthers, openReports});
+    askAboutOldPrice(db, corrected, {deps, attempt, offerOthers, openReports, done});
     return currentDialog();
   };
   const prices = () => ({
@@ -62,6 +63,7 @@ function openMistyped({alsoDefault = true} = {}) {
     recorded,
     offerOthers,
     openReports,
+    done,
     correct,
     prices,
     cable: () => at(cable, null),
@@ -85,7 +87,8 @@ describe('after the price of an object was corrected', () => {
     ['Только записанную работу', [MISTYPED], [1600_00, 3200_00], 0],
     ['Оставить: новая цена на будущее', [MISTYPED], [16000_00, 32000_00], 0],
   ])('«%s» does so, and touches nothing else', (text, inDefault, work, told) => {
-    const {db, correct, prices, offerOthers, recorded, cable, object, priced} = openMistyped();
+    const {db, correct, prices, offerOthers, done, recorded, cable, object, priced} =
+      openMistyped();
     priced(object('Баня'), MISTYPED, listWorkTypes(db)[0]!.id);
     expect(correct()).toMatchObject({
       title: '«Тёплый пол»: старая цена осталась',
@@ -98,6 +101,7 @@ describe('after the price of an object was corrected', () => {
     answer(text);
     expect(prices()).toEqual({default: inDefault, work});
     expect(offerOthers).toHaveBeenCalledTimes(told);
+    expect(done).toHaveBeenCalledTimes(1 - told);
     expect(cable()).toEqual([70, 0]);
     // Each record goes on as itself.
     const now = recorded.map(id => recordNow(db, 'output', id));
@@ -131,7 +135,9 @@ describe('after the price of an object was corrected', () => {
     ['Исправить работу и открыть отчёт', [1600_00, 3200_00], 1],
     ['Оставить: новая цена на будущее', [16000_00, 32000_00], 0],
   ])('tells of a bill that went out at the old one: «%s»', (text, work, opened) => {
-    const {db, deps, house, correct, prices, openReports} = openMistyped({alsoDefault: false});
+    const {db, deps, house, correct, prices, openReports, done} = openMistyped({
+      alsoDefault: false,
+    });
     const total = {total_billed: 48000_00, total_fact: 48000_00};
     const bill = {...stamp(deps), ...total, object_id: house, sent_at: deps.now()};
     const days = {period_from: '2026-03-01', period_to: '2026-03-11'};
@@ -147,10 +153,11 @@ describe('after the price of an object was corrected', () => {
     answer(text);
     expect(prices().work).toEqual(work);
     expect(openReports.mock.calls.flat(2)).toHaveLength(opened);
+    expect(done).toHaveBeenCalledTimes(1 - opened);
   });
 
   it('asks of the default price alone only where that was taken from this object', () => {
-    const {db, deps, object, correct, prices} = openMistyped();
+    const {db, deps, object, correct, prices, done} = openMistyped();
     const [type] = listWorkTypes(db);
     const sauna = object('Баня');
     addKnownWorkToObject(db, sauna, type!.id, MISTYPED, deps);
@@ -161,7 +168,9 @@ describe('after the price of an object was corrected', () => {
     expect(prices().default).toEqual([PRICE]);
     expect(correct(900_00)?.message).toContain('по умолчанию');
     answer('Оставить: цена этого объекта');
+    done.mockClear();
     expect(correct(950_00)).toBeNull();
+    expect(done).toHaveBeenCalledOnce();
   });
 });
 

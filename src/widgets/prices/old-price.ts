@@ -9,13 +9,30 @@ import {
   workAtOldPrice,
 } from '#/ledger/output/recorded-price';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
-import {isWorkOfLine, listObjectsWithWork} from '#/ledger/prices/object-price-list';
+import {
+  isWorkOfLine,
+  listObjectPrice,
+  listObjectsWithWork,
+} from '#/ledger/prices/object-price-list';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 
 export type CorrectedLine = PriceUpdate & Pick<PriceLine, 'object_work_id' | 'unit'>;
+
+/** What has got another price since the object's price list was read. */
+export function correctedSince(
+  db: Database,
+  objectId: string,
+  before: readonly PriceLine[],
+): CorrectedLine[] {
+  const old = new Map(before.map(line => [line.object_work_id, line.price]));
+  return listObjectPrice(db, objectId).flatMap(line => {
+    const old_price = old.get(line.object_work_id) ?? line.price;
+    return old_price === line.price ? [] : {...line, old_price};
+  });
+}
 
 type Write = {
   deps: ServiceDeps;
@@ -24,6 +41,8 @@ type Write = {
   offerOthers: () => void;
   /** The bills stand at the old price, and only new versions of them change that. */
   openReports: (reports: readonly SentReport[]) => void;
+  /** There was nothing to ask, or the answer leads nowhere else. */
+  done?: () => void;
 };
 
 /**
@@ -33,7 +52,7 @@ type Write = {
 export function askAboutOldPrice(
   db: Database,
   line: CorrectedLine,
-  {deps, attempt, offerOthers, openReports}: Write,
+  {deps, attempt, offerOthers, openReports, done}: Write,
 ): void {
   const {object_work_id: id, work_type_id, name, unit, old_price, price} = line;
   const recorded = workAtOldPrice(db, [id], line);
@@ -42,7 +61,7 @@ export function askAboutOldPrice(
   const isDefault =
     (recorded !== null || isWorkOfLine(db, id)) &&
     listWorkTypes(db).some(work => work.id === work_type_id && work.default_price === old_price);
-  if (!recorded && !billed && !isDefault) return;
+  if (!recorded && !billed && !isDefault) return done?.();
 
   const correct =
     ({withDefault = isDefault, withBilled = false} = {}) =>
@@ -56,7 +75,8 @@ export function askAboutOldPrice(
       if (isDone && withBilled) return openReports(billed!.reports);
       const isOnOthers = () =>
         listObjectsWithWork(db, work_type_id).some(other => other.price === old_price);
-      if (isDone && withDefault && isOnOthers()) offerOthers();
+      if (isDone && withDefault && isOnOthers()) return offerOthers();
+      done?.();
     };
   const places = [
     recorded && `• записанная работа, ${amountOf(recorded)}`,
@@ -77,6 +97,7 @@ export function askAboutOldPrice(
     {
       text: recorded || billed ? 'Оставить: новая цена на будущее' : 'Оставить: цена этого объекта',
       style: 'cancel',
+      onPress: done,
     },
   ];
   appAlert(

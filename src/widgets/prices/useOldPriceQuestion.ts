@@ -2,15 +2,18 @@ import type {ReactNode} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {SentReport} from '#/ledger/bills/sent-report-warning';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import type {CorrectedLine} from './old-price';
-import {askAboutOldPrice} from './old-price';
+import {askAboutOldPrice, correctedSince} from './old-price';
 import {useObjectPriceOffer} from './useObjectPriceOffer';
 
 type OldPriceQuestion = {
-  /** To be called after every change of one price of an object. */
-  askAbout: (line: CorrectedLine) => void;
+  /** To be called after every change of an object's prices but a whole new list; `done` after the last answer. */
+  askAbout: (lines: readonly CorrectedLine[], done?: () => void) => void;
+  /** Lets a work be added to the object, which may give one that it has another price. */
+  askAfter: <T>(objectId: string, add: () => Promise<T>) => Promise<T>;
   sheet: ReactNode;
 };
 
@@ -23,9 +26,25 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     if (others.length > 0) router.push({pathname: '/report/[objectId]', params: {objectId}});
     else router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   };
-  const askAbout = (line: CorrectedLine) => {
-    const offerOthers = () => offer([line]);
-    askAboutOldPrice(db, line, {deps: seedDeps, attempt, offerOthers, openReports});
+  const askAbout: OldPriceQuestion['askAbout'] = ([line, ...others], whenDone) => {
+    if (!line) return whenDone?.();
+    const done = () => askAbout(others, whenDone);
+    askAboutOldPrice(db, line, {
+      deps: seedDeps,
+      attempt,
+      done,
+      offerOthers: () => offer([line], done),
+      openReports(reports) {
+        done();
+        openReports(reports);
+      },
+    });
   };
-  return {askAbout, sheet};
+  const askAfter: OldPriceQuestion['askAfter'] = async (objectId, add) => {
+    const before = listObjectPrice(db, objectId);
+    const added = await add();
+    askAbout(correctedSince(db, objectId, before));
+    return added;
+  };
+  return {askAbout, askAfter, sheet};
 }
