@@ -1,8 +1,9 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, exists, isNull, lt, notExists, sql} from 'drizzle-orm';
+import {and, asc, eq, exists, isNull, lt, max, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
+import {lastUses} from '#/ledger/past/history';
 import {OWN_QTY} from './materials';
 
 /**
@@ -14,12 +15,22 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL) {
     .select({found: sql`1`})
     .from(writeoffs)
     .where(and(eq(writeoffs.material_id, materials.id), isNull(writeoffs.deleted_at), writtenOff));
+  const lastUse = db
+    .select({at: max(sql`coalesce(${writeoffs.entered_at}, ${writeoffs.created_at})`)})
+    .from(writeoffs)
+    .where(and(eq(writeoffs.material_id, materials.id), isNull(writeoffs.deleted_at)));
   const handedOver = db
     .select({found: sql`1`})
     .from(brigadeMaterials)
     .where(eq(brigadeMaterials.material_id, materials.id));
   return db
-    .select({name: materials.name, unit: materials.unit, own_qty: OWN_QTY})
+    .select({
+      id: materials.id,
+      name: materials.name,
+      unit: materials.unit,
+      own_qty: OWN_QTY,
+      last_use: sql<string>`(${lastUse})`,
+    })
     .from(materials)
     .where(
       and(
@@ -32,4 +43,13 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL) {
     )
     .orderBy(asc(materials.name))
     .all();
+}
+
+/** Those of which the object has used what is missing: the last uses are the ones that nothing covers. */
+export function overdrawnOn(db: Database, objectId: string) {
+  const used = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
+  return used.filter(({id, own_qty, last_use}) => {
+    const uncovered = lastUses(db, id, last_use, -own_qty);
+    return !uncovered || uncovered.some(use => use.place === objectId);
+  });
 }

@@ -4,6 +4,7 @@ import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {enqueueJob} from '#/ledger/jobs/jobs';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBooks} from '../../../tests/books/books';
 import {reportChecks} from './data-checks';
 
@@ -38,4 +39,21 @@ it('asks for receipts and income that the report may lack', () => {
     'Неразобранных чеков: 3 - материал по ним не в отчёте. Разберите в «Требует внимания».',
     'Списано больше, чем пришло: Анкер, Болт - возможно, не внесён чек.',
   ]);
+});
+
+it('names missing material only where it was used', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [first, second] = [object(), object()];
+  const cable = material();
+  const use = (object_id: string, qty: number) =>
+    createManualWriteoff(db, {material_id: cable, object_id, qty}, deps);
+  const missing = () => [first, second].map(id => reportChecks(db, id).length);
+  buy(cable, 10, 100);
+  use(first, 5);
+  deps.at('2026-03-11T09:00:00.000Z');
+  use(second, 20);
+  expect(missing()).toEqual([0, 1]);
+  deps.at('2026-03-12T09:00:00.000Z');
+  use(first, 1);
+  expect(missing()).toEqual([1, 1]);
 });

@@ -1,19 +1,19 @@
-import {and, eq, inArray, isNull} from 'drizzle-orm';
+import {and, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {formatRub, sumKopecks} from '#/domain';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
-import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {overdrawnOn} from '#/ledger/stock/overdrawn';
 
 /** What may be missing from the customer's report on the object. */
 export function reportChecks(db: Database, objectId: string): string[] {
   const receipts = waitingReceipts(db, objectId);
-  const overdrawn = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
-  const names = overdrawn.map(material => material.name).join(', ');
+  const names = overdrawnOn(db, objectId)
+    .map(material => material.name)
+    .join(', ');
   const found = elsewhere(db, null);
   const drafts = outputDraftPool(db, objectId);
   const unheard = unheardDays(db, objectId).length;
