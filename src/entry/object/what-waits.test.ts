@@ -135,7 +135,7 @@ test.each<[string, ReportLine[], string, boolean]>([
 );
 
 test.each([false, true])(
-  'names material whose first receipt came after its object was closed; a tool: %s',
+  'names material that waits for its first receipt, and what it comes to once the object is closed; a tool: %s',
   is_reusable => {
     const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     const panel = material({name: 'Щит', unit: 'шт', is_reusable});
@@ -146,9 +146,14 @@ test.each([false, true])(
     sendReport(db, id, {period, lines: startLines(db, site, period), format: 'pdf'}, deps);
     const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
     createCashOp(db, {...payment, amount: 700_00, object_id: site}, deps);
+    const named = `Материал ещё без цены: Щит${is_reusable ? '' : ' 1 шт'}. Внесите чек`;
+    const waiting = () =>
+      whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
+    expect(waiting()).toEqual([expect.stringContaining(named)]);
     setObjectStatus(db, site, 'done', deps);
     expect(leftBehind(db, TODAY)).toEqual([]);
     buy(panel, 1, 2_400_00);
+    expect(waiting()).toEqual([expect.stringContaining('материал на 2 400 ₽')]);
     expect(leftBehind(db, TODAY).map(({note}) => note.replaceAll('\u00a0', ' '))).toEqual([
       expect.stringContaining('материал на 2 400 ₽'),
     ]);

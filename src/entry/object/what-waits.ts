@@ -14,14 +14,17 @@ import {draftRoute} from '#/entry/drafts/draft-route';
 import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
 import {objectBalances} from '#/ledger/money/home-money';
+import {unpricedMaterial} from '#/ledger/money/used-material';
 import {workToBill} from '#/ledger/money/work-to-bill';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 
@@ -48,6 +51,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...unposted(drafts),
     ...unheard(unheardDays(db, objectId)),
     ...unbooked(receipts),
+    ...unpriced(db, objectId),
     ...wanted(wishes),
   ];
 }
@@ -79,7 +83,25 @@ function unbooked(jobs: readonly Job[]): Waiting[] {
   return [{text: `Не проведены чеки: ${jobs.length}${sum}.`, way: JOBS}];
 }
 
-function wishText({name, qty, unit}: BuyRow): string {
+/** What the owner of a crew's object gives has its price with him. */
+function unpriced(db: Database, objectId: string): Waiting[] {
+  const lines = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId);
+  if (lines.length === 0) return [];
+  const found = elsewhere(db, null);
+  const advice = found ?? 'Внесите чек, иначе он не войдёт ни в маржу, ни в отчёт';
+  return [
+    {
+      text: `Материал ещё без цены: ${lines.map(withQty).join(', ')}. ${advice}.`,
+      way: found
+        ? {label: 'Открыть склад', route: '/(tabs)/warehouse'}
+        : {label: 'Внести чек', route: '/receipt'},
+    },
+  ];
+}
+
+type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;
+
+function withQty({name, qty, unit}: Named): string {
   return qty === null ? name : `${name} ${qtyWithUnit(qty, unit)}`;
 }
 
@@ -94,7 +116,7 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
   if (wishes.length === 0) return [];
   return [
     {
-      text: `Ещё в списке «Купить»: ${wishes.map(wishText).join(', ')}.`,
+      text: `Ещё в списке «Купить»: ${wishes.map(withQty).join(', ')}.`,
       way: {label: 'Открыть «Купить»', route: wishRoute(wishes)},
     },
   ];
@@ -155,7 +177,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   ]);
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
-    const bought = `Купить: ${items.map(wishText).join(', ')}`;
+    const bought = `Купить: ${items.map(withQty).join(', ')}`;
     const unbilled = isLookedAt.has(id) ? toBill(db, id, neverBilled(db, id, today)) : [];
     return [
       ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),

@@ -1,7 +1,8 @@
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {and, count, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
+import {materials, materialUses, outputs, purchaseItems, writeoffs} from '#/db/schema/ledger';
 import type {Money, Period, Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
 import {MATERIAL_GONE} from '#/ledger/labels';
@@ -82,4 +83,19 @@ export function usedMaterial(db: Database, {object_id, period}: Where): UsedMate
     ...writtenOff.map(line => ({...line, reusable: false})),
     ...used.map(line => ({...line, qty: null, customer_qty: 0, reusable: true})),
   ].sort((a, b) => b.cost - a.cost || inRussian(a.name, b.name));
+}
+
+/** What was used on the object though it was never bought: its first receipt, and so its price, is still to come. */
+export function unpricedMaterial(db: Database, object_id: string): UsedMaterial[] {
+  const free = usedMaterial(db, {object_id}).filter(
+    ({cost, qty, customer_qty}) => cost === 0 && (qty === null || qty > customer_qty),
+  );
+  const ids = free.map(line => line.material_id);
+  const bought = db
+    .selectDistinct({id: purchaseItems.material_id})
+    .from(purchaseItems)
+    .where(and(isOneOf(purchaseItems.material_id, ids), isNull(purchaseItems.deleted_at)))
+    .all();
+  const isBought = new Set(bought.map(({id}) => id));
+  return free.filter(line => !isBought.has(line.material_id));
 }
