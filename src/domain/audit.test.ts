@@ -14,6 +14,7 @@ function audit(data: Partial<AuditData>) {
     objects: [],
     zeroCost: [],
     repeated: [],
+    refunds: [],
     elsewhere: null,
     ...data,
   });

@@ -49,6 +49,8 @@ export interface AuditData {
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
   repeated: (RepeatedEntry & {object_name: string})[];
+  /** Expenses by which a customer seems to have got back what he had paid ahead. */
+  refunds: (RefundEntry & {id: string; object_name: string})[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
   elsewhere: string | null;
 }
@@ -80,6 +82,12 @@ export interface RepeatedEntry {
   target: AuditTarget;
 }
 
+export interface RefundEntry {
+  date: string;
+  object_id: string | null;
+  amount: Money;
+}
+
 interface AuditPurchase {
   id: string;
   object_id: string | null;
@@ -94,7 +102,8 @@ export type AuditFix =
   | {op: 'merge_materials'; keep: string; drop: string}
   | {op: 'merge_work_types'; keep: string; drop: string}
   | {op: 'raise_object_price'; object_work_id: string; price: Money}
-  | {op: 'recost_zero'; material_ids: string[]};
+  | {op: 'recost_zero'; material_ids: string[]}
+  | {op: 'take_as_refund'; expense_id: string};
 
 export type AuditTarget =
   | {screen: 'material' | 'object' | 'object_price'; id: string}
@@ -120,6 +129,7 @@ export interface AuditFinding {
     | 'writeoff_without_output'
     | 'object_price_below_default'
     | 'customer_overpaid'
+    | 'refund_as_expense'
     | 'repeated_entry'
     | 'zero_cost_writeoffs';
   severity: 'error' | 'warn' | 'info';
@@ -156,7 +166,8 @@ export function runAudit(data: AuditData): AuditFinding[] {
     ...outputsWithoutWriteoff(data.outputs),
     ...writeoffsWithoutOutput(data.manualWriteoffs),
     ...lowObjectPrices(data.objectPrices),
-    ...overpaidObjects(data.objects),
+    ...data.refunds.map(refundAsExpense),
+    ...overpaidObjects(data),
     ...zeroCostWriteoffs(data.zeroCost),
     ...data.repeated.map(repeatedEntry),
   ];
@@ -329,6 +340,25 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
     }));
 }
 
+/** By what the entry says, since a correction gives it a new id. */
+export function refundId({date, object_id, amount}: RefundEntry): string {
+  return `refund:${[date, object_id, amount].join(':')}`;
+}
+
+function refundAsExpense(refund: AuditData['refunds'][number]): AuditFinding {
+  const {id, object_name, date, amount} = refund;
+  return {
+    id: refundId(refund),
+    kind: 'refund_as_expense',
+    severity: 'warn',
+    title: `Похоже, это возврат заказчику: ${wholeRubles(amount)} · ${object_name}, ${formatDate(date)}`,
+    detail:
+      'Записан расход «Прочее» на ту же сумму, которую заказчик заплатил вперёд. С ним аванс остаётся, и следующий отчёт считается оплаченным. Уменьшу его платёж, а расход уберу в корзину.',
+    fix: {op: 'take_as_refund', expense_id: id},
+    target: {screen: 'payment', id},
+  };
+}
+
 /** For the payment to which the finding leads. An expense would leave the customer's account as it is. */
 function refundAdvice(surplus: Money, billed: Money, payment: Money): string {
   const rest = surplus - payment;
@@ -341,10 +371,11 @@ function refundAdvice(surplus: Money, billed: Money, payment: Money): string {
   return `Если вернули разницу, ${change} - отдельный расход не нужен.${kept}`;
 }
 
-function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
+function overpaidObjects({objects, refunds}: AuditData): AuditFinding[] {
+  const isReturned = new Set(refunds.map(refund => refund.object_id));
   return objects
-    .filter(({status, billed, received}) => {
-      return status !== 'active' && isWorthReminding(received - billed);
+    .filter(({id, status, billed, received}) => {
+      return status !== 'active' && isWorthReminding(received - billed) && !isReturned.has(id);
     })
     .map(({id, name, billed, received, payment}) => ({
       id: `overpaid:${id}`,

@@ -156,3 +156,38 @@ test('a payment that stands in the books already is asked about, and isn’t tol
   await page.goto('/audit');
   await expect(shown(page, 'Всё сходится')).toBeVisible();
 });
+
+test('money that goes back to a customer lowers what he has paid, unless it is an expense after all', async ({
+  page,
+}) => {
+  await openBooks(page);
+  const enter = async (direction: 'Приход' | 'Расход', amount: string) => {
+    await page.evaluate(() => app.router.push('/cash/new'));
+    await radio(page, direction).click();
+    if (direction === 'Расход') await radio(page, 'Прочее').click();
+    await radio(page, 'Дом').click();
+    await page.getByLabel('Сумма, ₽').fill(amount);
+    await exactly(page, 'Сохранить').dblclick();
+  };
+  await page.goto('/cash');
+  await expectRows(page, 'Пришло 0 ₽');
+  await enter('Приход', '20900');
+  await expectRows(page, 'Пришло 20 900 ₽');
+  await enter('Расход', '900');
+  await expectRows(page, 'Ушло 11 100 ₽');
+  await enter('Расход', '20900');
+  await answer(page, /Это возврат заказчику\?/, 'Нет, это расход');
+  await expectRows(page, 'Ушло 32 000 ₽');
+  await page.goto('/audit');
+  await expect(shown(page, 'Скрытые')).toBeVisible();
+  await expect(shown(page, 'Всё сходится')).toBeVisible();
+
+  await page.goto('/cash');
+  await button(page, /^Прочее.*20 900/).click();
+  await page.getByLabel('Сумма, ₽').fill('100');
+  await exactly(page, 'Сохранить').click();
+  await expectRows(page, 'Ушло 11 200 ₽');
+  await enter('Расход', '20900');
+  await answer(page, /Это возврат заказчику\?/, 'Да, уменьшить платёж');
+  await expectRows(page, 'Пришло 0 ₽', 'Ушло 11 200 ₽');
+});

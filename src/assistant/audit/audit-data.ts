@@ -44,6 +44,7 @@ import {
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
+import {recordedRefunds} from '#/ledger/money/refunds';
 import {repeatedEntries} from '#/ledger/money/repeated';
 import {customerAccounts} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -84,6 +85,13 @@ const READERS: Readers = {
     return repeatedEntries(db).map(entry => ({
       ...entry,
       object_name: nameOf(entry.object_id ?? ''),
+    }));
+  },
+  refunds: (db, objects) => {
+    const nameOf = namesOf(objects);
+    return recordedRefunds(db).map(({id, op_date: date, object_id, amount}) => ({
+      ...{id, date, object_id, amount},
+      object_name: nameOf(object_id ?? ''),
     }));
   },
   elsewhere: db => elsewhere(db, null),

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {AuditFix} from '#/domain';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
+import {takeAsRefund} from '#/ledger/money/refunds';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {mergeMaterials} from './merge-materials';
 import {mergeWorkTypes} from './merge-works';
@@ -17,5 +18,8 @@ export function applyAuditFix(db: Database, fix: AuditFix, deps: ServiceDeps): v
       return setObjectWorkPrice(db, fix.object_work_id, fix.price, deps);
     case 'recost_zero':
       recostZeroWriteoffs(db, fix.material_ids, deps);
+      return;
+    case 'take_as_refund':
+      return takeAsRefund(db, fix.expense_id, deps);
   }
 }

@@ -1,10 +1,13 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
-import {acceptRepeated} from '#/ledger/dismissed-findings';
+import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
+import {dayInWords, formatDate, formatRub, localDay, refundId} from '#/domain';
+import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
+import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike} from '#/ledger/money/repeated';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -12,27 +15,42 @@ import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
-/** For the button that books a new operation: where its like stands in the books already, the user is asked first. */
+/**
+ * For the button that books a new operation. Where its like stands in the books already, or it looks like a
+ * customer's money given back, the user is asked first.
+ */
 export function useBookCash(): (input: CashInput) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  const book = useSave((input: CashInput, isAgain: boolean) =>
-    db.transaction(tx => {
-      createCashOp(tx, input, seedDeps);
-      const {op_date: date, object_id = null, amount} = input;
-      if (isAgain) acceptRepeated(tx, {date, object_id, amount}, seedDeps);
-    }),
-  );
+  const book = useSave((write: (tx: Database) => void) => db.transaction(write));
   return input =>
     void attempt(() => {
+      const create = (tx: Database) => void createCashOp(tx, input, seedDeps);
       // The second of two quick presses would find what the first has booked.
-      const like = closing.isBegun() ? null : opLike(db, input);
-      if (like) ask(like, () => book(input, true));
-      else book(input, false);
+      if (closing.isBegun()) return book(create);
+      const {op_date: date, object_id = null, amount} = input;
+      const entry = {date, object_id, amount};
+      const bookKnowing = (accept: (tx: Database) => void) => () =>
+        book(tx => {
+          create(tx);
+          accept(tx);
+        });
+      const like = opLike(db, input);
+      if (like)
+        return askAgain(
+          like,
+          bookKnowing(tx => acceptRepeated(tx, entry, seedDeps)),
+        );
+      if (refundsAmong(db, [input]).length === 0) return book(create);
+      askWhetherReturned(
+        amount,
+        () => book(tx => returnToCustomer(tx, input, seedDeps)),
+        bookKnowing(tx => hideFinding(tx, refundId(entry), seedDeps)),
+      );
     });
 }
 
-function ask({id, category, amount, op_date, created_at}: CashOp, book: () => void): void {
+function askAgain({id, category, amount, op_date, created_at}: CashOp, book: () => void): void {
   appAlert(
     `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
     [cashCategoryLabel(category), `от ${formatDate(op_date)}`, formatRub(amount)].join(' · '),
@@ -42,6 +60,18 @@ function ask({id, category, amount, op_date, created_at}: CashOp, book: () => vo
         onPress: () => router.push({pathname: '/cash/new', params: {editId: id}}),
       },
       {text: 'Записать ещё раз', style: 'destructive', onPress: book},
+      {text: 'Отмена', style: 'cancel'},
+    ],
+  );
+}
+
+function askWhetherReturned(amount: Money, lower: () => void, spend: () => void): void {
+  appAlert(
+    'Это возврат заказчику?',
+    `Столько же он заплатил вперёд. Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом аванс остался бы, и следующий отчёт посчитался бы оплаченным.`,
+    [
+      {text: 'Да, уменьшить платёж', onPress: lower},
+      {text: 'Нет, это расход', onPress: spend},
       {text: 'Отмена', style: 'cancel'},
     ],
   );

@@ -1,0 +1,73 @@
+import {expect, test} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
+import {applyAuditFix} from '#/assistant/audit/audit-fixes';
+import {reportPayments} from '#/ledger/bills/billing';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {openBilledBooks} from '../../../tests/books/billed-books';
+import type {CashInput} from './cash';
+import {createCashOp, listCashOps} from './cash';
+import {refundsAmong, returnToCustomer} from './refunds';
+
+const EXPENSE = {kind: 'out', category: 'other', amount: 18_900_00, op_date: '2026-03-12'} as const;
+
+/** The customer has paid 20 900 ₽ on 10.03, and a corrected bill says 2 000 ₽. */
+function openOverpaid() {
+  const books = openBilledBooks('2026-03-12T09:00:00.000Z');
+  const {db, object, work, report, payment} = books;
+  const site = object('Дача');
+  const bill = (from: string, to: string, total: number) => {
+    work(site, from, total);
+    return report(site, [from, to], {total_billed: total, sent_at: `${to}T16:00:00.000Z`});
+  };
+  bill('2026-03-05', '2026-03-09', 2_000_00);
+  payment(site, 20_900_00);
+  return {...books, site, bill, debt: () => getObjectFinance(db, site).debt / 100};
+}
+
+test.each<[string, Partial<CashInput>, boolean]>([
+  ['all of it', {}, true],
+  ['all but a rest of round sums', {amount: 18_850_00}, true],
+  ['a small part', {amount: 500_00}, false],
+  ['more than that', {amount: 20_900_00}, false],
+  ['fuel', {category: 'fuel'}, false],
+  ['money that came in', {kind: 'in'}, false],
+  ['before he had paid', {op_date: '2026-03-09'}, false],
+  ['of no object', {object_id: null}, false],
+])('an expense looks like a refund of what was paid ahead: %s', (_, change, expected) => {
+  const {db, site} = openOverpaid();
+  const op = {...EXPENSE, object_id: site, ...change};
+  expect(refundsAmong(db, [op])).toEqual(expected ? [op] : []);
+});
+
+test('money given back is no advance any more, and the payment tells of it', () => {
+  const {db, deps, site, debt} = openOverpaid();
+  const refund = {...EXPENSE, object_id: site, note: 'отдал сыну'};
+  expect(debt()).toBe(-18_900);
+  db.transaction(tx => returnToCustomer(tx, refund, deps));
+  expect(debt()).toBe(0);
+  const told = listCashOps(db).map(({kind, amount, note}) => [kind, amount, note]);
+  const note = 'возвращено 18\u00a0900\u00a0₽ 12.03.2026, отдал сыну';
+  expect(told).toEqual([['in', 2_000_00, note]]);
+});
+
+test('it takes as many payments as it needs', () => {
+  const {db, deps, object, payment} = openOverpaid();
+  const site = object();
+  for (const amount of [1_000_00, 5_000_00, 3_000_00]) payment(site, amount);
+  db.transaction(tx => returnToCustomer(tx, {...EXPENSE, object_id: site, amount: 9_050_00}, deps));
+  const left = listCashOps(db, {objectId: site}).map(({kind, amount}) => [kind, amount]);
+  expect(left).toEqual([['out', 50_00]]);
+});
+
+test('the data check finds a refund that was entered as an expense, also after the next bill', () => {
+  const {db, deps, site, bill, debt} = openOverpaid();
+  createCashOp(db, {...EXPENSE, object_id: site}, deps);
+  const found = () => auditFindings(db).filter(({kind}) => kind === 'refund_as_expense');
+  expect(found()).toHaveLength(1);
+  const next = bill('2026-03-13', '2026-03-14', 18_000_00);
+  expect(reportPayments(db, site).get(next)?.status).toBe('paid');
+  const [finding] = found();
+  applyAuditFix(db, finding!.fix!, deps);
+  expect([debt(), reportPayments(db, site).get(next)?.status]).toEqual([18_000, 'sent']);
+  expect(found()).toEqual([]);
+});

@@ -1,0 +1,117 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, outputs} from '#/db/schema/ledger';
+import type {Money} from '#/domain';
+import {
+  formatDate,
+  formatRub,
+  groupBy,
+  isWorthReminding,
+  kopecks,
+  localDay,
+  objectFinanceBilled,
+} from '#/domain';
+import {billedReportsByObject} from '#/ledger/bills/billing';
+import {isOwnObject} from '#/ledger/crews/links';
+import type {CashInput, CashOp} from './cash';
+import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} from './cash';
+
+type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id'>;
+
+/** What the customers of these objects had paid ahead by the end of a day. */
+function readAdvances(db: Database, objectIds: readonly string[]) {
+  const isThere = isOneOf(outputs.object_id, objectIds);
+  const work = groupBy(
+    db
+      .select({object: outputs.object_id, date: outputs.work_date, total: outputs.total})
+      .from(outputs)
+      .where(and(isThere, isNull(outputs.deleted_at)))
+      .all(),
+    row => row.object,
+  );
+  const payments = groupBy(
+    db
+      .select()
+      .from(cashOps)
+      .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
+      .all(),
+    payment => payment.object_id!,
+  );
+  const reports = billedReportsByObject(db, objectIds);
+  return (objectId: string, day: string): Money => {
+    const {debt} = objectFinanceBilled(
+      (work.get(objectId) ?? []).filter(({date}) => date <= day),
+      (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day),
+      [],
+      (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day),
+    );
+    return Math.max(0, -debt);
+  };
+}
+
+/**
+ * Those of the operations that look like a customer's money given back: on his object went out just what he
+ * had paid ahead. As an expense it leaves his advance standing, and the next bill would count as paid.
+ */
+export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
+  const expenses = ops.flatMap(op => {
+    const isOther = op.kind === 'out' && op.category === 'other';
+    return isOther && op.object_id ? [{op, objectId: op.object_id}] : [];
+  });
+  if (expenses.length === 0) return [];
+  const advanceOn = readAdvances(db, [...new Set(expenses.map(({objectId}) => objectId))]);
+  return expenses.flatMap(({op, objectId}) => {
+    const advance = advanceOn(objectId, op.op_date);
+    const isAll = !isWorthReminding(Math.abs(advance - op.amount));
+    return isWorthReminding(advance) && isAll ? [op] : [];
+  });
+}
+
+/** The recorded expenses that look like it. */
+export function recordedRefunds(db: Database): CashOp[] {
+  const isOther = and(eq(cashOps.kind, 'out'), eq(cashOps.category, 'other'));
+  const expenses = db
+    .select()
+    .from(cashOps)
+    .where(and(isOther, isNull(cashOps.deleted_at), isOwnObject(cashOps.object_id)))
+    .all();
+  return refundsAmong(db, expenses);
+}
+
+/** Lowers what the customer has paid, from his largest payment on; a part of the caller's transaction. */
+export function returnToCustomer(tx: Database, refund: CashInput, deps: ServiceDeps): void {
+  const {object_id, op_date, note} = refund;
+  const payments = tx
+    .select()
+    .from(cashOps)
+    .where(and(eq(cashOps.object_id, object_id!), isCustomerPayment))
+    .all()
+    .sort((a, b) => b.amount - a.amount);
+  let left = refund.amount;
+  for (const payment of payments) {
+    const returned = Math.min(left, payment.amount);
+    if (returned === 0) return;
+    left = kopecks(left - returned);
+    if (returned === payment.amount) {
+      deleteCashOp(tx, payment.id, deps);
+      continue;
+    }
+    const told = `возвращено ${formatRub(returned)} ${formatDate(op_date)}`;
+    const notes = [payment.note, told, note?.trim()].filter(Boolean).join(', ');
+    const amount = kopecks(payment.amount - returned);
+    updateCashOp(tx, payment.id, {...payment, amount, note: notes}, deps);
+  }
+  // More than he had ever paid.
+  if (left > 0) createCashOp(tx, {...refund, amount: left}, deps);
+}
+
+/** Makes a recorded expense the refund that it was. */
+export function takeAsRefund(db: Database, expenseId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    const expense = getCashOp(tx, expenseId);
+    deleteCashOp(tx, expenseId, deps);
+    returnToCustomer(tx, expense, deps);
+  });
+}
