@@ -4,12 +4,15 @@ import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
+import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {openBilledBooks} from '../../tests/books/billed-books';
+import {openLinkedReport} from '../../tests/server/linked-report';
 import {billingMember} from '../../tests/team/billing-member';
 import {handingOver} from '../../tests/team/handing-over';
 import {openOwnerBooks, storeFeed} from '../../tests/team/owner-books';
@@ -56,6 +59,29 @@ test('records of crews wait on their object until the owner has decided', async 
   expect(shown()).toMatchObject([{hint: 'Бригада просит отменить приёмку: 1.', action}]);
   await storeFeed(db, [{...asked, unaccept_answer: 'kept'}]);
   expect(shown()).toEqual([]);
+});
+
+test('what a customer writes under his bill waits until he accepts it, or the user hides it', async () => {
+  const {db, deps, client, standIn, send, site, id, head} = await openLinkedReport();
+  const url = await send();
+  const heard = async () => {
+    await refreshLinkStatuses(db, client);
+    return collectInsights(db, NOW).filter(card => card.kind === 'customer_comment');
+  };
+  expect(await heard()).toEqual([]);
+  await standIn.commentOnLink(url, 'Анна', 'Розеток было пять');
+  await standIn.commentOnLink(url, 'Анна', 'И одна не работает');
+  expect(await heard()).toMatchObject([
+    {
+      title: '«Дом»: заказчик написал к отчёту за 01.03.2026 - 31.03.2026',
+      hint: 'Анна: И одна не работает',
+      action: {route: 'object', objectId: site},
+    },
+  ]);
+  hideComment(db, id, parseComments(head().comments_json)[1]!, deps);
+  expect(await heard()).toMatchObject([{hint: 'Анна: Розеток было пять'}]);
+  await standIn.acceptLink(url, 'Анна');
+  expect(await heard()).toEqual([]);
 });
 
 test('receipts that were photographed wait until they are dealt with', () => {

@@ -22,6 +22,8 @@ import {
 } from '#/domain';
 import {oldestUnbilledDays, unbilledParts} from '#/ledger/bills/billed-work';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
+import {commentLine} from '#/ledger/bills/link-comments';
+import {openComments} from '#/ledger/bills/open-comments';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
@@ -44,6 +46,7 @@ type InsightAction =
 export interface InsightCard {
   kind:
     | 'crew_records'
+    | 'customer_comment'
     | 'unparsed_receipts'
     | 'writeoff_no_income'
     | 'unbilled_work'
@@ -82,6 +85,7 @@ export function collectInsights(
   const today = toIsoDate(now);
   return [
     ...crewRecords(db),
+    ...customerComments(db),
     ...waitingReceipts(db),
     ...missingIncome(db, now, config),
     ...waitingMoney(db, now, config, balances),
@@ -129,6 +133,17 @@ function crewRecords(db: Database): InsightCard[] {
         action: {label: 'Открыть записи', route: 'requests', objectId: id},
       };
     });
+}
+
+/** What customers wrote under bills that they have neither accepted nor paid, the latest word of each. */
+function customerComments(db: Database): InsightCard[] {
+  return openComments(db).map(({report, objectName, comment}) => ({
+    kind: 'customer_comment',
+    key: `customer_comment:${report.id}`,
+    title: `«${objectName}»: заказчик написал к отчёту за ${formatPeriod(report)}`,
+    hint: commentLine(comment),
+    action: {label: 'Открыть объект', route: 'object', objectId: report.objectId},
+  }));
 }
 
 function waitingReceipts(db: Database): InsightCard[] {

@@ -245,3 +245,21 @@ test('a photo that this browser can not read is named, and the report goes witho
   const sent = await standIn.fetch(await copiedLink(page));
   expect((await sent.text()).match(/<img/g)).toHaveLength(1);
 });
+
+test('home tells what a customer has written under his bill, and leads there', async ({
+  page,
+  anotherPhone,
+}) => {
+  await openDraft(page);
+  await button(page, 'Ссылкой').click();
+  const customer = await anotherPhone();
+  await customer.goto(await copiedLink(page));
+  await customer.getByLabel('Ваше имя').last().fill('Анна');
+  await customer.getByLabel('Комментарий').fill('Розеток было пять');
+  await button(customer, 'Отправить комментарий').click();
+  await expect(customer.getByRole('article')).toContainText('Розеток было пять');
+  await page.goto('/');
+  await expectShown(page, '«Дом»: заказчик написал к отчёту', 'Анна: Розеток было пять');
+  await button(page, 'Открыть объект').click();
+  await expect(button(page, 'Анна: Розеток было пять')).toBeVisible();
+});

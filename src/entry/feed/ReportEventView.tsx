@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {StyleSheet} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import type {LinkComment} from '#/ledger/bills/link-comments';
-import {complaintText, hideComment} from '#/ledger/bills/link-comments';
+import {commentLine, complaintText, hideComment} from '#/ledger/bills/link-comments';
 import type {ReportEvent} from '#/ledger/feeds/events';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
@@ -56,8 +56,6 @@ function ReportStatusLine({event}: {event: ReportEvent}) {
   );
 }
 
-const SHOWN_LETTERS = 200;
-
 function CommentLine({comment, onHide}: {comment: LinkComment; onHide: () => unknown}) {
   const complain = () => {
     onHide();
@@ -67,15 +65,11 @@ function CommentLine({comment, onHide}: {comment: LinkComment; onHide: () => unk
     });
   };
   const choose = () =>
-    appAlert(
-      'Комментарий',
-      `${comment.author}: ${[...comment.text].slice(0, SHOWN_LETTERS).join('')}`,
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Скрыть', onPress: onHide},
-        {text: 'Пожаловаться', style: 'destructive', onPress: complain},
-      ],
-    );
+    appAlert('Комментарий', commentLine(comment), [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Скрыть', onPress: onHide},
+      {text: 'Пожаловаться', style: 'destructive', onPress: complain},
+    ]);
   return (
     <Pressable
       role="button"

@@ -14,6 +14,7 @@ export interface LinkComment {
 const HIDDEN_COMMENTS = 'link_comments_hidden';
 const MAX_HIDDEN = 500;
 const MAX_QUOTE = 500;
+const SHOWN_LETTERS = 200;
 
 /** Of the 64 KiB that a synced record may have. */
 const STORED_BYTES = 60 * 1024;
@@ -65,6 +66,11 @@ export function visibleComments(
   comments: readonly LinkComment[],
 ): LinkComment[] {
   return comments.filter(comment => !hidden.has(commentKey(reportId, comment)));
+}
+
+/** Who wrote what, as far as there is room for it. */
+export function commentLine({author, text}: LinkComment): string {
+  return `${author}: ${[...text].slice(0, SHOWN_LETTERS).join('')}`;
 }
 
 /** What the user sends to complain about a comment; the reason is his to write. */

@@ -14,20 +14,20 @@ import {sameData} from '#/ui/hooks/query-runs';
 type LinkStatusClient = Pick<KeloClient, 'reportLinkStatus'>;
 
 /**
- * Fetches what the customer has done with the object's open links, and tells for how many reports.
- * One that the server doesn't answer for stays as it is.
+ * Fetches what the customer has done with the object's open links, or with all that no customer has accepted
+ * yet, and tells for how many reports. One that the server doesn't answer for stays as it is.
  */
 export async function refreshLinkStatuses(
   db: Database,
   client: LinkStatusClient,
-  objectId: string,
+  objectId?: string,
 ): Promise<number> {
   const linked = db
     .select({id: reports.id})
     .from(reports)
     .where(
       and(
-        eq(reports.object_id, objectId),
+        objectId ? eq(reports.object_id, objectId) : isNull(reports.accepted_at),
         eq(reports.link_status, 'active'),
         isNotNull(reports.link_id),
         isNull(reports.deleted_at),

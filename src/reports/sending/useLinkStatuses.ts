@@ -5,8 +5,8 @@ import {useWorkspaceClient} from '#/server/clients';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {refreshLinkStatuses} from './link-answers';
 
-/** Asks after the object's links whenever a screen on it comes into sight. Gives the way to ask again. */
-export function useLinkStatuses(objectId: string): () => Promise<void> {
+/** Asks after the object's links, or all open ones, whenever the screen comes into sight. Gives the way to ask again. */
+export function useLinkStatuses(objectId?: string): () => Promise<void> {
   const db = useWorkspaceDb();
   const client = useWorkspaceClient();
   const refresh = useCallback(async () => {

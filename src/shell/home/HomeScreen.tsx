@@ -6,6 +6,7 @@ import {formatRub} from '#/domain';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import {OthersBooksCard} from '#/team/hosts/OthersBooksCard';
 import {TeamNotice} from '#/team/hosts/TeamNotice';
+import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -34,7 +35,8 @@ import {ZeroCostCard} from './ZeroCostCard';
 export function HomeScreen() {
   const {space} = useWorkspace();
   const {figures, zeroCost} = useHomeFigures();
-  const refresh = useTeamLive({every: TEAM_LIVE_SLOW_MS});
+  const refreshTeam = useTeamLive({every: TEAM_LIVE_SLOW_MS});
+  const refreshLinks = useLinkStatuses();
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
   const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);
@@ -45,7 +47,7 @@ export function HomeScreen() {
   return (
     <LongScreen
       bottom="tabs"
-      onRefresh={refresh}
+      onRefresh={() => Promise.all([refreshTeam(), refreshLinks()])}
       rows={isEmptyYet ? [] : objectRows(figures, teamAvailable, marks)}
     >
       <UpdateBanner />

@@ -1,0 +1,40 @@
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {objects} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
+import {reportPayments} from './billing';
+import type {LinkComment} from './link-comments';
+import {hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
+import type {SentReport} from './sent-report-warning';
+
+interface OpenComment {
+  report: Omit<SentReport, 'object_id'> & {objectId: string};
+  objectName: string;
+  comment: LinkComment;
+}
+
+/** The last comment under each bill that its customer has neither accepted nor paid, the latest bill first. */
+export function openComments(db: Database): OpenComment[] {
+  const {id, object_id: objectId, period_from: from, period_to: to, comments_json} = reports;
+  const commented = db
+    .select({report: {id, objectId, from, to}, objectName: objects.name, comments: comments_json})
+    .from(reports)
+    .innerJoin(objects, and(eq(objects.id, objectId), isNull(objects.deleted_at)))
+    .where(
+      and(
+        isNotNull(comments_json),
+        isNotNull(reports.sent_at),
+        isNull(reports.accepted_at),
+        isNull(reports.deleted_at),
+      ),
+    )
+    .orderBy(desc(reports.sent_at))
+    .all();
+  if (commented.length === 0) return [];
+  const hidden = hiddenCommentKeys(db);
+  return commented.flatMap(({report, objectName, comments}) => {
+    const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
+    const isPaid = reportPayments(db, report.objectId).get(report.id)?.status === 'paid';
+    return comment && !isPaid ? [{report, objectName, comment}] : [];
+  });
+}
