@@ -11,6 +11,7 @@ import {
   isNull,
   lt,
   lte,
+  notInArray,
   or,
   sql,
 } from 'drizzle-orm';
@@ -45,7 +46,7 @@ import {
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
-import {repeatedEntries} from '#/ledger/money/repeated';
+import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
 import {customerAccounts} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -57,9 +58,9 @@ import {workWithoutMaterial} from './missing-material';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
 
-/** All but the purchases and their prices, which take too long for one step. */
+/** All but what takes too long for one step. */
 type Readers = {
-  [Part in keyof Omit<AuditData, 'purchases' | 'usualPrices'>]: (
+  [Part in keyof Omit<AuditData, 'purchases' | 'usualPrices' | 'repeated'>]: (
     db: Database,
     objects: readonly BuildingObject[],
   ) => AuditData[Part];
@@ -80,13 +81,6 @@ const READERS: Readers = {
       count: ids.length,
       total,
     })),
-  repeated: (db, objects) => {
-    const nameOf = namesOf(objects);
-    return repeatedEntries(db).map(entry => ({
-      ...entry,
-      object_name: nameOf(entry.object_id ?? ''),
-    }));
-  },
   refunds: (db, objects) => {
     const nameOf = namesOf(objects);
     return recordedRefunds(db).map(({id, op_date: date, object_id, amount}) => ({
@@ -132,6 +126,14 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
     yield;
     Object.assign(data, {[part]: read(db, objects)});
   }
+  const nameOf = namesOf(objects);
+  const repeated: AuditData['repeated'] = [];
+  for (const read of REPEATED_ENTRIES) {
+    yield;
+    for (const entry of read(db)) {
+      repeated.push({...entry, object_name: nameOf(entry.object_id ?? '')});
+    }
+  }
   yield;
   const row = storageOrder(purchases);
   const [last] = db
@@ -142,6 +144,7 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
     .all();
   const middle = (last?.row ?? 0) / 2;
   const paid = pricesPaid(db);
+  yield;
   const usualPrices = new Map(Array.from(paid, ([id, prices]) => [id, usualPrice(prices)]));
   yield;
   const outlying = outlyingPurchases(db, paid, usualPrices);
@@ -149,7 +152,7 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
   const older = readPurchases(db, lte(row, middle), outlying);
   yield;
   const newer = readPurchases(db, gt(row, middle), outlying);
-  return {...(data as AuditData), usualPrices, purchases: [...older, ...newer]};
+  return {...(data as AuditData), repeated, usualPrices, purchases: [...older, ...newer]};
 }
 
 function namesOf(objects: readonly BuildingObject[]): (objectId: string) => string {
@@ -192,13 +195,14 @@ function readMaterials(db: Database): AuditData['materials'] {
   return cards;
 }
 
+/** Names the few purchases that don't count: looking up the lines of all others takes longer. */
 const isPaidLine = and(
   gt(purchaseItems.price, 0),
   isNull(purchaseItems.deleted_at),
-  inArray(
+  notInArray(
     purchaseItems.purchase_id,
     sql`(select ${purchases.id} from ${purchases}
-      where ${purchases.deleted_at} is null and not ${purchases.is_customer_supplied})`,
+      where ${purchases.deleted_at} is not null or ${purchases.is_customer_supplied})`,
   ),
 );
 

@@ -40,16 +40,18 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
 }
 
 /**
- * Operations, purchases and works that stand in the books several times alike, as they do once two devices have
- * entered the same. What comes from the owner of a crew's object isn't the user's entry.
+ * Operations, purchases, payouts and works that stand in the books several times alike, as they do once two
+ * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry.
  */
+export const REPEATED_ENTRIES: readonly ((db: Database) => RepeatedEntry[])[] = [
+  repeatedOps,
+  repeatedPurchases,
+  repeatedPayouts,
+  repeatedWork,
+];
+
 export function repeatedEntries(db: Database): RepeatedEntry[] {
-  return [
-    ...repeatedOps(db),
-    ...repeatedPurchases(db),
-    ...repeatedPayouts(db),
-    ...repeatedWork(db),
-  ];
+  return REPEATED_ENTRIES.flatMap(read => read(db));
 }
 
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */

@@ -1,11 +1,13 @@
-import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
+import {outputItems, outputs} from '#/db/schema/ledger';
+import {unindexed} from '#/db/unindexed';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
   dayInWords,
   formatRub,
+  groupBy,
   isAboutSame,
   normalizeName,
   qtyWithUnit,
@@ -84,7 +86,16 @@ export function recordedWork(
     eq(outputs.work_date, work_date),
     said_at ? gt(outputs.created_at, said_at) : undefined,
   );
-  const [records, detailsOf] = liveOutputs(db, and(eq(outputs.object_id, object_id), mayHold));
+  const records = db
+    .select()
+    .from(outputs)
+    .where(and(eq(outputs.object_id, object_id), mayHold, isNull(outputs.deleted_at)))
+    .orderBy(outputs.created_at)
+    .all();
+  const detailsOf = outputDetails(
+    db,
+    records.map(({id}) => id),
+  );
   const [entered, taken] = [volumes(items), amounts(writeoffs)];
   const known = new Set(standing(db, 'output', left_out));
   const others = records.filter(({id}) => !known.has(id));
@@ -142,42 +153,48 @@ function inWords(
 
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */
 export function repeatedWork(db: Database): RepeatedEntry[] {
-  const {object_id, work_date, total} = outputs;
-  const alike = sql`(${object_id}, ${work_date}, ${total}) in (
-    select object_id, work_date, total from outputs
-    where deleted_at is null group by 1, 2, 3 having count(*) > 1)`;
-  const [records, detailsOf] = liveOutputs(db, alike);
-  const same: (Output & {volumes: Sums; times: number})[] = [];
-  for (const output of records) {
-    const entered = volumes(detailsOf(output.id).items);
-    const first = same.find(
-      known =>
-        known.object_id === output.object_id &&
-        known.work_date === output.work_date &&
-        !isOtherRoom(known.note, output.note) &&
-        isSame(known.volumes, entered),
-    );
-    if (first) Object.assign(first, {id: output.id, times: first.times + 1});
-    else same.push({...output, volumes: entered, times: 1});
-  }
-  return same
-    .filter(({times}) => times > 1)
-    .map(({id, object_id, work_date: date, total: amount, times}) => {
+  const {id, object_id, work_date: date, total: amount, note, created_at} = outputs;
+  const ofOneSum = db
+    .select({ids: sql<string>`json_group_array(${id})`})
+    .from(outputs)
+    .where(isNull(outputs.deleted_at))
+    .groupBy(unindexed(object_id), date, amount)
+    .having(gt(count(), 1))
+    .all()
+    .flatMap(({ids}) => JSON.parse(ids) as string[]);
+  const {output_id, object_work_id, qty} = outputItems;
+  const lines = db
+    .select({packed: sql`json_group_array(json_array(${object_work_id}, ${qty}))`})
+    .from(outputItems)
+    .where(and(eq(output_id, id), isNull(outputItems.deleted_at)));
+  const works = sql`${lines}`.mapWith((packed: string) =>
+    [...summedQty(JSON.parse(packed) as [string, Quantity][])].sort().join(),
+  );
+  const records = db
+    .select({id, object_id, date, amount, note, works})
+    .from(outputs)
+    .where(isOneOf(id, ofOneSum))
+    .orderBy(created_at)
+    .all();
+  const alike = groupBy(records, ({object_id, date, amount, works}) =>
+    [object_id, date, amount, works].join(),
+  );
+  return [...alike.values()]
+    .flatMap(byRoom)
+    .filter(same => same.length > 1)
+    .map(same => {
+      const {id, object_id, date, amount} = same.at(-1)!;
       const target = {screen: 'output', id, object_id} as const;
-      return {name: 'Выработка', date, object_id, amount, times, target};
+      return {name: 'Выработка', date, object_id, amount, times: same.length, target};
     });
 }
 
-function liveOutputs(db: Database, which: SQL | undefined) {
-  const records = db
-    .select()
-    .from(outputs)
-    .where(and(which, isNull(outputs.deleted_at)))
-    .orderBy(outputs.created_at)
-    .all();
-  const detailsOf = outputDetails(
-    db,
-    records.map(({id}) => id),
-  );
-  return [records, detailsOf] as const;
+function byRoom<Work extends Pick<Output, 'note'>>(works: readonly Work[]): Work[][] {
+  const rooms: Work[][] = [];
+  for (const work of works) {
+    const room = rooms.find(([first]) => !isOtherRoom(first!.note, work.note));
+    if (room) room.push(work);
+    else rooms.push([work]);
+  }
+  return rooms;
 }
