@@ -51,14 +51,21 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
     });
 
   const owner = await phoneWith({db: books.db, deps: idsOfTheirOwn()});
-  stretches.take();
-  stretches.begin();
-  const opening = await timedWait(() =>
-    openAllForTeam(books.db, owner.deps, () => stretches.wait(giveWay)),
-  );
+  /** The rows of an object go into the outbox in one transaction, however many it has. */
+  async function printOpening(): Promise<number> {
+    stretches.take();
+    stretches.begin();
+    const spent = await timedWait(() =>
+      openAllForTeam(books.db, owner.deps, () => stretches.wait(giveWay)),
+    );
+    const times = stretches.take();
+    const figures = `${ms(share(times, 0.5))}, ${ms(times.at(-1)!)}`;
+    print('opening an object: median, longest', figures, '100');
+    return spent;
+  }
+  const opening = await printOpening();
   const records = teamDirtyCount(books.db);
   print('records', String(records));
-  print('opening an object, median', ms(share(stretches.take(), 0.5)), '100');
 
   async function printSync(name: string, phone: SyncingPhone, aim: string, before = 0) {
     stretches.take();
@@ -91,7 +98,8 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   await sendAll(owner);
   restore();
   stretches.weigh();
-  await printSync('the first sync of a restored copy', owner, '240 s');
+  const again = await printOpening();
+  await printSync('the first sync of a restored copy', owner, '240 s', again);
   print('growth of the heap', `${stretches.heapGrowth.toFixed(0)} MB`, '100');
   books.connection.closeSync();
 

@@ -56,7 +56,12 @@ export const teamDirty = sqliteTable(
     seq: integer().notNull(),
     body: text().notNull(),
   },
-  t => [primaryKey({columns: [t.entity, t.record_id]})],
+  t => [
+    primaryKey({columns: [t.entity, t.record_id]}),
+    index('_team_dirty_deleted_idx')
+      .on(t.entity)
+      .where(sql`json_valid(${t.body}) AND ${t.body} ->> '$.deleted'`),
+  ],
 );
 
 /** The one batch that is on its way. */

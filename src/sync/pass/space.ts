@@ -105,7 +105,8 @@ export function isEmptied(db: Database): boolean {
   return (
     db.all(sql`
       SELECT 1 FROM _team_versions WHERE (entity, record_id) NOT IN (
-        SELECT entity, record_id FROM _team_dirty WHERE body ->> '$.deleted') LIMIT 1`).length === 0
+        SELECT entity, record_id FROM _team_dirty
+        WHERE json_valid(body) AND body ->> '$.deleted') LIMIT 1`).length === 0
   );
 }
 

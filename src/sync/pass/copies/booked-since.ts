@@ -1,4 +1,4 @@
-import {and, asc, eq, gt, inArray, isNull} from 'drizzle-orm';
+import {and, asc, eq, gt, inArray, isNull, min, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {outputItems, outputs} from '#/db/schema/ledger';
@@ -39,10 +39,17 @@ const transcriptOf = (result: string | null) =>
 
 /** The same may have been said twice, so each output answers for one dictation only. */
 function finishDictations(tx: Database, deps: ServiceDeps): void {
+  const isDictation = and(eq(llmJobs.kind, 'voice_output'), eq(llmJobs.status, 'done'));
+  const [waiting] = tx
+    .select({since: min(llmJobs.created_at)})
+    .from(llmJobs)
+    .where(and(isDictation, isNull(llmJobs.deleted_at)))
+    .all();
+  if (!waiting?.since) return;
   const jobs = tx
     .select()
     .from(llmJobs)
-    .where(and(eq(llmJobs.kind, 'voice_output'), eq(llmJobs.status, 'done')))
+    .where(and(isDictation, or(isNull(llmJobs.deleted_at), gt(llmJobs.deleted_at, waiting.since))))
     .orderBy(asc(llmJobs.created_at))
     .all()
     .map(job => ({...job, transcript: transcriptOf(job.result_json)}));
