@@ -50,7 +50,7 @@ import m0048 from './migrations/0048_other_device';
 import m0049 from './migrations/0049_sent_words';
 import m0050 from './migrations/0050_whose_warehouse';
 import m0051 from './migrations/0051_device_in_use';
-import m0052 from './migrations/0052_unsent_deletions';
+import m0052 from './migrations/0052_few_of_many';
 
 export interface Migration {
   /** By it a database knows what it has seen. */

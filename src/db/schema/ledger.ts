@@ -318,6 +318,8 @@ export const stockMoves = sqliteTable(
   t => [
     index('stock_moves_from_idx').on(t.from_object_id),
     index('stock_moves_to_idx').on(t.to_object_id),
+    index('stock_moves_created_idx').on(t.created_at),
+    index('stock_moves_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
     index('stock_moves_material_changed_idx').on(t.material_id, t.updated_at),
     index('stock_moves_merged_idx').on(t.material_id, t.merged_at).where(isNotNull(t.merged_at)),
   ],
@@ -340,6 +342,7 @@ export const cashOps = sqliteTable(
     index('cash_ops_object_idx').on(t.object_id),
     index('cash_ops_purchase_idx').on(t.purchase_id),
     index('cash_ops_date_idx').on(t.op_date),
+    index('cash_ops_created_idx').on(t.created_at).where(isNull(t.purchase_id)),
   ],
 );
 
