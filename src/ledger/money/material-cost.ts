@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, between, eq, gte, isNull, lt, or, sql} from 'drizzle-orm';
+import {and, between, eq, gte, inArray, isNull, lt, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
@@ -41,9 +41,11 @@ function isFreeWithin({from, to}: Period): SQL | undefined {
   );
 }
 
-/** The day for which a write-off counts lies within the period. The query has joined its output. */
+/** The day for which a write-off counts lies within the period. With a join all write-offs would be read. */
 export function isWrittenOffWithin(period: Period): SQL | undefined {
-  return or(between(outputs.work_date, period.from, period.to), isFreeWithin(period));
+  const worked = sql`(select ${outputs.id} from ${outputs}
+    where ${between(outputs.work_date, period.from, period.to)})`;
+  return or(inArray(writeoffs.output_id, worked), isFreeWithin(period));
 }
 
 /** Write-offs without an output, for each period. No index knows their days: all are read, but once. */
