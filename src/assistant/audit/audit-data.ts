@@ -15,7 +15,7 @@ import {
   or,
   sql,
 } from 'drizzle-orm';
-import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
 import {
@@ -346,13 +346,16 @@ function readManualWriteoffs(
   const isByHand = and(isNull(output_id), eq(from_report, false), isNotNull(object_id));
   const day = sql`coalesce(nullif(${for_date}, ''), ${created_at})`;
   const spent = db
-    .select({object_id: sql<string>`${object_id}`, days: packed(day, writeoffs)})
+    .select({
+      object_id: sql<string>`${object_id}`,
+      days: packed(sql`${day} order by ${storageOrder(writeoffs)}`),
+    })
     .from(writeoffs)
     .where(and(isNull(deleted_at), isByHand, inArray(unindexed(writeoffs.material_id), used)))
     .groupBy(object_id)
     .all();
   const worked = db
-    .select({id: outputs.object_id, days: packed(sql`${outputs.work_date}`, outputs)})
+    .select({id: outputs.object_id, days: packed(sql`distinct ${outputs.work_date}`)})
     .from(outputs)
     .where(isNull(outputs.deleted_at))
     .groupBy(outputs.object_id)
@@ -369,10 +372,9 @@ function readManualWriteoffs(
   });
 }
 
-/** The values of a group as they were written: fetching them row by row takes several times as long. */
-function packed(value: SQL, table: SQLiteTable) {
-  const list = sql`json_group_array(${value} order by ${storageOrder(table)})`;
-  return list.mapWith((text: string) => JSON.parse(text) as string[]);
+/** The values of a group: fetching them row by row takes several times as long. */
+function packed(values: SQL) {
+  return sql`json_group_array(${values})`.mapWith((text: string) => JSON.parse(text) as string[]);
 }
 
 function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
