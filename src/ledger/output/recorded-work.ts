@@ -60,9 +60,6 @@ const isEqual = (one: Quantity, other: Quantity) => one === other;
 const inBoth = (one: Sums, other: Sums, isSame = isEqual) =>
   new Set([...one].flatMap(([id, qty]) => (isSame(qty, other.get(id) ?? 0) ? id : [])));
 
-const isSame = (one: Sums, other: Sums) =>
-  one.size === other.size && inBoth(one, other).size === one.size;
-
 /** What a day has grown by since it was recorded; a rounded figure is no growth. */
 function grownBy(entered: Sums, recorded: readonly (readonly [id: string, qty: Quantity])[]): Sums {
   const grown = [...summedQty(recorded)].map(([id, there]) => {
