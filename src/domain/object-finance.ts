@@ -181,9 +181,14 @@ export function sentTotal({work, material}: BilledParts): Money {
   return sumKopecks([work, material]);
 }
 
+/** What he was sent bills for, and the work that he has yet to be billed. */
+export function dueTotal(parts: BilledParts): Money {
+  return kopecks(sentTotal(parts) + parts.notReported);
+}
+
 /** Work counts where it is recorded, also while the customer still has to be sent a new version of its bill. */
 export function revenue(parts: BilledParts): Money {
-  return kopecks(sentTotal(parts) + parts.notReported - parts.unrecorded);
+  return kopecks(dueTotal(parts) - parts.unrecorded);
 }
 
 export function billedRevenue(

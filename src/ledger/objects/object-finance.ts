@@ -9,6 +9,7 @@ import type {BilledObjectFinance, BilledParts, BilledReport, Money} from '#/doma
 import {
   billedBreakdown,
   brigadeObjectFinance,
+  dueTotal,
   financeByReports,
   kopecks,
   objectFinance,
@@ -68,25 +69,15 @@ export function getObjectsFinance(
   return new Map(objectIds.map(id => [id, financeOf(id)]));
 }
 
-/** Between an object and its customer. */
-export interface CustomerAccount {
-  /** What he was sent bills for, and the work that he has yet to be billed. */
-  due: Money;
-  received: Money;
-}
-
 /** The part of `getObjectsFinance` between the objects and their customers, in a third of the time. */
 export function customerAccounts(
   db: Database,
   objectIds: readonly string[],
-): Map<string, CustomerAccount> {
+): Map<string, {due: Money; received: Money}> {
   const {partsOf, received} = customerMoney(db, fewOf(objectIds));
-  const accountOf = (id: string): CustomerAccount => {
-    const parts = partsOf(id);
-    const due = kopecks(sentTotal(parts) + parts.notReported);
-    return {due, received: received.get(id) ?? 0};
-  };
-  return new Map(objectIds.map(id => [id, accountOf(id)]));
+  return new Map(
+    objectIds.map(id => [id, {due: dueTotal(partsOf(id)), received: received.get(id) ?? 0}]),
+  );
 }
 
 function fewOf(objectIds: readonly string[]): readonly string[] | undefined {

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {memo} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import type {BilledObjectFinance} from '#/domain';
-import {formatRub} from '#/domain';
+import {dueTotal, formatRub} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -37,6 +37,7 @@ export const ObjectRow = memo(function ObjectRow({
 }: ObjectRowProps) {
   const palette = usePalette();
   const debt = debtView(finance.debt, formatRub);
+  const due = dueTotal(finance.billedParts);
   const customer = customer_name || address;
   return (
     <Pressable
@@ -71,9 +72,9 @@ export const ObjectRow = memo(function ObjectRow({
             <Muted>{debtCaption(finance)}</Muted>
           </View>
         </View>
-        <ShareBar share={share(finance.received, finance.billed)} color={palette.plus} />
+        <ShareBar share={share(finance.received, due)} color={palette.plus} />
         <View style={styles.foot}>
-          <Muted>{`получено ${formatRub(finance.received)} из ${formatRub(finance.billed)}`}</Muted>
+          <Muted>{`получено ${formatRub(finance.received)} из ${formatRub(due)}`}</Muted>
           <Muted>{`маржа ${formatRub(finance.margin)}`}</Muted>
         </View>
       </Card>
