@@ -1,6 +1,6 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
-import {REPORT_STATUS, reportNote} from '#/reports/records/status-texts';
+import {reportNote, statusOf} from '#/reports/records/status-texts';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {MoneyText} from '#/ui/kit/Money';
@@ -34,12 +34,12 @@ type ReportRowProps = {report: ReportListItem; first: boolean; onPress: () => vo
 
 function ReportRow({report, first, onPress}: ReportRowProps) {
   const palette = usePalette();
-  const {status, billed} = report;
+  const {status, returned, billed} = report;
   const period = formatPeriod(report.period);
   return (
     <Pressable
       role="button"
-      aria-label={`Отчёт ${period}, ${REPORT_STATUS[status]}`}
+      aria-label={`Отчёт ${period}, ${statusOf(report)}`}
       onPress={onPress}
       style={({pressed}) => [
         styles.row,
@@ -59,7 +59,7 @@ function ReportRow({report, first, onPress}: ReportRowProps) {
           />
         </View>
         <View style={styles.line}>
-          <StatusChip status={status} />
+          <StatusChip status={status} returned={returned} />
           <Text style={[type.small, styles.grows, {minWidth: fs(NOTE), color: palette.textMuted}]}>
             {reportNote(report)}
           </Text>

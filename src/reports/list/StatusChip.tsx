@@ -1,5 +1,5 @@
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {REPORT_STATUS} from '#/reports/records/status-texts';
+import {statusOf} from '#/reports/records/status-texts';
 import {Pill} from '#/ui/kit/Pill';
 import type {ThemePalette} from '#/ui/theme';
 import {usePalette} from '#/ui/theme';
@@ -19,6 +19,8 @@ function colors(status: Status, palette: ThemePalette): {fill: string; ink: stri
   }
 }
 
-export function StatusChip({status}: {status: Status}) {
-  return <Pill label={REPORT_STATUS[status]} {...colors(status, usePalette())} />;
+export function StatusChip({status, returned = false}: {status: Status; returned?: boolean}) {
+  const palette = usePalette();
+  const alarm = returned && {fill: palette.warnBg, ink: palette.ink};
+  return <Pill label={statusOf({status, returned})} {...(alarm || colors(status, palette))} />;
 }

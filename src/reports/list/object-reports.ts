@@ -1,6 +1,8 @@
 import {and, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
+import {brigadeReports} from '#/db/schema/team';
+import {storageOrder} from '#/db/storage-order';
 import type {Money, Period} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
@@ -21,6 +23,8 @@ export interface ReportListItem {
   accepted_by: string | null;
   accepted_at: string | null;
   edited: boolean;
+  /** A draft again, since the owner of a crew's object has given it back. */
+  returned: boolean;
 }
 
 export type ReportDraft = Pick<ReportListItem, 'id' | 'period' | 'billed'> & {updated_at: string};
@@ -96,5 +100,18 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,
       edited: holdsEarlierVersion(report, payments.get(report.id)?.status),
+      returned: report.sent_at === null && wasReturned(db, report.id),
     }));
+}
+
+/** The last time that it went to the owner. */
+function wasReturned(db: Database, reportId: string): boolean {
+  const last = db
+    .select({status: brigadeReports.status})
+    .from(brigadeReports)
+    .where(eq(brigadeReports.report_id, reportId))
+    .orderBy(desc(storageOrder(brigadeReports)))
+    .limit(1)
+    .get();
+  return last?.status === 'returned';
 }

@@ -14,6 +14,7 @@ const sent: ReportListItem = {
   accepted_by: null,
   accepted_at: null,
   edited: false,
+  returned: false,
 };
 
 it.each<[Partial<ReportListItem>, string]>([

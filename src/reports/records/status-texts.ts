@@ -12,6 +12,10 @@ export const REPORT_STATUS: Record<ReportPayment['status'], string> = {
   paid: 'оплачен',
 };
 
+export function statusOf({status, returned}: Pick<ReportListItem, 'status' | 'returned'>): string {
+  return returned ? 'возвращён' : REPORT_STATUS[status];
+}
+
 /** How it went out, as it follows the word "отправлен". */
 export const REPORT_HOW: Record<ReportFormat, string> = {
   pdf: 'PDF',

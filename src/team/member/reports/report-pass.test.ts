@@ -1,5 +1,7 @@
 import {expect, test, vi} from 'vitest';
+import {listObjectReports} from '#/reports/list/object-reports';
 import {deleteDraft} from '#/reports/records/records';
+import {statusOf} from '#/reports/records/status-texts';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import {hasOutgoingReports} from '#/team/member/membership';
 import type {BillingMember} from '../../../../tests/team/billing-member';
@@ -46,6 +48,19 @@ test('the owner’s figures become the member’s, and a debt only when he accep
   const asked = vi.spyOn(member.team, 'myReports');
   await refresh();
   expect(asked).not.toHaveBeenCalled();
+});
+
+test('a report that came back is told from other drafts till it goes out again', async () => {
+  const {db, site, report, pass} = await withReport();
+  const listed = () => listObjectReports(db, site).map(statusOf);
+  await pass();
+  await report.sendBack('Метры');
+  await pass();
+  expect(listed()).toEqual(['возвращён']);
+  report.queue();
+  expect(listed()).toEqual(['отправлен']);
+  report.withdraw();
+  expect(listed()).toEqual(['черновик']);
 });
 
 test('lines that the owner has edited show before he accepts, under his own total', async () => {
