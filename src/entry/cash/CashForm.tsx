@@ -27,7 +27,7 @@ import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
-import {categoriesOf, fittingCategory, readCash} from './cash-form';
+import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
 import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
 import type {OpenedCash} from './open-cash';
 import {useBookCash} from './useBookCash';
@@ -46,8 +46,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const {edited, report} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const [unsettled] = useDbQuery(() => unsettledObjects(db), [db, opened], {still: true});
-  const {kind, category, amount, place, note} = entry;
+  const {kind, amount, place, note} = entry;
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
+  const category = categoryOn(entry.category, isOwners);
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
   // The warning says that the debt stays as it is, which a payment does change.
@@ -58,7 +59,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   if (kind === 'out' && !edited && hasCrews) offered.push('brigade_payout');
   const Elsewhere = edited ? undefined : ELSEWHERE[category];
 
-  const input = readCash(entry, date.iso, report);
+  const input = readCash({...entry, category}, date.iso, report);
   const isForNobody = category === 'customer_payment' && !place && amount !== '';
   const book = useBookCash();
   const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
@@ -70,9 +71,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           label="Направление"
           options={DIRECTIONS}
           value={kind}
-          onChange={next =>
-            change({kind: next, category: fittingCategory({kind: next, category}, isOwners)})
-          }
+          onChange={next => form.change(old => turned(old, next, opened.start))}
         />
         <Choice
           label="Категория"
@@ -103,12 +102,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               objects={objects}
               further={unsettled}
               value={place}
-              onChange={chosen =>
-                change({
-                  place: chosen,
-                  category: fittingCategory(entry, isBrigadeObject(db, chosen)),
-                })
-              }
+              onChange={chosen => change({place: chosen})}
             />
             {isOwners && (
               <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>

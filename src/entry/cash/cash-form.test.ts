@@ -3,7 +3,7 @@ import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import type {CashEntry} from './cash-form';
-import {categoriesOf, fittingCategory, readCash} from './cash-form';
+import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
 import {newCash, openCash} from './open-cash';
 
 const TODAY = '2026-03-10';
@@ -24,18 +24,30 @@ it('starts as a payment of the customer on an object, else as an expense', () =>
   });
 });
 
-it('offers what fits the direction and keeps the category while it does', () => {
+it('offers what fits the direction and the object', () => {
   expect(categoriesOf('in', false)).toEqual(['customer_payment', 'other']);
   expect(categoriesOf('in', true)).toEqual(['other']);
   expect(categoriesOf('out', false)).toEqual(['material', 'consumables', 'fuel', 'tools', 'other']);
-  const after = (kind: 'in' | 'out', category: CashEntry['category'], isOwners = false) =>
-    fittingCategory({kind, category}, isOwners);
-  expect([after('in', 'fuel'), after('out', 'customer_payment')]).toEqual([
-    'customer_payment',
-    'fuel',
-  ]);
-  expect([after('in', 'other'), after('out', 'tools')]).toEqual(['other', 'tools']);
-  expect(after('in', 'customer_payment', true)).toBe('other');
+  expect(categoryOn('customer_payment', true)).toBe('other');
+  expect(categoryOn('customer_payment', false)).toBe('customer_payment');
+  expect(categoryOn('fuel', true)).toBe('fuel');
+});
+
+type Side = Pick<CashEntry, 'kind' | 'category'>;
+const side = (kind: Side['kind'], category: Side['category']): Side => ({kind, category});
+const [FUEL, PAYMENT] = [side('out', 'fuel'), side('in', 'customer_payment')];
+
+it.each<[opened: Side, chosen: Side, CashEntry['kind'], after: Side]>([
+  [FUEL, FUEL, 'in', PAYMENT],
+  [FUEL, side('out', 'other'), 'in', PAYMENT],
+  [side('out', 'other'), side('out', 'other'), 'in', PAYMENT],
+  [PAYMENT, side('in', 'other'), 'out', FUEL],
+  [FUEL, side('in', 'other'), 'in', side('in', 'other')],
+  // A press too many on a saved one leaves no other behind.
+  [side('in', 'other'), FUEL, 'in', side('in', 'other')],
+])('opened as %o and standing at %o, turns to "%s" as %o', (opened, chosen, kind, after) => {
+  const entry = {...chosen, amount: '5', place: 'house', note: ''};
+  expect(turned(entry, kind, opened)).toEqual({...entry, ...after});
 });
 
 it('is ready with an amount above zero, a date, and the object of a payment', () => {

@@ -20,14 +20,24 @@ export function categoriesOf(kind: CashKind, isOwners: boolean): CashCategory[] 
   );
 }
 
-/** The category after a change of direction or object: the same one, as long as it still fits. */
-export function fittingCategory(
-  {kind, category}: Pick<CashEntry, 'kind' | 'category'>,
-  isOwners: boolean,
-): CashCategory {
-  if (categoriesOf(kind, isOwners).includes(category)) return category;
-  if (kind === 'out') return 'fuel';
-  return isOwners ? 'other' : 'customer_payment';
+const USUAL_CATEGORY: Record<CashKind, CashCategory> = {in: 'customer_payment', out: 'fuel'};
+
+/**
+ * After a change of direction; `start` is what the form opened with. "Прочее" fits both ways, but was chosen
+ * for the other one: kept, it would leave a customer owing what he has paid.
+ */
+export function turned<Entry extends CashEntry>(
+  entry: Entry,
+  kind: CashKind,
+  start: Pick<CashEntry, 'kind' | 'category'>,
+): Entry {
+  if (kind === entry.kind) return entry;
+  return {...entry, kind, category: kind === start.kind ? start.category : USUAL_CATEGORY[kind]};
+}
+
+/** What was chosen, as the object takes it. */
+export function categoryOn(category: CashCategory, isOwners: boolean): CashCategory {
+  return isOwners && category === 'customer_payment' ? 'other' : category;
 }
 
 /** A report and the object it was made for. */
