@@ -65,8 +65,13 @@ function moveLine(event: MoveEvent): EventLine {
   const qty = qtyText(event);
   if (route) return {label: `${label} · ${route}`, value: qty};
   return direction === 'in'
-    ? {label: `${label} · ${name}: со «${other}» сюда`, value: `+${qty}`}
+    ? {label: `${label} · ${name}: ${from(other)} «${other}» сюда`, value: `+${qty}`}
     : {label: `${label} · ${name}: отсюда на «${other}»`, value: `\u2212${qty}`};
+}
+
+/** "Со склада", "со стройки", but "с дачи". */
+function from(place: string): string {
+  return /^[сзшж][бвгджзклмнпрстфхцчшщ]/i.test(place) ? 'со' : 'с';
 }
 
 function writeoffLine(event: WriteoffEvent): EventLine {
