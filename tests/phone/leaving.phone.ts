@@ -27,6 +27,8 @@ interface Form {
   keepsDraft?: boolean;
   /** The button that saves the form with that alone. */
   save?: string;
+  /** The field of the day on which it was done or paid. */
+  day?: string;
 }
 
 const crewDraft = (kind: string) => () =>
@@ -39,6 +41,7 @@ const FORMS: Record<string, Form> = {
     address: () => `/purchase/new?editId=${books.purchase}`,
     field: 'Поставщик',
     save: 'Сохранить изменения',
+    day: 'Дата документа',
   },
   'a repeated output': {
     address: () => `/output/new?copyId=${books.output}`,
@@ -46,6 +49,7 @@ const FORMS: Record<string, Form> = {
     typed: '7',
     takesPhotos: true,
     save: 'Провести выработку',
+    day: 'Дата работ',
   },
   'an edited output': {
     address: () => `/output/new?editId=${books.output}`,
@@ -53,6 +57,7 @@ const FORMS: Record<string, Form> = {
     typed: '7',
     takesPhotos: true,
     save: 'Сохранить изменения',
+    day: 'Дата работ',
   },
   'a write-off': {address: () => '/writeoff/new', field: /^Количество/, typed: '2'},
   'an edited write-off': {
@@ -60,18 +65,21 @@ const FORMS: Record<string, Form> = {
     field: /^Количество/,
     typed: '2',
     save: 'Сохранить изменения',
+    day: 'Дата',
   },
   'a move': {
     address: () => `/move/new?materialId=${books.material}&to=${books.object}`,
     field: /^Количество/,
     typed: '2',
     save: 'Переместить',
+    day: 'Дата',
   },
   'a recognised receipt': {
     address: () => `/confirm/receipt/${books.receipt}`,
     field: 'Поставщик',
     keepsDraft: true,
     save: 'Провести приход',
+    day: 'Дата документа',
   },
   'a wish': {
     address: () => '/buy/edit',
@@ -88,6 +96,7 @@ const FORMS: Record<string, Form> = {
     address: () => `/cash/new?editId=${books.payment}`,
     field: 'Комментарий',
     save: 'Сохранить',
+    day: 'Дата',
   },
   'a new material': {address: () => '/material/new', field: 'Название *', save: 'Добавить'},
   'a material': {
@@ -195,6 +204,22 @@ it.each(Object.entries(FORMS))(
     if (screen.queryByText('Проверьте списание')) await press('button', 'Провести всё равно');
     expect(isAsked()).toBe(false);
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
+  },
+);
+
+it.each(Object.entries(FORMS).filter(([, {day}]) => day))(
+  'asks before %s is booked on a day to come',
+  async (_, {address, field, typed = 'Другое', save, day}) => {
+    await startApp();
+    await open(address());
+    await fill(field, typed);
+    await fill(day!, '25.03.2062');
+    await press('button', save!);
+    expect(screen.getByText('Этот день ещё не наступил')).toBeTruthy();
+    await press('button', 'Вернуться');
+    expect(screen.getByLabelText(`${day} - этот день ещё не наступил`)).toBeTruthy();
+    await goBack();
+    if (isAsked()) await press('button', 'Уйти');
   },
 );
 

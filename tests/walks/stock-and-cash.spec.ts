@@ -102,7 +102,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await exactly(page, 'Прошлый месяц').click();
   await expect(shown(page, 'В этом месяце операций нет.')).toBeVisible();
 
-  // A mistyped year is pointed out, and hides nothing for good.
+  // A mistyped year is asked about, and hides nothing for good.
   await exactly(page, 'Новая операция').click();
   await radio(page, 'Приход').click();
   await radio(page, 'Дом').click();
@@ -110,6 +110,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await page.getByLabel('Дата', {exact: true}).fill('13.03.2062');
   await expect(page.getByLabel('Дата - этот день ещё не наступил')).toBeVisible();
   await exactly(page, 'Сохранить').click();
+  await exactly(page, 'Сохранить всё равно').click();
   for (const title of [/^ДДС/, 'ДДС · март 2062']) {
     await exactly(page, 'Следующий месяц').click();
     await expect(shown(page, title)).toBeVisible();

@@ -7,6 +7,7 @@ import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
 import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
+import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -150,7 +151,11 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
       )}
       <NoteField value={note} onChangeText={text => change({note: text})} />
       <ButtonRow>
-        <Button title="Выплатить" disabled={!date.iso || !isPayable} onPress={pay} />
+        <Button
+          title="Выплатить"
+          disabled={!date.iso || !isPayable}
+          onPress={() => askAboutDay(date.iso, pay)}
+        />
         <Button title="Отмена" kind="secondary" onPress={onCancel} />
       </ButtonRow>
     </Card>
@@ -215,7 +220,11 @@ function PayoutEdit({
       />
       <NoteField value={note} onChangeText={typed => change({note: typed})} />
       <ButtonRow>
-        <Button title="Сохранить" disabled={!values} onPress={() => values && save(values)} />
+        <Button
+          title="Сохранить"
+          disabled={!values}
+          onPress={() => values && askAboutDay(values.pay_date, () => save(values))}
+        />
         <Button title="Отмена" kind="secondary" onPress={onCancel} />
       </ButtonRow>
     </Card>

@@ -6,6 +6,7 @@ import type {Draft} from '#/team/member/drafts/draft-format';
 import {saveDraft} from '#/team/member/drafts/free-drafts';
 import {draftNames} from '#/team/member/routing/targets';
 import {NOTE_MAX, worksOf} from '#/team/member/routing/work-lines';
+import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useSave} from '#/ui/hooks/useSave';
@@ -137,7 +138,10 @@ function DraftForm({form, target, kind}: DraftFormProps) {
         onChangeText={note => change(old => ({...old, note}))}
         maxLength={NOTE_MAX}
       />
-      <Button {...coming.hold({title: 'Сохранить и отправить'})} onPress={save} />
+      <Button
+        {...coming.hold({title: 'Сохранить и отправить'})}
+        onPress={() => askAboutDay(date.iso, save)}
+      />
       <Muted>
         Без связи запись сохранится на телефоне и уйдёт владельцу, когда связь появится.
       </Muted>

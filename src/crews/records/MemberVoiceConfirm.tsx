@@ -12,6 +12,7 @@ import type {MemberObject} from '#/team/member/mirror/member-objects';
 import {memberObject} from '#/team/member/mirror/member-objects';
 import type {CrewWork} from '#/team/member/routing/work-lines';
 import {workLabel, worksOf} from '#/team/member/routing/work-lines';
+import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -194,7 +195,10 @@ function Finish({job, object, date, entry}: FormProps & {date: string | null; en
     ]);
   return (
     <>
-      <Button title="Отправить владельцу" onPress={() => attempt(askToSend)} />
+      <Button
+        title="Отправить владельцу"
+        onPress={() => askAboutDay(date, () => attempt(askToSend))}
+      />
       <Button title="Отбросить запись" kind="secondary" onPress={askToDiscard} />
     </>
   );

@@ -3,6 +3,7 @@ import {parseQty, parseRubles} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {usedText} from '#/team/owner/inbox/inbox-row';
+import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -110,7 +111,11 @@ export function LinesCard({req, edit, busy, onSave}: LinesCardProps) {
       )}
       {edit.changed && (
         <>
-          <Button title="Сохранить правку" disabled={busy} onPress={onSave} />
+          <Button
+            title="Сохранить правку"
+            disabled={busy}
+            onPress={() => askAboutDay(edit.date.iso, onSave)}
+          />
           <Muted>Бригада увидит вашу версию с отметкой «изменил заказчик».</Muted>
         </>
       )}

@@ -112,6 +112,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           <SaveButton
             title="Сохранить"
             place={place}
+            day={date.iso}
             disabled={!input}
             refusal={isForNobody ? 'Выберите объект, за который заплатили.' : null}
             onPress={() => input && (edited ? correct(edited.id, input) : book(input))}

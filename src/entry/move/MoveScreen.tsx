@@ -145,6 +145,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
       <SaveButton
         title={edited ? 'Сохранить' : 'Переместить'}
         place={to}
+        day={date.iso}
         disabled={!move}
         onPress={() => move && save(move)}
       />

@@ -7,6 +7,7 @@ import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead} from '#/reports/records/records';
@@ -40,6 +41,7 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
       material,
       versions,
       next: isNext ? MARCH : null,
+      ahead: null,
     })?.replaceAll('\u00a0', ' ');
     expect(text ?? null).toBe(told && `Заказчику не выставлено: ${told}`);
   },
@@ -85,6 +87,19 @@ it('names all that was begun on the object or is meant for it, with its sum and 
     ['Не разобраны записи голоса: 1.', '/jobs'],
     ['Не проведены чеки: 1 на 5 000 ₽.', '/jobs'],
     ['Ещё в списке «Купить»: Лампа 3 шт.', {pathname: '/buy/edit', params: {id: wish}}],
+  ]);
+});
+
+it('says of a day to come why no bill takes it', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const cable = material();
+  buy(cable, 10, 50_00);
+  work(priced('Розетка', 350_00), 2, '2026-05-05');
+  const used = {material_id: cable, qty: 2, object_id: site, for_date: '2026-05-06'};
+  createManualWriteoff(db, used, deps);
+  const told = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
+  expect(told()).toEqual([
+    'Заказчику не выставлено: работы на 700 ₽, материал на 100 ₽. На 05.05.2026 уже есть записи: в отчёт они войдут, когда этот день наступит. Если дата ошибочна, исправьте её.',
   ]);
 });
 

@@ -27,6 +27,7 @@ import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import {aheadNote} from '#/reports/records/status-texts';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
 export interface Waiting {
@@ -143,7 +144,7 @@ const reportsWay = (objectId: string) => ({
   route: {pathname: '/report/[objectId]', params: {objectId}} satisfies Href,
 });
 
-export function unbilledText({work, material, versions, next}: NeverBilled): string | null {
+export function unbilledText({work, material, versions, next, ahead}: NeverBilled): string | null {
   const named = [
     ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
     ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
@@ -154,7 +155,8 @@ export function unbilledText({work, material, versions, next}: NeverBilled): str
     ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
   ];
   const advice = missing.length > 0 ? ` Отправьте ${missing.join(' и ')}.` : '';
-  return `Заказчику не выставлено: ${named.join(', ')}.${advice}`;
+  const wait = ahead ? ` ${aheadNote(ahead)}` : '';
+  return `Заказчику не выставлено: ${named.join(', ')}.${advice}${wait}`;
 }
 
 export interface LeftBehind {

@@ -145,6 +145,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   });
   const askToPost = () =>
     askToBook({
+      day: parseRuDate(entry.date),
       work: edited
         ? null
         : {

@@ -277,6 +277,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           disabled: !savable,
         })}
         place={place}
+        day={date.iso}
         refusal={refusal}
         onPress={saveEntry}
       />

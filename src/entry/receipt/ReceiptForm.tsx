@@ -128,6 +128,7 @@ function FilledReceipt({
           <SaveButton
             title="Провести приход"
             place={place}
+            day={date.iso}
             disabled={busy || taken.length === 0 || !date.iso}
             onPress={save}
           />

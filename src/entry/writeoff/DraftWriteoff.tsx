@@ -135,6 +135,7 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
       <StockWarnings warnings={stock.warnings} place={place} />
       <SaveButton
         place={place}
+        day={date.iso}
         title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
         disabled={!isReady}
         onPress={() =>

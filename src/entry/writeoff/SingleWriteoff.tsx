@@ -159,6 +159,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
       <SaveButton
         title={edited ? 'Сохранить изменения' : title}
         place={place}
+        day={date.iso}
         refusal={refusal}
         disabled={!use && !writeoff}
         onPress={() =>

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
+import {localDay} from '#/domain';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
 import {noteOtherDevice} from '#/sync/capture/state';
@@ -35,6 +36,7 @@ const PERHAPS_THERE = /на другом вашем устройстве|на д
 
 test('books with another device never claim that a purchase is missing', () => {
   const {db, deps, site, material} = openReportBooks();
+  const today = localDay(deps.now());
   const glue = material({name: 'Клей'});
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const used = {material_id: glue, object_id: site, qty: 3};
@@ -43,7 +45,7 @@ test('books with another device never claim that a purchase is missing', () => {
     readIssues(),
     collectInsights(db, new Date(deps.now())).map(({title, hint}) => `${title}. ${hint}`),
     auditFindings(db).flatMap(({kind, detail}) => (kind === 'negative_stock' ? detail : [])),
-    reportChecks(db, site),
+    reportChecks(db, site, {from: today, to: today}, today),
   ];
   createManualWriteoff(db, used, deps);
   for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);

@@ -276,6 +276,7 @@ function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: Finish
   const askToPost = () => {
     if (isBuysOnly(draft)) return post();
     askToBook({
+      day: workDate,
       work: saidWork(dictation, draft, workDate),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',

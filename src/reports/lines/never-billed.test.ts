@@ -43,13 +43,21 @@ it('is the work and the material since the last report, and work that was taken 
       material: 150_00,
       versions: [{id, from, to}],
       next: {from: '2026-04-06', to: '2026-04-07'},
+      ahead: null,
     },
   });
 
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
   use(2, '2026-04-02');
   expect(neverBilled(db, site, '2026-04-05')).toEqual({
-    ...{work: 0, perhaps: 0, material: 100_00, versions: [{id, from, to}], next: null},
+    ...{
+      work: 0,
+      perhaps: 0,
+      material: 250_00,
+      versions: [{id, from, to}],
+      next: null,
+      ahead: '2026-04-06',
+    },
   });
 
   const house = crewObject();

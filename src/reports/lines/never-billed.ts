@@ -14,7 +14,13 @@ import {unbilledParts} from '#/ledger/bills/billed-work';
 import {countedReportsByObject} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {dayFrom, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
+import {
+  dayFrom,
+  firstDayAhead,
+  liveReport,
+  nextReportPeriod,
+  sentPeriods,
+} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
 import {changedReports, linesAnew} from './report-changes';
 
@@ -28,7 +34,11 @@ export interface NeverBilled {
   versions: (Period & {id: string})[];
   /** The days for which a new report would. */
   next: Period | null;
+  /** The first day to come that has records, which no report takes until then. */
+  ahead: string | null;
 }
+
+const LAST_DAY = '9999-12-31';
 
 const materialIn = (lines: readonly ReportLine[]): Money =>
   reportTotals(lines.filter(line => line.kind === 'material')).billed;
@@ -75,8 +85,10 @@ function nextBill(db: Database, objectId: string, today: string) {
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
   if (isBrigadeObject(db, objectId))
-    return {work: 0, perhaps: 0, material: 0, versions: [], next: null};
+    return {work: 0, perhaps: 0, material: 0, versions: [], next: null, ahead: null};
   const next = nextBill(db, objectId, today);
+  const ahead = firstDayAhead(db, objectId, today);
+  const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
   const isLate = new Set(unbilledParts(db, objectId).map(({report}) => report?.id));
   const changed = new Set(changedReports(db, objectId).map(({id}) => id));
   const sent = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
@@ -109,12 +121,13 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   return {
     work: kopecks(getObjectFinance(db, objectId).unbilled + work),
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
-    material: kopecks(materialIn(next.lines) + material),
+    material: kopecks(materialIn(next.lines) + materialIn(linesAhead) + material),
     versions: inSent
       .filter(report => report.isUnbilled)
       .map(report => report.period)
       .sort((a, b) => (a.from < b.from ? -1 : 1)),
     next: next.days,
+    ahead,
   };
 }
 

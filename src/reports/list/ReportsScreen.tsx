@@ -62,14 +62,15 @@ export function ReportsScreen({objectId}: {objectId: string}) {
         {goOn: () => goOn(draft.id), begin: isMore ? () => create(later) : null},
       );
     }
-    const {next, versions} = neverBilled(db, objectId, today);
+    const never = neverBilled(db, objectId, today);
+    const {next, versions} = never;
     const isNext = ({status, period}: ReportListItem) =>
       status === 'draft' && period.from === next?.from && period.to === next.to;
     const begun = reports.find(isNext);
     if (begun) return open(begun.id);
     const hasDays = nextReportPeriod(db, objectId, today) !== null;
     if (next || (versions.length === 0 && !hasDays)) return create(next ?? undefined);
-    tellNothingNew(appAlert, versions, {open, begin: hasDays ? () => create() : null});
+    tellNothingNew(appAlert, never, {open, begin: hasDays ? () => create() : null});
   };
   return (
     <>

@@ -1,3 +1,4 @@
+import type {SQLWrapper} from 'drizzle-orm';
 import {and, asc, desc, eq, isNotNull, isNull, lt, max, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -63,21 +64,32 @@ export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): bo
   return report?.split_zones === 1;
 }
 
-/** Until the first report nothing was billed: neither work nor the material that came before it. */
-function firstDay(db: Database, objectId: string): string | undefined {
-  const ofObject = (table: typeof outputs | typeof writeoffs | typeof materialUses) =>
-    sql`${table} where ${table.object_id} = ${objectId} and ${table.deleted_at} is null`;
+/** On which the object has work or material, of all days or of those that come after a text. */
+function firstDay(db: Database, objectId: string, after = ''): string | undefined {
+  const firstOf = (
+    table: typeof outputs | typeof writeoffs | typeof materialUses,
+    day: SQLWrapper,
+  ) =>
+    sql`select min(${day}) as day from ${table}
+      where ${table.object_id} = ${objectId} and ${table.deleted_at} is null and ${day} > ${after}`;
   const {for_date, created_at, output_id} = writeoffs;
   return db
     .all<{day: string | null}>(
       sql`
-        select min(${outputs.work_date}) as day from ${ofObject(outputs)}
-        union all select min(${materialUses.use_date}) from ${ofObject(materialUses)}
-        union all select min(coalesce(nullif(${for_date}, ''), ${created_at}))
-        from ${ofObject(writeoffs)} and ${output_id} is null`,
+        ${firstOf(outputs, outputs.work_date)}
+        union all ${firstOf(materialUses, materialUses.use_date)}
+        union all ${firstOf(writeoffs, sql`coalesce(nullif(${for_date}, ''), ${created_at})`)}
+        and ${output_id} is null`,
     )
     .flatMap(({day}) => (day === null ? [] : isIsoDate(day) ? day : localDay(day)))
     .sort()[0];
+}
+
+/** The first day to come that has records already: no report takes them before. */
+export function firstDayAhead(db: Database, objectId: string, today: string): string | null {
+  // "~" comes after the hours of today.
+  const day = firstDay(db, objectId, `${today}~`);
+  return day !== undefined && day > today ? day : null;
 }
 
 /** From the day after the last sent report, else from the first work or material, up to today. */
@@ -91,6 +103,7 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
     const from = dayAfter(sent.last);
     return from > today ? null : {from, to: today};
   }
+  // Until the first report nothing was billed: neither work nor the material that came before it.
   const first = firstDay(db, objectId) ?? today;
   return {from: first > today ? today : first, to: today};
 }

@@ -42,6 +42,11 @@ export function acceptedNote(acceptedBy: string | null): string | null {
   return acceptedBy ? `принят: ${acceptedBy}` : null;
 }
 
+/** Of records that are dated `day`, which is still to come. */
+export function aheadNote(day: string): string {
+  return `На ${formatDate(day)} уже есть записи: в отчёт они войдут, когда этот день наступит. Если дата ошибочна, исправьте её.`;
+}
+
 /** A report in one line, for lists. */
 export function reportNote(report: ReportListItem): string {
   const {status, format, billed, at} = report;

@@ -60,7 +60,6 @@ export function ReportScreen({objectId, id, crewView}: ReportScreenProps & CrewV
 function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const db = useWorkspaceDb();
   const [desk, session] = useReportDesk(objectId, id);
-  const [checks] = useDbQuery(() => reportChecks(db, objectId), [db, objectId]);
   const {appAlert: ask} = useWorkspaceActions();
   const online = useOnline();
   const linking = useSyncExternalStore(onLinksUnderWay, () => isLinkUnderWay(db, id));
@@ -69,6 +68,10 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const today = toIsoDate(new Date());
   const {head, lines, markup, includeMaterials, resetKey} = session;
   const period = reportPeriod(session, today);
+  const [checks] = useDbQuery(
+    () => (period ? reportChecks(db, objectId, period, today) : []),
+    [db, objectId, period, today],
+  );
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
   const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id);
   const panels = usePanels(resetKey);

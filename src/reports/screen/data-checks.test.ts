@@ -8,10 +8,13 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBooks} from '../../../tests/books/books';
 import {reportChecks} from './data-checks';
 
+const TODAY = '2026-03-10';
+
 it('asks for receipts and income that the report may lack', () => {
   const {db, deps, object, material} = openBooks();
   const [here, elsewhere] = [object(), object()];
-  expect(reportChecks(db, here)).toEqual([]);
+  const checks = () => reportChecks(db, here, {from: '2026-03-01', to: TODAY}, TODAY);
+  expect(checks()).toEqual([]);
 
   const contexts = [here, null, elsewhere].map(object_id => JSON.stringify({object_id}));
   for (const context_json of [...contexts, null, 'обрыв']) {
@@ -23,18 +26,19 @@ it('asks for receipts and income that the report may lack', () => {
     const context = {kind: 'voice_output', object_id, ctx: {}} as const;
     enqueueJob(db, {payload_uri: null, context}, deps);
   }
-  for (const [name, object_id] of [
-    ['Анкер', here],
-    ['Болт', here],
-    ['Винт', elsewhere],
-  ]) {
+  for (const [name, object_id, for_date] of [
+    ['Анкер', here, '2026-03-01'],
+    ['Болт', here, '2026-03-10'],
+    ['Винт', elsewhere, '2026-03-10'],
+    ['Гайка', here, '2026-02-28'],
+  ] as const) {
     const material_id = material({name});
     db.update(materials).set({stock_qty: -1}).where(eq(materials.id, material_id)).run();
     db.insert(writeoffs)
-      .values({...stamp(deps), material_id, object_id, qty: 1, cost: 0})
+      .values({...stamp(deps), material_id, object_id, for_date, qty: 1, cost: 0})
       .run();
   }
-  expect(reportChecks(db, here)).toEqual([
+  expect(checks()).toEqual([
     'Неразобранных записей голоса: 1 - работы по ним не в отчёте. Разберите в «Требует внимания».',
     'Неразобранных чеков: 3 - материал по ним не в отчёте. Разберите в «Требует внимания».',
     'Списано больше, чем пришло: Анкер, Болт - возможно, не внесён чек.',

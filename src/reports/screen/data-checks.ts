@@ -2,23 +2,36 @@ import {and, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
+import type {Period} from '#/domain';
 import {formatRub, sumKopecks} from '#/domain';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
+import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
+import {firstDayAhead} from '#/reports/records/records';
+import {aheadNote} from '#/reports/records/status-texts';
 
-/** What may be missing from the customer's report on the object. */
-export function reportChecks(db: Database, objectId: string): string[] {
+/** What may be missing from the customer's report on the object for these days. */
+export function reportChecks(
+  db: Database,
+  objectId: string,
+  period: Period,
+  today: string,
+): string[] {
+  const ahead = firstDayAhead(db, objectId, today);
   const receipts = waitingReceipts(db, objectId);
+  const used = new Set(periodWriteoffs(db, objectId, period).map(({source_id}) => source_id));
   const names = overdrawnOn(db, objectId)
-    .map(material => material.name)
+    .filter(({id}) => used.has(id))
+    .map(({name}) => name)
     .join(', ');
   const found = elsewhere(db, null);
   const drafts = outputDraftPool(db, objectId);
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
   return [
+    ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите в «Требует внимания».`,
     unheard > 0 &&

@@ -1,5 +1,7 @@
 import type {Money, Period, ReportLine} from '#/domain';
 import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit} from '#/domain';
+import type {NeverBilled} from '#/reports/lines/never-billed';
+import {aheadNote} from '#/reports/records/status-texts';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
@@ -50,7 +52,7 @@ const MOST_VERSIONS = 3;
 /** Late work and what was left out belong to the reports of their days. */
 export function tellNothingNew(
   ask: Ask,
-  versions: readonly (Period & {id: string})[],
+  {versions, ahead}: Pick<NeverBilled, 'versions' | 'ahead'>,
   answers: {open: (id: string) => void; begin: (() => void) | null},
 ): void {
   const latest = versions.slice(-MOST_VERSIONS);
@@ -59,7 +61,7 @@ export function tellNothingNew(
     'Новых работ и материала нет',
     versions.length > 0
       ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
-      : 'С последнего отчёта ничего не записано. Отчёт можно составить из своих строк.',
+      : `${ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.'} Отчёт можно составить из своих строк.`,
     [
       {text: 'Отмена', style: 'cancel'},
       ...latest.map(version => ({

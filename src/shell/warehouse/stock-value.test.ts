@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {localDay} from '#/domain';
 import {readObjectCard} from '#/entry/object/object-card-data';
 import {objectStockValue} from '#/entry/object/object-material';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
@@ -12,6 +13,7 @@ import {stockValue} from './material-groups';
 
 test('stock that records within the limit make worth more than all money is still read', () => {
   const {db, deps, object, material, buy} = openBooks();
+  const today = localDay(deps.now());
   const [site, cable] = [object(), material()];
   buy(cable, MAX_QTY, 0, site);
   const used = createManualWriteoff(db, {material_id: cable, object_id: site, qty: MAX_QTY}, deps);
@@ -21,7 +23,7 @@ test('stock that records within the limit make worth more than all money is stil
   expect(() => [
     readObjectCard(db, site, new Date(deps.now())),
     buildObjectSummary(db, site, deps.now()),
-    reportChecks(db, site),
+    reportChecks(db, site, {from: today, to: today}, today),
   ]).not.toThrow();
 });
 

@@ -5,12 +5,15 @@ import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
+import {askAboutDay} from '#/ui/dates/ask-about-day';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
 interface Booking {
+  /** On which the work was done. */
+  day: string | null;
   /** Null where a record is corrected. */
   work: NewWork | null;
   /** Of the write-offs. */
@@ -31,7 +34,7 @@ interface Booking {
 export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  return ({work, warnings, advice, write, book, leaveOut}) => {
+  const askToBook = ({work, warnings, advice, write, book, leaveOut}: Booking) => {
     const refusal = {rehearse: () => rehearse(db, write)};
     const askAboutMaterial = (bookIt: () => void) =>
       askDespite(
@@ -55,6 +58,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       {ways: waysOut(recorded, leaveOut)},
     );
   };
+  return booking => askAboutDay(booking.day, () => askToBook(booking));
 }
 
 function waysOut(recorded: RecordedWork, leaveOut: Booking['leaveOut']): DialogButton[] {

@@ -1,5 +1,6 @@
 import {useMemo} from 'react';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
+import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import type {IconName} from '#/ui/kit/Icon';
@@ -14,16 +15,19 @@ type SaveButtonProps = {
   onPress: () => void;
   /** Where the record will stand. */
   place: ChosenPlace;
+  /** On which it was done or paid. */
+  day?: string | null;
   /** Why it can't be saved whatever is typed. */
   refusal?: string | null;
 };
 
 /** The main button of a record's form. Once its object is deleted or closed, a word about that stands there. */
-export function SaveButton({place, refusal, ...button}: SaveButtonProps) {
+export function SaveButton({place, day, refusal, onPress, ...button}: SaveButtonProps) {
   const db = useWorkspaceDb();
   const version = useTableVersion(['objects']);
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the last one says when to read again
   const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
   if (!isLive) return <Body danger>Объект удалён - выберите другой.</Body>;
-  return refusal ? <Body danger>{refusal}</Body> : <Button {...button} />;
+  if (refusal) return <Body danger>{refusal}</Body>;
+  return <Button {...button} onPress={() => askAboutDay(day, onPress)} />;
 }
