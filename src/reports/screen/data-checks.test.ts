@@ -51,7 +51,8 @@ it('names missing material only where it was used', () => {
   const cable = material();
   const use = (object_id: string, qty: number) =>
     createManualWriteoff(db, {material_id: cable, object_id, qty}, deps);
-  const missing = () => [first, second].map(id => reportChecks(db, id).length);
+  const month = {from: '2026-03-01', to: '2026-03-31'};
+  const missing = () => [first, second].map(id => reportChecks(db, id, month, '2026-03-12').length);
   buy(cable, 10, 100);
   use(first, 5);
   deps.at('2026-03-11T09:00:00.000Z');
