@@ -14,11 +14,14 @@ import {totalToStore} from '#/ledger/limits';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {bookedReceipt, boughtAlready, takeForBooked} from './booked-receipt';
+import {bookedBefore} from './booked-receipt';
 import {savePurchase} from './purchase-record';
+import {takeForBooked, takePaper} from './taken-receipt';
 
 const CODE = 't=20260309T1415&s=1250.00&fn=9960440300000001&i=4021&fp=0123456789&n=1';
 const BY_HAND = {edited: null, buyId: null};
+
+type Printed = Partial<typeof RECEIPT | {doc_date: string; total: number}>;
 
 /** The receipt of one purchase: twenty metres of cable for 1 250 ₽. */
 function pocket() {
@@ -34,9 +37,9 @@ function pocket() {
     ],
     ...values,
   });
-  const read = (jobId: string, source: 'fns' | 'photo' = 'photo') => {
+  const read = (jobId: string, source: 'fns' | 'photo' = 'photo', printed: Printed = {}) => {
     takeJob(db, jobId, 0);
-    const result_json = JSON.stringify({...RECEIPT, source, total: 125000});
+    const result_json = JSON.stringify({...RECEIPT, source, total: 125000, ...printed});
     settleJob(db, jobId, {status: 'done', result_json});
     return jobId;
   };
@@ -48,8 +51,9 @@ function pocket() {
   };
   /** Each gives the job from which the receipt is entered. */
   const roads = {
-    code: () => read(enqueueCode(db, null, CODE, deps), 'fns'),
-    photo: () => read(enqueueReceipt(db, null, {photos: ['1']}, deps)),
+    code: (printed?: Printed) => read(enqueueCode(db, null, CODE, deps), 'fns', printed),
+    photo: (printed?: Printed) =>
+      read(enqueueReceipt(db, null, {photos: ['1']}, deps), 'photo', printed),
     'photo after the code': () =>
       read(enqueueInstead(db, unread(), null, {photos: ['1']}, deps).jobId),
     'by hand after the code': unread,
@@ -61,7 +65,7 @@ function pocket() {
     if (jobId) discardJob(db, jobId, deps);
   };
   const found = (jobId: string | null, entry: PurchaseInput) =>
-    bookedReceipt(db, entry, jobId ? getJob(db, jobId) : null);
+    bookedBefore(db, entry, jobId ? getJob(db, jobId) : null)?.purchases[0] ?? null;
   return {...books, cable, tape, input, roads, book, found};
 }
 
@@ -153,7 +157,7 @@ test.each([
     return id;
   };
   const ask = (printed: string | null) =>
-    bookedReceipt(db, input({doc_date, ...other}), getJob(db, photographed(printed)));
+    bookedBefore(db, input({doc_date, ...other}), getJob(db, photographed(printed)));
   book(photographed('2026-03-09'), input());
   expect(ask(null) !== null).toBe(isKnown);
   expect(ask(doc_date)).toBeNull();
@@ -176,7 +180,7 @@ test.each<[string, Partial<PurchaseInput>, boolean]>([
   const paper = input({doc_date: '2026-03-10'});
   book(null, input({...told, items}));
   deps.at('2026-03-10T12:00:00.000Z');
-  expect(boughtAlready(db, paper, getJob(db, roads.photo())) !== null).toBe(isAsked);
+  expect(bookedBefore(db, paper, getJob(db, roads.photo())) !== null).toBe(isAsked);
 });
 
 test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boolean]>([
@@ -187,8 +191,8 @@ test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boole
   ['a purchase three days later', 'voice', 'photo', {doc_date: '2026-03-13'}, false],
 ])('asks of %s, rounded and without a line: %s', (_, first, again, other, isAsked) => {
   const {db, deps, cable, input, roads, book} = pocket();
-  const jobOf = (road: Road | 'voice') => {
-    if (road !== 'voice') return roads[road]();
+  const jobOf = (road: Road | 'voice', {doc_date, items}: PurchaseInput) => {
+    if (road !== 'voice') return roads[road]({doc_date, total: totalToStore(items)});
     const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
     const id = enqueueJob(db, {payload_uri: null, context}, deps);
     takeJob(db, id, 0);
@@ -199,11 +203,12 @@ test.each<[string, Road | 'voice', Road | 'voice', Partial<PurchaseInput>, boole
     doc_date: '2026-03-10',
     items: [{material_id: cable, qty: 18, price: 60_00}],
   });
-  const entries = first === 'voice' ? [told, input()] : [input(), told];
-  book(jobOf(first), entries[0]!);
+  const [one, two] = first === 'voice' ? [told, input()] : [input(), told];
+  book(jobOf(first, one), one);
   deps.at('2026-03-10T12:00:00.000Z');
-  const job = jobOf(again);
-  const found = boughtAlready(db, {...entries[1]!, ...other}, job ? getJob(db, job) : null);
+  const entry = {...two, ...other};
+  const job = jobOf(again, entry);
+  const found = bookedBefore(db, entry, job ? getJob(db, job) : null);
   expect(found !== null).toBe(isAsked);
 });
 
@@ -214,8 +219,9 @@ test.each<Road>(['photo', 'code'])(
     book(null, input({supplier: null, items: [{material_id: cable, qty: 18, price: 60_00}]}));
     deps.at('2026-03-10T12:00:00.000Z');
     const job = roads[road]()!;
-    const told = boughtAlready(db, input(), getJob(db, job))!;
-    takeForBooked(db, job, told.id, deps, input());
+    const {what, purchases: told} = bookedBefore(db, input(), getJob(db, job))!;
+    expect(what).toBe('told');
+    takePaper(db, [told[0].id], input(), job, deps);
     const live = db.select().from(purchases).where(isNull(purchases.deleted_at)).all();
     expect(live).toMatchObject([{supplier: input().supplier, total: totalToStore(input().items)}]);
     expect(card(cable)[0]).toBe(input().items.find(line => line.material_id === cable)!.qty);
@@ -228,5 +234,5 @@ test('a purchase that was told twice while both recordings waited is asked about
   const [first, again] = [1, 2].map(() => enqueueJob(db, {payload_uri: null, context}, deps));
   deps.at('2026-03-10T12:00:00.000Z');
   book(first!, input());
-  expect(boughtAlready(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
+  expect(bookedBefore(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
 });

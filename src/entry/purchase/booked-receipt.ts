@@ -1,119 +1,116 @@
-import {and, between, desc, eq, gte, isNotNull, isNull} from 'drizzle-orm';
+import {and, between, eq, gte, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
-import type {Money, Quantity} from '#/domain';
-import {isAboutSame, localNoon, normalizeName, parseFiscalQr, toIsoDate} from '#/domain';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
-import type {Purchase, PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
+import type {Money} from '#/domain';
+import {localNoon, parseFiscalQr, toIsoDate} from '#/domain';
+import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import type {Job} from '#/ledger/jobs/jobs';
-import {fiscalCode, getJob, jobContext, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
+import {fiscalCode, jobContext} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {summedQty} from '#/ledger/output/corrected-material';
 import {standing} from '#/ledger/trash/versions';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
+import type {Bought} from './told-purchases';
+import {
+  daysBetween,
+  holdsAll,
+  isOfSum,
+  isPaperOf,
+  materialOf,
+  mayBeSameShop,
+  toldOnPaper,
+} from './told-purchases';
 
-/** A crumpled paper comes out of a pocket weeks later. */
+/** A crumpled paper comes out of a pocket weeks later, and one of a purchase that was told within days. */
 const DAYS_IN_POCKET = 30;
+const DAYS_SINCE_TOLD = 7;
 
-/**
- * The purchase in the books that has come of the same receipt: by its fiscal code, or by its day, supplier and
- * sum. A photographed one whose day didn't read stands under another. `job` is what the receipt is entered
- * from, if anything.
- */
-export function bookedReceipt(
+/** What stands in the books of a purchase that is to be entered. */
+export interface BookedBefore {
+  /**
+   * The same receipt; purchases without a paper of their own, which the entered one is; or one that is much like
+   * it, where no paper is entered.
+   */
+  what: 'receipt' | 'told' | 'similar';
+  purchases: readonly [Purchase, ...Purchase[]];
+}
+
+/** `job` is what the purchase is entered from, if anything. */
+export function bookedBefore(
   db: Database,
   input: PurchaseInput,
   job: Job | null,
-): Purchase | null {
-  const sums = sumsOf(totalToStore(input.items), job?.result_json);
+): BookedBefore | null {
+  const isPaper = job?.kind === 'receipt' || Boolean(input.photo_uris?.length);
   const hasDay = job?.kind !== 'receipt' || isDated(job.result_json);
-  const isSame = ({supplier, total, doc_date, source, llm_raw}: Purchase) =>
-    mayBeSame(supplier, input.supplier) &&
-    sumsOf(total, llm_raw).some(sum => sums.includes(sum)) &&
-    (doc_date === input.doc_date || !hasDay || (source === 'receipt_llm' && !isDated(llm_raw)));
-  const around = purchasesAround(db, input.doc_date, DAYS_IN_POCKET);
-  return bookedByCode(db, job) ?? around.find(isSame) ?? null;
-}
-
-/**
- * The purchase of that day or one beside it with about the same sum or material, where only one of the two has
- * a paper, or both were told while neither was in the books. Who tells a purchase rounds its figures, and
- * forgets a line or the day.
- */
-export function boughtAlready(
-  db: Database,
-  input: PurchaseInput,
-  job: Job | null,
-): Purchase | null {
-  const hasPaper = job?.kind === 'receipt' || Boolean(input.photo_uris?.length);
-  const entered = materialOf(input.items);
-  const sums = sumsOf(totalToStore(input.items), job?.result_json);
-  const isSame = ({id, photo_uri, llm_raw, created_at, supplier, total}: Purchase) => {
-    const isBookedByPaper = photo_uri !== null || readReceipt(llm_raw)?.source === 'fns';
-    const isToldTwice =
-      !hasPaper && !isBookedByPaper && job !== null && created_at > job.created_at;
-    if (hasPaper === isBookedByPaper && !isToldTwice) return false;
-    const isOfSum = sumsOf(total, llm_raw).some(one => sums.some(sum => isAboutSame(one, sum)));
-    if (isOfSum && mayBeSame(supplier, input.supplier)) return true;
-    const isOfPurchase = and(eq(purchaseItems.purchase_id, id), isNull(purchaseItems.deleted_at));
-    const booked = materialOf(db.select().from(purchaseItems).where(isOfPurchase).all());
-    return (
-      (!hasPaper && holdsAll(booked, entered)) || (!isBookedByPaper && holdsAll(entered, booked))
-    );
+  const entered: Bought = {
+    doc_date: input.doc_date,
+    supplier: input.supplier,
+    sums: sumsOf(totalToStore(input.items), job?.result_json),
+    material: materialOf(input.items),
   };
-  return purchasesAround(db, input.doc_date, 1).find(isSame) ?? null;
+  const known = purchasesAround(db, input.doc_date, DAYS_IN_POCKET);
+  const receipt =
+    bookedByCode(db, job) ??
+    known.find(one => (hasPaper(one) || !isPaper) && isSameReceipt(one, entered, hasDay));
+  if (receipt && (hasPaper(receipt) || !isPaper)) return {what: 'receipt', purchases: [receipt]};
+
+  const days = isPaper && !hasDay ? DAYS_SINCE_TOLD : 1;
+  const near = known
+    .filter(one => daysBetween(one.doc_date, input.doc_date) <= days)
+    .map(one => ({...one, ...boughtWith(db, one)}));
+  if (isPaper) {
+    const told = near.filter(one => !hasPaper(one));
+    const [first, ...others] = receipt ? [receipt] : toldOnPaper(entered, told);
+    return first ? {what: 'told', purchases: [first, ...others]} : null;
+  }
+  const similar = near.find(one => {
+    if (hasPaper(one)) return isPaperOf(one, entered);
+    // Both were told while neither was in the books.
+    const isToldTwice = job !== null && one.created_at > job.created_at;
+    const isAlike = isOfSum(one, entered) || holdsAll(one, entered) || holdsAll(entered, one);
+    return isToldTwice && isAlike;
+  });
+  return similar ? {what: 'similar', purchases: [similar]} : null;
 }
 
-/** Those of the very day come first. */
+/** By its day, supplier and sum; a photographed one whose day didn't read stands under another. */
+function isSameReceipt(one: Purchase, entered: Bought, hasDay: boolean): boolean {
+  const {total, doc_date, source, llm_raw} = one;
+  return (
+    mayBeSameShop(one, entered) &&
+    sumsOf(total, llm_raw).some(sum => entered.sums.includes(sum)) &&
+    (doc_date === entered.doc_date || !hasDay || (source === 'receipt_llm' && !isDated(llm_raw)))
+  );
+}
+
+const hasPaper = ({photo_uri, llm_raw}: Purchase): boolean =>
+  photo_uri !== null || readReceipt(llm_raw)?.source === 'fns';
+
+function boughtWith(
+  db: Database,
+  {id, total, llm_raw}: Purchase,
+): Pick<Bought, 'sums' | 'material'> {
+  const isOfPurchase = and(eq(purchaseItems.purchase_id, id), isNull(purchaseItems.deleted_at));
+  const lines = db.select().from(purchaseItems).where(isOfPurchase).all();
+  return {sums: sumsOf(total, llm_raw), material: materialOf(lines)};
+}
+
+/** The nearest days come first. */
 function purchasesAround(db: Database, day: string, days: number): Purchase[] {
   const [from, to] = [-days, days].map(shift => {
     const noon = localNoon(day);
     noon.setDate(noon.getDate() + shift);
     return toIsoDate(noon);
   });
+  const distance = ({doc_date}: Purchase) => daysBetween(doc_date, day);
   return db
     .select()
     .from(purchases)
     .where(and(between(purchases.doc_date, from!, to!), isNull(purchases.deleted_at)))
-    .orderBy(desc(eq(purchases.doc_date, day)))
-    .all();
-}
-
-type Material = ReadonlyMap<string, Quantity>;
-
-/** A new material is in no purchase yet. */
-const materialOf = (lines: readonly PurchaseLine[]): Material =>
-  summedQty(lines.map(({material_id, qty}) => [material_id ?? '', qty]));
-
-const holdsAll = (whole: Material, told: Material) =>
-  [...told].every(([id, qty]) => id !== '' && isAboutSame(whole.get(id) ?? 0, qty));
-
-/**
- * The job brought what stands in the books as this purchase, which keeps its photos if it has none. With `paper`
- * it becomes what is printed there.
- */
-export function takeForBooked(
-  tx: Database,
-  jobId: string,
-  purchaseId: string,
-  deps: ServiceDeps,
-  paper?: PurchaseInput,
-): void {
-  noteBooked(tx, jobId, purchaseId, deps);
-  const job = getJob(tx, jobId);
-  const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
-  const booked = getPurchaseForEdit(tx, purchaseId);
-  // A receipt that was read by its code has lines and no photo.
-  if (!booked || booked.photos.length > 0 || (photo_uris.length === 0 && !paper)) return;
-  const {doc_date, supplier} = booked.purchase;
-  const {items} = booked;
-  const said = paper
-    ? {doc_date: paper.doc_date, supplier: paper.supplier || supplier, items: paper.items}
-    : {doc_date, items};
-  updatePurchase(tx, purchaseId, {...said, photo_uris, no_document: false}, deps);
+    .all()
+    .sort((one, other) => distance(one) - distance(other));
 }
 
 function bookedByCode(db: Database, job: Job | null): Purchase | null {
@@ -149,11 +146,3 @@ const readReceipt = (read: string | null | undefined) =>
   ReceiptResultSchema.safeParse(storedJson(read ?? null)).data;
 
 const isDated = (read: string | null | undefined) => Boolean(readReceipt(read)?.doc_date);
-
-/** «Стройдвор» is printed as «ООО "СТРОЙДВОР"», and whoever is in a hurry names nobody. */
-function mayBeSame(one: string | null | undefined, other: string | null | undefined): boolean {
-  const [short, long] = [one, other]
-    .map(name => normalizeName(name ?? ''))
-    .sort((a, b) => a.length - b.length);
-  return long!.includes(short!);
-}

@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
@@ -12,62 +13,81 @@ import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {bookedReceipt, boughtAlready, takeForBooked} from './booked-receipt';
+import {bookedBefore} from './booked-receipt';
+import {notOnPaper, takeForBooked, takePaper} from './taken-receipt';
 
 type BookOnce = (input: PurchaseInput, book: () => void) => void;
 
 /**
- * For the button that books a new purchase: where its receipt stands in the books already, the user is asked
- * first. `jobId` names what the receipt is entered from, if anything.
+ * For the button that books a new purchase: where it stands in the books already, the user is asked first.
+ * `jobId` names what it is entered from, if anything.
  */
 export function useBookOnce(jobId?: string): BookOnce {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const settle = useBookingInPlaceOf(jobId);
-  // Whoever leaves for the purchase has nothing left to do with what the receipt was entered from.
+  // Whoever leaves for the purchase has nothing left to do with what it was entered from.
   const leaveFor = useSave(
-    (job: string, purchase: string, paper?: PurchaseInput) => {
-      settle(tx => takeForBooked(tx, job, purchase, seedDeps, paper));
+    (take: (tx: Database) => string) => {
+      let purchase = '';
+      settle(tx => (purchase = take(tx)));
       return purchaseRoute(purchase);
     },
     route => router.replace(route),
   );
   const open = (purchase: string) =>
-    jobId ? leaveFor(jobId, purchase) : router.push(purchaseRoute(purchase));
+    jobId
+      ? leaveFor(tx => takeForBooked(tx, jobId, purchase, seedDeps))
+      : router.push(purchaseRoute(purchase));
   return (input, book) =>
     void attempt(() => {
       const job = jobId ? getJob(db, jobId) : null;
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
-      const receipt = isOver ? null : bookedReceipt(db, input, job);
-      const booked = receipt ?? (isOver ? null : boughtAlready(db, input, job));
+      const before = isOver ? null : bookedBefore(db, input, job);
+      if (!before) return book();
       const bookAgain = () => {
         book();
         const {doc_date: date, object_id = null, items} = input;
         const amount = totalToStore(items);
         attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
       };
-      const what = receipt ? 'Этот чек уже проведён' : 'Похожая закупка уже проведена';
-      if (!booked) return book();
-      const isPaperOfTold = !receipt && job?.kind === 'receipt' && booked.photo_uri === null;
-      const correct = isPaperOfTold && (() => leaveFor(job.id, booked.id, input));
-      ask(what, booked, [
-        ...(correct ? [{text: 'Исправить её по чеку', onPress: correct}] : []),
-        {text: 'Открыть закупку', onPress: () => open(booked.id)},
+      const {what, purchases} = before;
+      const ids = purchases.map(({id}) => id);
+      const isOne = ids.length === 1;
+      const correct = () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps));
+      const lost = what === 'told' ? notOnPaper(db, ids, input) : [];
+      ask(isOne ? TITLES[what] : 'Похожие закупки уже проведены', purchases, lost, [
+        ...(what === 'told'
+          ? [{text: `Исправить ${isOne ? 'её' : 'их'} по чеку`, onPress: correct}]
+          : []),
+        ...(isOne ? [{text: 'Открыть закупку', onPress: () => open(ids[0]!)}] : []),
         {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain},
         {text: 'Отмена', style: 'cancel'},
       ]);
     });
 }
 
+const TITLES = {
+  receipt: 'Этот чек уже проведён',
+  told: 'Похожая закупка уже проведена',
+  similar: 'Похожая закупка уже проведена',
+};
+
 const purchaseRoute = (editId: string) => ({pathname: '/purchase/new', params: {editId}}) as const;
 
 function ask(
   what: string,
-  {supplier, doc_date, total, created_at}: Purchase,
+  purchases: readonly [Purchase, ...Purchase[]],
+  lost: readonly string[],
   answers: DialogButton[],
 ): void {
-  const parts = [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total)];
-  const title = `${what} ${dayInWords(localDay(created_at))}`;
-  appAlert(title, parts.filter(Boolean).join(' · '), answers);
+  const heads = purchases.map(({supplier, doc_date, total}) =>
+    [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total)]
+      .filter(Boolean)
+      .join(' · '),
+  );
+  const missing = lost.length > 0 ? [`Нет в чеке и уйдёт из закупки: ${lost.join('; ')}.`] : [];
+  const title = `${what} ${dayInWords(localDay(purchases[0].created_at))}`;
+  appAlert(title, [...heads, ...missing].join('\n'), answers);
 }

@@ -4,12 +4,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {normalizeName} from '#/domain';
+import {withNewCards} from '#/entry/purchase/new-cards';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
-import {createMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
@@ -75,24 +74,8 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
     : {material_id: target, ...figures};
 }
 
-/** A receipt may list one new thing twice: it gets one card. */
-function withCards(
-  tx: Database,
-  items: readonly PurchaseLine[],
-  deps: ServiceDeps,
-): PurchaseLine[] {
-  const made = new Map<string, string>();
-  return items.map(({new_material: card, ...line}) => {
-    if (!card) return line;
-    const key = JSON.stringify([normalizeName(card.name), card.unit, card.is_consumable]);
-    const material_id = made.get(key) ?? createMaterial(tx, card, deps);
-    made.set(key, material_id);
-    return {...line, material_id};
-  });
-}
-
 function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
-  const items = withCards(tx, input.items, deps);
+  const items = withNewCards(tx, input.items, deps);
   return createManualPurchase(tx, {...input, items}, deps);
 }
 

@@ -210,20 +210,31 @@ export function restorePurchase(
   return restored;
 }
 
-/** Posts what takes the place of a purchase, as old as that one: its place in the order stays. */
+/** What takes the place of a purchase. */
+interface Version {
+  old: PurchaseForEdit;
+  input: PurchaseInput;
+}
+
+/**
+ * Posts what takes the place of purchases, each version as old as its own: its place in the order stays. The
+ * `others` go for good.
+ */
 function postInstead(
   tx: Database,
-  old: PurchaseForEdit,
-  inputs: readonly PurchaseInput[],
+  versions: readonly Version[],
   clock: ServiceDeps,
+  others: readonly PurchaseForEdit[] = [],
 ): string[] {
   // The new version's lines are known by their time for those of what went.
   const deps = atOneMoment(clock);
-  const {id, created_at, entered_at} = old.purchase;
+  const olds = [...new Set([...versions.map(({old}) => old), ...others])];
   const newIds: string[] = [];
-  changePast(tx, materialsOf([old, ...inputs].flatMap(({items}) => items)), deps, () => {
-    retirePurchase(tx, old, deps);
-    for (const input of inputs) {
+  const lines = [...olds, ...versions.map(({input}) => input)].flatMap(({items}) => items);
+  changePast(tx, materialsOf(lines), deps, () => {
+    for (const old of olds) retirePurchase(tx, old, deps);
+    for (const {old, input} of versions) {
+      const {created_at, entered_at} = old.purchase;
       // Each part of a split has a place of its own in the order, or their order would change with every edit.
       const place = newIds.length > 0 ? `${entered_at ?? created_at} ${deps.now()}` : entered_at;
       const newId = postPurchase(tx, input, deps);
@@ -231,10 +242,12 @@ function postInstead(
       tx.update(purchases).set(order).where(eq(purchases.id, newId)).run();
       newIds.push(newId);
     }
-    return {gone: [id], stands: newIds};
+    return {gone: olds.map(({purchase}) => purchase.id), stands: newIds};
   });
-  takeVersionsAlong(tx, 'purchase', id);
-  followInBuy(tx, old.purchase, newIds, deps);
+  for (const {purchase} of olds) {
+    takeVersionsAlong(tx, 'purchase', purchase.id);
+    followInBuy(tx, purchase, newIds, deps);
+  }
   return newIds;
 }
 
@@ -248,17 +261,34 @@ export function updatePurchase(
   input: PurchaseInput,
   deps: ServiceDeps,
 ): string {
+  return updatePurchases(db, [{...input, replaces: purchaseId}], [], deps)[0]!;
+}
+
+/** The same for several at once; what the `others` brought is among it. */
+export function updatePurchases(
+  db: Database,
+  inputs: readonly (PurchaseInput & {replaces: string})[],
+  others: readonly string[],
+  deps: ServiceDeps,
+): string[] {
   return db.transaction(tx => {
-    const old = livePurchase(tx, purchaseId);
-    const {purchase, photos} = old;
-    const items = withCards(old.items, input.items);
-    const same = {...purchase, photo_uri: null, photo_uris: photos};
-    const next = {...same, ...input, items, replaces: purchaseId};
-    assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
-    assertBrigadeRecordChangeable(tx, 'purchases', purchaseId, deps);
-    const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
-    const [newId] = postInstead(tx, old, [{...next, cash_out}], deps);
-    return newId!;
+    const versions = inputs.map((input): Version => {
+      const old = livePurchase(tx, input.replaces);
+      const {purchase, photos} = old;
+      const same = {...purchase, photo_uri: null, photo_uris: photos};
+      const next = {...same, ...input, items: withCards(old.items, input.items)};
+      assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
+      assertBrigadeRecordChangeable(tx, 'purchases', purchase.id, deps);
+      const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
+      return {old, input: {...next, cash_out}};
+    });
+    const gone = others.map(id => {
+      const old = livePurchase(tx, id);
+      assertBrigadeRecordChangeable(tx, 'purchases', id, deps);
+      brigadeRecordDeleting(tx, 'purchases', id, deps);
+      return old;
+    });
+    return postInstead(tx, versions, deps, gone);
   });
 }
 
@@ -292,7 +322,8 @@ export function splitPurchase(
       return {...purchase, cash_out, photo_uris: photos, object_id, items: lines};
     };
     const parts = [part(purchase.object_id, kept), part(target, marked)];
-    const [stays, goes] = postInstead(tx, old, parts, deps);
+    const versions = parts.map(input => ({old, input}));
+    const [stays, goes] = postInstead(tx, versions, deps);
     return [stays!, goes!];
   });
 }

@@ -1,0 +1,179 @@
+import {isNull} from 'drizzle-orm';
+import {expect, test} from 'vitest';
+import {purchases, writeoffs} from '#/db/schema/ledger';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {totalToStore} from '#/ledger/limits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
+import {openBooks} from '../../../tests/books/books';
+import {RECEIPT} from '../../../tests/server/receipts';
+import {bookedBefore} from './booked-receipt';
+import {takePaper} from './taken-receipt';
+
+/** What is told of a day's purchases, and photographed three days later. */
+function openShop() {
+  const books = openBooks('2026-03-09T08:00:00.000Z');
+  const {db, deps, material} = books;
+  const cards = {
+    cable: material(),
+    tape: material({name: 'Изолента', unit: 'шт'}),
+    box: material({name: 'Подрозетник', unit: 'шт'}),
+    clip: material({name: 'Клипса', unit: 'шт'}),
+    sundries: material({name: 'Мелочёвка', unit: 'шт'}),
+  };
+  type Line = [card: keyof typeof cards, qty: number, price: number];
+  const bought = (lines: Line[], values: Partial<PurchaseInput> = {}): PurchaseInput => ({
+    doc_date: '2026-03-09',
+    supplier: 'База',
+    items: lines.map(([card, qty, price]) => ({material_id: cards[card], qty, price})),
+    ...values,
+  });
+  const tell = (lines: Line[], values?: Partial<PurchaseInput>) =>
+    createManualPurchase(db, bought(lines, values), deps);
+  const photograph = (paper: PurchaseInput, isDated = true) => {
+    deps.at('2026-03-12T12:00:00.000Z');
+    const id = enqueueReceipt(db, null, {photos: ['1']}, deps);
+    takeJob(db, id, 0);
+    const doc_date = isDated ? paper.doc_date : null;
+    const result_json = JSON.stringify({...RECEIPT, total: totalToStore(paper.items), doc_date});
+    settleJob(db, id, {status: 'done', result_json});
+    const before = bookedBefore(db, paper, getJob(db, id));
+    const told = before?.what === 'told' ? before.purchases.map(one => one.id) : [];
+    return {what: before?.what, told, take: () => takePaper(db, told, paper, id, deps)};
+  };
+  const standing = () =>
+    db
+      .select({total: purchases.total, place: purchases.object_id})
+      .from(purchases)
+      .where(isNull(purchases.deleted_at))
+      .orderBy(purchases.total)
+      .all();
+  return {...books, cards, bought, tell, photograph, standing};
+}
+
+type Shop = ReturnType<typeof openShop>;
+type Lines = Parameters<Shop['tell']>[0];
+
+test.each<[string, Lines[], Lines, Partial<PurchaseInput>]>([
+  [
+    'of the very sum, with the metres misheard',
+    [[['cable', 2, 6200_00]]],
+    [['cable', 200, 62_00]],
+    {},
+  ],
+  [
+    'told as sundries for the very sum',
+    [[['sundries', 1, 4800_00]]],
+    [
+      ['cable', 40, 100_00],
+      ['tape', 4, 100_00],
+      ['box', 4, 100_00],
+    ],
+    {},
+  ],
+  [
+    'told in two breaths',
+    [[['cable', 100, 62_00]], [['box', 50, 18_00]]],
+    [
+      ['cable', 100, 62_00],
+      ['box', 50, 18_00],
+    ],
+    {},
+  ],
+  [
+    'told in two breaths of one material',
+    [[['cable', 100, 62_00]], [['cable', 50, 62_00]]],
+    [['cable', 150, 62_00]],
+    {},
+  ],
+  [
+    'told in two breaths, the second as sundries',
+    [[['cable', 100, 62_00]], [['sundries', 1, 900_00]]],
+    [
+      ['cable', 100, 62_00],
+      ['box', 50, 18_00],
+    ],
+    {},
+  ],
+  [
+    'with one number misheard and another name of the shop',
+    [
+      [
+        ['tape', 5, 420_00],
+        ['box', 20, 20_00],
+        ['clip', 500, 1_30],
+      ],
+    ],
+    [
+      ['tape', 6, 420_00],
+      ['box', 20, 20_00],
+      ['clip', 500, 1_30],
+    ],
+    {supplier: 'ИП Гаджиев Р.М.'},
+  ],
+])('a purchase %s becomes what its paper says, once', (_, told, printed, other) => {
+  const {tell, photograph, bought, standing, card, cards} = openShop();
+  told.forEach(lines => tell(lines));
+  // Of another day, and no part of it.
+  tell([['tape', 1, 50_00]], {doc_date: '2026-03-05'});
+  const paper = bought(printed, other);
+  photograph(paper).take();
+  expect(
+    standing()
+      .map(({total}) => total)
+      .sort(),
+  ).toEqual([totalToStore(paper.items), 50_00].sort());
+  for (const [name, qty] of printed.filter(([name]) => name !== 'tape')) {
+    expect(card(cards[name])[0]).toBe(qty);
+  }
+  // Photographed again, it is the receipt that is booked.
+  expect(photograph(paper).what).toBe('receipt');
+});
+
+test('another purchase of that day stays beside the paper', () => {
+  const {tell, photograph, bought} = openShop();
+  const own = tell([['cable', 100, 62_00]]);
+  tell([['cable', 50, 62_00]], {supplier: 'Рынок'});
+  tell([['clip', 500, 1_30]]);
+  expect(photograph(bought([['cable', 100, 62_00]])).told).toEqual([own]);
+});
+
+test('what was used of a told purchase costs what its paper says', () => {
+  const {db, deps, tell, photograph, bought, object, cards} = openShop();
+  const house = object();
+  tell([['cable', 2, 6200_00]]);
+  const used = {object_id: house, material_id: cards.cable, qty: 126};
+  createManualWriteoff(db, used, deps);
+  photograph(bought([['cable', 200, 62_00]])).take();
+  expect(db.select().from(writeoffs).all()).toMatchObject([{qty: 126, cost: 126 * 62_00}]);
+});
+
+test('an undated paper finds what was told days before with a round sum', () => {
+  const {tell, photograph, bought} = openShop();
+  const told = tell([['cable', 20, 62_50]], {supplier: null});
+  const paper = bought([['cable', 20, 65_25]], {doc_date: '2026-03-12'});
+  expect(photograph(paper, false).told).toEqual([told]);
+  expect(photograph(paper).told).toEqual([]);
+});
+
+test('the paper goes to its object, or else each line to where it was told to be', () => {
+  const lines: Lines = [
+    ['cable', 100, 62_00],
+    ['box', 50, 18_00],
+  ];
+  const taken = (place: (house: string) => string | null) => {
+    const {tell, photograph, bought, standing, object} = openShop();
+    const house = object();
+    tell([lines[0]!]);
+    tell([lines[1]!], {object_id: house});
+    photograph(bought(lines, {object_id: place(house)})).take();
+    return standing().map(({total, place}) => [total, place === house]);
+  };
+  expect(taken(house => house)).toEqual([[7100_00, true]]);
+  expect(taken(() => null)).toEqual([
+    [900_00, true],
+    [6200_00, false],
+  ]);
+});
