@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {isAboutSame, localNoon, normalizeName, roundQty} from '#/domain';
+import {daysSince, isAboutSame, localNoon, normalizeName, roundQty} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
 import {summedQty} from '#/ledger/output/corrected-material';
 
@@ -25,10 +25,8 @@ export function mayBeSameShop(one: Pick<Bought, 'supplier'>, other: Pick<Bought,
   return long!.includes(short!);
 }
 
-const DAY_MS = 86_400_000;
-
 export const daysBetween = (one: string, other: string): number =>
-  Math.abs(Math.round((localNoon(one).getTime() - localNoon(other).getTime()) / DAY_MS));
+  Math.abs(daysSince(one, localNoon(other)));
 
 export const isOfSum = (one: Bought, other: Bought): boolean =>
   mayBeSameShop(one, other) && one.sums.some(a => other.sums.some(b => isAboutSame(a, b)));

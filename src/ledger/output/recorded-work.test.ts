@@ -1,6 +1,7 @@
 import {expect, it} from 'vitest';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {deleteOutput} from './output-edits';
+import type {NewWork} from './recorded-work';
 import {recordedWork} from './recorded-work';
 
 const DAY = '2026-03-10';
@@ -119,6 +120,57 @@ it.each<[string, {said_at?: string; work_date?: string}, number[], string[] | nu
     .map((id, index) => [id, volumes[index] ?? 0] as const)
     .filter(([, qty]) => qty > 0);
   expect(ask(said, told)?.text).toBe(named?.join('\n'));
+});
+
+const EVENING = '2026-03-10T17:00:00.000Z';
+const AFTER_MIDNIGHT = '2026-03-10T21:20:00.000Z';
+
+it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
+  ['one work, and the day in which it went on', true, [10], [25, 12], {said_at: EVENING}],
+  ['the same, typed', true, [10], [25, 12], {}],
+  ['one work, and more of it', true, [10], [25], {said_at: EVENING}],
+  ['one work, and a portion typed beside it', false, [10], [25], {}],
+  ['a day, and less of one work', false, [25, 12], [10], {said_at: EVENING}],
+  [
+    'a day, and less of one work, told before it was booked',
+    true,
+    [25, 12],
+    [10],
+    {said_at: BEFORE},
+  ],
+  [
+    'one work, and the day told after midnight',
+    true,
+    [10],
+    [25, 12],
+    {said_at: AFTER_MIDNIGHT, work_date: '2026-03-11'},
+  ],
+  [
+    'one work, and the next day',
+    false,
+    [10],
+    [25, 12],
+    {said_at: '2026-03-11T17:00:00.000Z', work_date: '2026-03-11'},
+  ],
+])('takes %s for one: %s', (_, isOne, recorded, told, entry) => {
+  const {db, object, workType, priced, work} = openWorkBooks('2026-03-10T12:00:00.000Z');
+  const house = object();
+  const works = ['Штроба', 'Подрозетник'].map(name => priced(house, 100_00, workType(name)));
+  const lines = (volumes: number[]) =>
+    volumes.map((qty, index) => ({object_work_id: works[index]!, qty}));
+  work(house, works[0]!, {items: lines(recorded)});
+  const day = {object_id: house, work_date: DAY, items: lines(told), writeoffs: []};
+  expect(recordedWork(db, {...day, ...entry}) !== null).toBe(isOne);
+});
+
+it('leaves nothing new of a day that was told in portions and then as a whole', () => {
+  const {db, object, priced, work} = openWorkBooks();
+  const house = object();
+  const chase = priced(house);
+  for (const qty of [10, 15]) work(house, chase, {items: [{object_work_id: chase, qty}]});
+  const items = [{object_work_id: chase, qty: 25}];
+  const told = {object_id: house, work_date: DAY, items, writeoffs: [], said_at: LATER};
+  expect(recordedWork(db, told)?.works).toEqual(new Map([[chase, 0]]));
 });
 
 it('finds no repeat in a week of different days, told each evening and booked on Saturday', () => {

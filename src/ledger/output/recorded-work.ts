@@ -1,4 +1,4 @@
-import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
@@ -9,6 +9,7 @@ import {
   formatRub,
   groupBy,
   isAboutSame,
+  localDay,
   normalizeName,
   qtyWithUnit,
   roundQty,
@@ -69,18 +70,35 @@ function grownBy(entered: Sums, recorded: readonly (readonly [id: string, qty: Q
   return new Map(grown);
 }
 
+const isGrown = (there: Quantity, here: Quantity) => here >= there || isAboutSame(there, here);
+
+/** The part is all in the whole, which may have more of each. */
+const isWithin = (part: Sums, whole: Sums) =>
+  part.size > 0 && inBoth(part, whole, isGrown).size === part.size;
+
+/** Whoever tells his day after midnight calls it today. */
+const NIGHT_MS = 5 * 3_600_000;
+
+function daysMeant({work_date, said_at}: Pick<NewWork, 'work_date' | 'said_at'>): string[] {
+  if (!said_at || localDay(said_at) !== work_date) return [work_date];
+  const begun = new Date(Date.parse(said_at) - NIGHT_MS).toISOString();
+  return [...new Set([work_date, localDay(begun)])];
+}
+
 /**
  * Two tellings of a day are one where the longer has every work of the shorter, and one of them with about its
- * volume: the others may have grown by the evening. Of what came into the books after a dictation, one work is
- * enough: the user hadn't seen it there. That may stand under another day, where only all works with their very
- * volumes count, as days are much alike.
+ * volume: the others may have grown by the evening. All may have grown where the day is dictated, or has a
+ * further work. Of what came into the books after a dictation, one work is enough: the user hadn't seen it
+ * there. That may stand under another day, where only all works with their very volumes count, as days are much
+ * alike.
  */
 export function recordedWork(
   db: Database,
   {object_id, work_date, note, items, writeoffs, said_at, left_out = []}: NewWork,
 ): RecordedWork | null {
+  const days = daysMeant({work_date, said_at});
   const mayHold = or(
-    eq(outputs.work_date, work_date),
+    inArray(outputs.work_date, days),
     said_at ? gt(outputs.created_at, said_at) : undefined,
   );
   const records = db
@@ -99,13 +117,18 @@ export function recordedWork(
   const found = others.flatMap(record => {
     const details = detailsOf(record.id);
     const recorded = volumes(details.items);
-    const isOfDay = record.work_date === work_date;
+    const isOfDay = days.includes(record.work_date);
     const works = inBoth(recorded, entered, isOfDay ? isAboutSame : isEqual);
     const isRepeated = isOfDay ? (_: Quantity, here: Quantity) => here > 0 : isEqual;
     const shared = inBoth(recorded, entered, isRepeated);
     const isUnseen = said_at !== undefined && record.created_at > said_at;
     const least = isOfDay && isUnseen ? 1 : Math.min(recorded.size, entered.size);
-    if (isOtherRoom(record.note, note) || works.size === 0 || shared.size < least) return [];
+    const isPart =
+      isOfDay &&
+      ((isWithin(recorded, entered) && (said_at !== undefined || entered.size > recorded.size)) ||
+        (isUnseen && isWithin(entered, recorded)));
+    const isRetold = isPart || (works.size > 0 && shared.size >= least);
+    if (isOtherRoom(record.note, note) || !isRetold) return [];
     const used = amounts(details.writeoffs);
     const done = details.items.filter(line => shared.has(line.object_work_id));
     const spent = details.writeoffs.filter(line =>
