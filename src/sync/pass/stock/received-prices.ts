@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, eq, exists, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -27,23 +28,22 @@ type Unpriced = Record<string, string | null>;
 const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? {}) as Unpriced;
 
 /** Bought for another device's warehouse, of which this one hears nothing. */
-const IS_NOT_BOUGHT = `NOT EXISTS (
+const isNotBought = (material: SQL) => sql`NOT EXISTS (
   SELECT 1 FROM purchase_items line JOIN purchases p ON p.id = line.purchase_id
-  WHERE line.material_id = writeoffs.material_id AND line.deleted_at IS NULL
-    AND NOT p.is_customer_supplied)`;
+  WHERE line.material_id = ${material} AND line.deleted_at IS NULL AND NOT p.is_customer_supplied)`;
 
 /**
  * The cards of which a purchase was entered, corrected or deleted elsewhere, or something used: for nothing,
  * or at a price that only this tells.
  */
-const NEWS: Partial<Record<Entity, string>> = {
-  purchases: `SELECT i.material_id, p.created_at, p.id
+const NEWS: Partial<Record<Entity, SQL>> = {
+  purchases: sql`SELECT i.material_id, p.created_at, p.id
     FROM purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id`,
-  purchase_items: `SELECT i.material_id, p.created_at, i.id
+  purchase_items: sql`SELECT i.material_id, p.created_at, i.id
     FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id`,
-  writeoffs: `SELECT material_id, NULL AS created_at, id FROM writeoffs
-    WHERE qty > customer_qty AND deleted_at IS NULL AND (cost = 0 OR ${IS_NOT_BOUGHT})`,
-  material_uses: `SELECT material_id, NULL AS created_at, id FROM material_uses
+  writeoffs: sql`SELECT material_id, NULL AS created_at, id FROM writeoffs
+    WHERE qty > customer_qty AND deleted_at IS NULL AND (cost = 0 OR ${isNotBought(sql`writeoffs.material_id`)})`,
+  material_uses: sql`SELECT material_id, NULL AS created_at, id FROM material_uses
     WHERE cost = 0 AND deleted_at IS NULL`,
 };
 
@@ -60,7 +60,7 @@ export function noteReceived(
   const news = NEWS[entity];
   if (!news) return;
   const found = tx.values<[string, string | null]>(sql`
-    SELECT material_id, min(created_at) FROM (${sql.raw(news)})
+    SELECT material_id, min(created_at) FROM (${news})
     WHERE ${isOneOf(sql`id`, ids)} GROUP BY 1`);
   const before = noted(tx);
   const after = {...before};
@@ -113,7 +113,7 @@ function priceOfUse(tx: Database, materialId: string): Money | null {
   const [last] = tx.all<{cost: Money; own: number}>(sql`
     SELECT cost, qty - customer_qty AS own FROM writeoffs
     WHERE material_id = ${materialId} AND cost > 0 AND qty > customer_qty AND deleted_at IS NULL
-      AND ${sql.raw(IS_NOT_BOUGHT)} AND (priced_at IS NOT NULL OR EXISTS (
+      AND ${isNotBought(sql`${materialId}`)} AND (priced_at IS NOT NULL OR EXISTS (
         SELECT 1 FROM _team_versions
         WHERE entity = 'writeoffs' AND record_id = writeoffs.id AND NOT made_here))
     ORDER BY coalesce(priced_at, created_at) DESC LIMIT 1`);
