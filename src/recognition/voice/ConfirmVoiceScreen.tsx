@@ -143,9 +143,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       </Card>
 
       <Title>Работы</Title>
-      {result.items.length === 0 && (
-        <Muted>Работ не распознано - запишите ещё раз или введите вручную.</Muted>
-      )}
+      {result.items.length === 0 && <NoWork result={result} objectId={object.id} />}
       {draft.items.map(line => (
         <WorkCard
           key={line.key}
@@ -221,6 +219,23 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         leaveOut={form.leaveOut}
       />
     </Screen>
+  );
+}
+
+/** Nothing but work is taken from what was said: whoever told of a payment would repeat it in vain. */
+function NoWork({result, objectId}: Pick<Dictation, 'result'> & {objectId: string}) {
+  const text = 'Работ не распознано - запишите ещё раз или введите вручную.';
+  if (result.buys.length + result.writeoffs.length > 0) return <Muted>{text}</Muted>;
+  return (
+    <>
+      <Muted>{`${text} Оплату, аванс или расход внесите в форме: голосом они не записываются.`}</Muted>
+      <Button
+        title="Платёж / расход"
+        icon="wallet"
+        kind="secondary"
+        onPress={() => router.push({pathname: '/cash/new', params: {objectId}})}
+      />
+    </>
   );
 }
 
