@@ -27,8 +27,8 @@ function openHome() {
   const {db, deps} = books;
   return {
     ...books,
-    photograph: () => {
-      const job = {...stamp(deps), kind: 'receipt' as const};
+    photograph: (kind: 'receipt' | 'voice_receipt' = 'receipt') => {
+      const job = {...stamp(deps), kind};
       db.insert(llmJobs).values(job).run();
       return job.id;
     },
@@ -92,6 +92,14 @@ test('receipts that were photographed wait until they are dealt with', () => {
   expect(titles()).toEqual(['Неразобранный чек']);
   consumeJob(db, second, deps);
   expect(titles()).toEqual([]);
+});
+
+test('a purchase that was dictated is called no receipt', () => {
+  const {photograph, titles} = openHome();
+  photograph('voice_receipt');
+  expect(titles()).toEqual(['Непроведённая закупка']);
+  photograph();
+  expect(titles()).toEqual(['Непроведённых закупок: 2']);
 });
 
 test('material that was lately written off without an income', () => {

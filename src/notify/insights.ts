@@ -1,4 +1,4 @@
-import {and, count, eq, gte, inArray, isNull} from 'drizzle-orm';
+import {and, eq, gte, inArray, isNull} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
@@ -27,7 +27,7 @@ import {openComments} from '#/ledger/bills/open-comments';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
-import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances} from '#/ledger/money/home-money';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
@@ -147,20 +147,23 @@ function customerComments(db: Database): InsightCard[] {
 }
 
 function waitingReceipts(db: Database): InsightCard[] {
-  const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
-  const waiting = db
-    .select({jobs: count()})
-    .from(llmJobs)
-    .where(and(isReceipt, isNull(llmJobs.deleted_at)))
-    .get();
-  const jobs = waiting?.jobs ?? 0;
+  const kinds = listJobs(db).map(({kind}) => kind);
+  const told = kinds.filter(kind => kind === 'voice_receipt').length;
+  const photographed = kinds.filter(kind => kind === 'receipt').length;
+  const jobs = told + photographed;
   if (jobs === 0) return [];
+  const [one, many] =
+    told > 0
+      ? ['Непроведённая закупка', 'Непроведённых закупок']
+      : ['Неразобранный чек', 'Неразобранных чеков'];
+  const both = 'Снятые чеки и надиктованные закупки';
+  const what = told === 0 ? 'Снятые чеки' : photographed === 0 ? 'Надиктованные закупки' : both;
   return [
     {
       kind: 'unparsed_receipts',
       key: 'unparsed_receipts',
-      title: jobs === 1 ? 'Неразобранный чек' : `Неразобранных чеков: ${jobs}`,
-      hint: 'Снятые чеки ещё не проведены - материал не на складе, маржа объектов завышена.',
+      title: jobs === 1 ? one : `${many}: ${jobs}`,
+      hint: `${what} ещё не проведены - материал не на складе, маржа объектов завышена.`,
       action: {label: 'Разобрать', route: 'jobs'},
     },
   ];
