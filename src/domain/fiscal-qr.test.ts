@@ -15,7 +15,9 @@ test('a receipt code gives its date, sum and numbers with their leading zeros', 
     fn: '0071',
     fd: '0042',
     fp: '0123',
+    isReturn: false,
   });
+  expect(parseFiscalQr(code({n: '2'}))).toMatchObject({isReturn: true});
 });
 
 test.each([

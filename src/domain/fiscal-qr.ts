@@ -10,6 +10,8 @@ export interface FiscalQr {
   fn: string;
   fd: string;
   fp: string;
+  /** The shop gave money back. */
+  isReturn: boolean;
 }
 
 const LONGEST_CODE = 300;
@@ -53,5 +55,5 @@ export function parseFiscalQr(text: string): FiscalQr | null {
   const fd = readDigits(pairs.get('i'));
   const fp = readDigits(pairs.get('fp'));
   if (docDate === null || total === null || !fn || !fd || !fp) return null;
-  return {raw, docDate, total, fn, fd, fp};
+  return {raw, docDate, total, fn, fd, fp, isReturn: pairs.get('n') === '2'};
 }

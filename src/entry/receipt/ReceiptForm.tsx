@@ -32,6 +32,10 @@ import {paidFor, takenLines, totalDoubts, withDiscount} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
+const RETURN =
+  'Приход добавит товар на склад и в расходы. Чтобы учесть возврат, уменьшите количество в той закупке, ' +
+  'из которой вернули товар, а этот чек отбросьте.';
+
 const TABLES = ['materials', 'objects'];
 
 type ReceiptFormProps = {
@@ -107,7 +111,10 @@ function FilledReceipt({
     if (trouble) scroller.current?.show(String(trouble.key));
     const doubts = trouble || fromCustomer ? [] : totalDoubts(lines, printed);
     const book = {text: 'Провести всё равно', onPress: () => onSave(entry)};
-    askDespite('Проверьте сумму', doubts, book, isAbovePrinted ? discount : {});
+    const askAboutSum = () =>
+      askDespite('Проверьте сумму', doubts, book, isAbovePrinted ? discount : {});
+    const goOn = {text: 'Это покупка', onPress: askAboutSum};
+    askDespite('Похоже, это чек возврата', opened.isReturn ? [RETURN] : [], goOn);
   };
   return (
     <LongScreen

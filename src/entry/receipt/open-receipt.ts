@@ -1,9 +1,10 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {receiptPrefill} from '#/assistant/handoffs/prefill';
-import {toIsoDate} from '#/domain';
+import {parseFiscalQr, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   capturedOn,
+  fiscalCode,
   jobContext,
   jobDraft,
   jobFiles,
@@ -25,6 +26,8 @@ export interface OpenedReceipt {
   objectId: string | null;
   /** The photos or the PDF; a recording is not among them. */
   files: readonly string[];
+  /** The goods seem to have gone back to the shop. */
+  isReturn: boolean;
   draft: ReceiptDraft | null;
 }
 
@@ -45,8 +48,13 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   if (!result) return null;
   // Of one that was booked nothing is left to go on with.
   const fields = job.deleted_at ? null : jobDraft(job, isReceiptFields);
+  const code = fiscalCode(job);
   const start = {
     result,
+    // What the model makes of a paper says so in its remarks only.
+    isReturn:
+      Boolean(code && parseFiscalQr(code)?.isReturn) ||
+      result.warnings.some(remark => /возврат/i.test(remark)),
     day: namedDay(result.doc_date, capturedOn(job)),
     objectId: context.object_id,
     draft: fields && {fields, savedAt: job.updated_at},
@@ -59,7 +67,8 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
 
 export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): OpenedReceipt {
   const day = toIsoDate(new Date());
-  return {result: receiptPrefill(lines), day, from: 'voice', objectId, files: [], draft: null};
+  const result = receiptPrefill(lines);
+  return {result, day, from: 'voice', objectId, files: [], isReturn: false, draft: null};
 }
 
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {

@@ -42,6 +42,8 @@ function recognised({db}: Books, jobId: string, result: Partial<ReceiptResult> =
 const captured = (books: Books, capture: ReceiptCapture) =>
   enqueueReceipt(books.db, null, capture, books.deps);
 
+const CODE = 't=20260309T1415&s=1250.00&fn=9960440300000001&i=4021&fp=0123456789&n=';
+
 describe('opening', () => {
   const eight = Array.from('12345678');
   test.each<[ReceiptCapture, ReceiptResult['source'], OpenedReceipt['from'], boolean]>([
@@ -56,6 +58,16 @@ describe('opening', () => {
     expect(openJobReceipt(getJob(books.db, id))).toBeNull();
     const opened = openJobReceipt(getJob(books.db, recognised(books, id, {source})))!;
     expect([opened.from, takesFurtherPhoto(opened)]).toEqual([from, takesPhoto]);
+  });
+
+  test.each<[string, ReceiptCapture, string[], boolean]>([
+    ['bought', {qr: `${CODE}1`}, ['Итог не читается'], false],
+    ['given back by its code', {qr: `${CODE}2`}, [], true],
+    ['given back by the word of the model', {photos: ['1']}, ['Это чек возврата'], true],
+  ])('a receipt of what was %s', (_, capture, warnings, isReturn) => {
+    const books = openBooks();
+    const id = recognised(books, captured(books, capture), {warnings});
+    expect(openJobReceipt(getJob(books.db, id))).toMatchObject({isReturn});
   });
 
   test('a receipt for an object that is no longer in work goes to the warehouse', () => {
