@@ -212,7 +212,7 @@ test.each([
     status,
     billed: 10_000,
     received,
-    payment: {id: 'p', amount: received},
+    payments: [{id: 'p', amount: received}],
   };
   const findings = audit({objects: [object]});
   expect(findings.map(finding => finding.id)).toEqual(ids);
@@ -225,10 +225,32 @@ test.each([
   [0, 5_000_00, 5_000_00, 'удалите платёж на 5 000 ₽'],
 ])('billed %d, received %d, the largest payment %d: %s', (billed, received, amount, advice) => {
   const object = {id: 'o', name: 'Дом', status: 'done', billed, received} as const;
-  const [finding] = audit({objects: [{...object, payment: {id: 'p', amount}}]});
+  const [finding] = audit({objects: [{...object, payments: [{id: 'p', amount}]}]});
   const detail = finding!.detail.replaceAll('\u00a0', ' ');
   expect(detail).toContain(`Если вернули разницу, ${advice} - отдельный расход не нужен.`);
   expect(detail.endsWith('добавьте её в отчёт своей строкой.')).toBe(billed > 0);
+});
+
+test.each([
+  [
+    'a payment of another object',
+    32_850_00,
+    'rest',
+    /^Разница - это платёж на 32 850 ₽: он записан не на тот/,
+  ],
+  ['its like, rounded', 32_900_00, 'rest', /^Разница - это платёж на 32 900 ₽/],
+  ['no such payment', 20_000_00, 'bill', /^Работы внесены не все/],
+])('of the payments for 44 978 ₽ billed, %s stands for the surplus', (_, amount, id, question) => {
+  const payments = [
+    {id: 'bill', amount: 44_978_00},
+    {id: 'rest', amount},
+    {id: 'part', amount: 10_00},
+  ];
+  const money = {billed: 44_978_00, received: 44_978_00 + 32_850_00, payments};
+  const [finding] = audit({objects: [{id: 'o', name: 'Дом', status: 'done', ...money}]});
+  expect(finding!.target).toEqual({screen: 'payment', id});
+  const [, detail] = finding!.detail.replaceAll('\u00a0', ' ').split('выставлено 44 978 ₽. ');
+  expect(detail).toMatch(question);
 });
 
 it('joins the write-offs without cost into one finding', () => {

@@ -43,8 +43,8 @@ export interface AuditData {
     status: ObjectStatus;
     billed: Money;
     received: Money;
-    /** The largest of its payments that the user can change. */
-    payment: {id: string; amount: Money} | null;
+    /** Those that the user can change, the largest first. */
+    payments: {id: string; amount: Money}[];
   }[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
@@ -361,7 +361,7 @@ function refundAsExpense(refund: AuditData['refunds'][number]): AuditFinding {
 
 /** For the payment to which the finding leads. An expense would leave the customer's account as it is. */
 function refundAdvice(surplus: Money, billed: Money, payment: Money): string {
-  const rest = surplus - payment;
+  const rest = isAbout(surplus, payment) ? 0 : surplus - payment;
   const others = rest > 0 ? ` и уберите ещё ${wholeRubles(rest)} из других` : '';
   const change =
     rest < 0
@@ -371,25 +371,38 @@ function refundAdvice(surplus: Money, billed: Money, payment: Money): string {
   return `Если вернули разницу, ${change} - отдельный расход не нужен.${kept}`;
 }
 
+const isAbout = (a: Money, b: Money) => !isWorthReminding(Math.abs(a - b));
+
+/** Only a payment of just the surplus can be told to be another object's; from any other one a refund is taken off. */
+function overpaidObject(object: AuditData['objects'][number]): AuditFinding {
+  const {id, name, billed, received, payments} = object;
+  const surplus = received - billed;
+  const whole = payments.find(({amount}) => isAbout(amount, surplus));
+  const payment = whole ?? payments[0];
+  const question = whole
+    ? `Разница - это платёж на ${wholeRubles(whole.amount)}: он записан не на тот объект или работы не внесены?`
+    : 'Работы внесены не все или есть платёж за другой объект?';
+  const refund = payment
+    ? refundAdvice(surplus, billed, payment.amount)
+    : 'Или надо вернуть разницу?';
+  return {
+    id: `overpaid:${id}`,
+    amount: surplus,
+    kind: 'customer_overpaid',
+    severity: 'warn',
+    title: `Объект закрыт, а заказчик переплатил · ${name}`,
+    detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. ${question} ${refund}`,
+    target: payment ? {screen: 'payment', id: payment.id} : {screen: 'object', id},
+  };
+}
+
 function overpaidObjects({objects, refunds}: AuditData): AuditFinding[] {
   const isReturned = new Set(refunds.map(refund => refund.object_id));
   return objects
     .filter(({id, status, billed, received}) => {
       return status !== 'active' && isWorthReminding(received - billed) && !isReturned.has(id);
     })
-    .map(({id, name, billed, received, payment}) => ({
-      id: `overpaid:${id}`,
-      amount: received - billed,
-      kind: 'customer_overpaid',
-      severity: 'warn',
-      title: `Объект закрыт, а заказчик переплатил · ${name}`,
-      detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. Платёж записан не на тот объект или работы не внесены? ${
-        payment
-          ? refundAdvice(received - billed, billed, payment.amount)
-          : 'Или надо вернуть разницу?'
-      }`,
-      target: payment ? {screen: 'payment', id: payment.id} : {screen: 'object', id},
-    }));
+    .map(overpaidObject);
 }
 
 function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {

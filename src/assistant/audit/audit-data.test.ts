@@ -198,11 +198,19 @@ describe('a fix', () => {
     const work = workType();
     const line = priced(object(), 100, work);
     deps.at('2026-03-11T10:00:00.000Z');
-    setObjectWorkPrice(db, line, 10, deps);
+    setObjectWorkPrice(db, line, 70, deps);
     expect(auditFindings(db)).toEqual([]);
     deps.at('2026-03-12T10:00:00.000Z');
     setWorkTypePrice(db, work, 200, deps);
     expect(auditFindings(db)).toMatchObject([{fix: {op: 'raise_object_price', price: 200}}]);
+  });
+
+  it('is advised for a price typed on the object with a digit too few', () => {
+    const {db, deps, object, priced} = openWorkBooks('2026-03-10T10:00:00.000Z');
+    const line = priced(object(), 100);
+    deps.at('2026-03-11T10:00:00.000Z');
+    setObjectWorkPrice(db, line, 10, deps);
+    expect(auditFindings(db)).toMatchObject([{fix: {op: 'raise_object_price', price: 100}}]);
   });
 
   it("is not advised for a price that the crew's customer sets, and is refused there", () => {

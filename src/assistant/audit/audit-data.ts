@@ -1,7 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {
   and,
-  asc,
   count,
   desc,
   eq,
@@ -35,6 +34,7 @@ import {unindexed} from '#/db/unindexed';
 import type {AuditData, AuditFinding, Money} from '#/domain';
 import {
   duplicates,
+  groupBy,
   isIsoDate,
   localDay,
   MONEY_TOLERANCE,
@@ -270,10 +270,14 @@ function readObjectPrices(
   const agreed = agreedPrices(db);
   return active.flatMap(({id, name}) =>
     (prices.get(id) ?? [])
-      .filter(line => !agreed.has(line.object_work_id))
+      .filter(line => !agreed.has(line.object_work_id) || isSlip(line))
       .map(line => ({...line, object_name: name})),
   );
 }
+
+/** Nobody agrees on so much less: a digit is missing. */
+const isSlip = ({price, default_price}: {price: Money; default_price: Money}) =>
+  priceDeviation(price, default_price) !== null;
 
 /** The lines whose price was typed after that of the default list: a cheaper one is the user's own decision. */
 function agreedPrices(db: Database): Set<string> {
@@ -382,24 +386,20 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
     db,
     objects.map(({id}) => id),
   );
-  const payments = largestPayments(db);
+  const payments = ownPayments(db);
   return objects.map(({id, name, status}) => {
     const {due: billed, received} = accounts.get(id)!;
-    return {id, name, status, billed, received, payment: payments.get(id) ?? null};
+    return {id, name, status, billed, received, payments: payments.get(id) ?? []};
   });
 }
 
-/** By object; what the owner of a crew's object has paid only he can change. */
-function largestPayments(db: Database): Map<string, {id: string; amount: Money}> {
+/** By object, the largest first; what the owner of a crew's object has paid only he can change. */
+function ownPayments(db: Database) {
   const payments = db
     .select({id: cashOps.id, amount: cashOps.amount, object_id: cashOps.object_id})
     .from(cashOps)
     .where(and(isCustomerPayment, isOwnObject(cashOps.object_id)))
-    .orderBy(asc(cashOps.amount), asc(cashOps.op_date))
+    .orderBy(desc(cashOps.amount), desc(cashOps.op_date))
     .all();
-  return new Map(
-    payments.flatMap(({object_id, ...payment}) =>
-      object_id ? [[object_id, payment] as const] : [],
-    ),
-  );
+  return groupBy(payments, payment => payment.object_id);
 }
