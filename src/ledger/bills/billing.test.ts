@@ -13,7 +13,6 @@ import {
   holdsEarlierVersion,
   paymentNote,
   reportPayments,
-  reportStatuses,
 } from './billing';
 import {sumOfLineAmounts} from './billing-amounts';
 
@@ -69,9 +68,10 @@ describe('payments', () => {
     const free = report(object, APRIL, {sent_at: SENT, accepted_at: SENT});
     payment(object, 1_000_000);
     db.run(sql`update cash_ops set category = 'other'`);
-    expect([...reportStatuses(db, object).values()]).toEqual(['sent', 'sent', 'accepted']);
+    const statuses = [...reportPayments(db, object).values()].map(({status}) => status);
+    expect(statuses).toEqual(['sent', 'sent', 'accepted']);
     db.run(sql`update cash_ops set category = 'customer_payment'`);
-    expect(reportStatuses(db, object).get(free)).toBe('accepted');
+    expect(reportPayments(db, object).get(free)?.status).toBe('accepted');
   });
 
   it("wait on an owner's object for his acceptance", () => {

@@ -149,11 +149,15 @@ export function owedSince(db: Database, objectIds: readonly string[]): Map<strin
   return oldest;
 }
 
-type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'>;
+type CustomerPayment = Pick<
+  typeof cashOps.$inferSelect,
+  'object_id' | 'amount' | 'report_id' | 'op_date'
+>;
 
 function customerPayments(db: Database, objectIds: readonly string[]): CustomerPayment[] {
+  const {object_id, amount, report_id, op_date} = cashOps;
   return db
-    .select({object_id: cashOps.object_id, amount: cashOps.amount, report_id: cashOps.report_id})
+    .select({object_id, amount, report_id, op_date})
     .from(cashOps)
     .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
     .all();
@@ -181,12 +185,19 @@ function allocatePayments(
   return paid;
 }
 
-export function reportStatuses(
+/**
+ * Whether the customer has agreed to a sent report: accepted it, or begun to pay it. What he paid before
+ * its last day was an advance, and says nothing of the report.
+ */
+export function hasAgreedTo(
   db: Database,
   objectId: string,
-): Map<string, ReportPayment['status']> {
-  const payments = reportPayments(db, objectId);
-  return new Map([...payments].map(([id, {status}]) => [id, status]));
+  {id, to}: {id: string; to: string},
+): boolean {
+  const {status, paid} = reportPayments(db, objectId).get(id)!;
+  const isForIt = ({report_id, op_date}: CustomerPayment) =>
+    report_id === id || (report_id === null && op_date >= to);
+  return status !== 'sent' || (paid > 0 && customerPayments(db, [objectId]).some(isForIt));
 }
 
 type SentForm = Pick<

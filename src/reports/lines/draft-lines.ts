@@ -23,7 +23,7 @@ import {
   shownAgain,
   withCorrectedRecord,
 } from '#/domain';
-import {reportStatuses} from '#/ledger/bills/billing';
+import {hasAgreedTo} from '#/ledger/bills/billing';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
@@ -80,7 +80,7 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const known = identified(stored.map(shownAgain), recorded);
-  const isAgreed = isSent && reportStatuses(db, objectId).get(id) !== 'sent';
+  const isAgreed = isSent && hasAgreedTo(db, objectId, {id, to: period.to});
   const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);

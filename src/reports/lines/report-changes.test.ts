@@ -235,6 +235,26 @@ describe('after a bill for 4 900 ₽ went out', () => {
       null,
     ],
     [
+      'it is paid in part, and a receipt is corrected',
+      ({db, site, deps, send, correctReceipt}) => {
+        send();
+        const op = {kind: 'in', category: 'customer_payment', amount: 2_000_00} as const;
+        createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
+        correctReceipt(71_40);
+      },
+      null,
+    ],
+    [
+      'an advance was paid for it, and a receipt is corrected',
+      ({db, site, deps, send, correctReceipt}) => {
+        const op = {kind: 'in', category: 'customer_payment', amount: 2_000_00} as const;
+        createCashOp(db, {...op, object_id: site, op_date: '2026-03-10'}, deps);
+        send();
+        correctReceipt(71_40);
+      },
+      '4 900 ₽ → 4 928 ₽',
+    ],
+    [
       'it is accepted, and forgotten material is added',
       ({db, deps, id, send, writeOff}) => {
         send();
