@@ -14,6 +14,7 @@ import {unbilledParts} from '#/ledger/bills/billed-work';
 import {countedReportsByObject} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import type {SentPeriod} from '#/reports/records/records';
 import {
   dayFrom,
   firstDayAhead,
@@ -31,7 +32,7 @@ export interface NeverBilled {
   /** As reports made today would charge it. */
   material: Money;
   /** The sent reports of which a new version would charge some of it. */
-  versions: (Period & {id: string})[];
+  versions: SentPeriod[];
   /** The days for which a new report would. */
   next: Period | null;
   /** The first day to come that has records, which no report takes until then. */

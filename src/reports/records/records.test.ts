@@ -141,7 +141,7 @@ test.each([
   const sent = report(site, ['2026-03-01', '2026-03-10'], SENT);
   report(site, ['2026-03-11', '2026-03-20']);
   report(object(), ['2026-03-11', '2026-03-20'], SENT);
-  const expected = meets ? {from: '2026-03-01', to: '2026-03-10'} : null;
+  const expected = meets ? {id: sent, from: '2026-03-01', to: '2026-03-10'} : null;
   expect(overlappingReport(db, site, {from, to})).toEqual(expected);
   expect(overlappingReport(db, site, {from, to}, sent)).toBeNull();
 });

@@ -108,10 +108,15 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
   return {from: first > today ? today : first, to: today};
 }
 
+/** The days of a sent report. */
+export interface SentPeriod extends Period {
+  id: string;
+}
+
 /** The earliest first. */
-export function sentPeriods(db: Database, objectId: string, exceptId?: string): Period[] {
+export function sentPeriods(db: Database, objectId: string, exceptId?: string): SentPeriod[] {
   return db
-    .select({from: reports.period_from, to: reports.period_to})
+    .select({id: reports.id, from: reports.period_from, to: reports.period_to})
     .from(reports)
     .where(
       and(
@@ -130,7 +135,7 @@ export function overlappingReport(
   objectId: string,
   {from, to}: Period,
   exceptId?: string,
-): Period | null {
+): SentPeriod | null {
   const sent = sentPeriods(db, objectId, exceptId);
   return sent.find(other => other.from <= to && other.to >= from) ?? null;
 }

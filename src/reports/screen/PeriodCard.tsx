@@ -1,6 +1,9 @@
 import {parseRuDate} from '#/domain';
+import type {SentPeriod} from '#/reports/records/records';
+import {openOther} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
 import {DateField} from '#/ui/dates/DateField';
+import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Title} from '#/ui/kit/Text';
 import {ReportNotes} from './ReportNotes';
@@ -10,11 +13,15 @@ type PeriodCardProps = {
   session: ReportSession;
   today: string;
   notes: readonly ViewNote[];
+  overlap: SentPeriod | null;
+  onOpen: (id: string) => void;
   onType: (dates: {from?: string; to?: string}) => void;
 };
 
 /** The days that a draft bills. */
-export function PeriodCard({session: {from, to}, today, notes, onType}: PeriodCardProps) {
+export function PeriodCard(props: PeriodCardProps) {
+  const {session, today, notes, overlap, onOpen, onType} = props;
+  const {from, to} = session;
   const dateState = (text: string, setText: (typed: string) => void) => ({
     text,
     setText,
@@ -26,6 +33,9 @@ export function PeriodCard({session: {from, to}, today, notes, onType}: PeriodCa
       <DateField label="С" state={dateState(from, typed => onType({from: typed}))} max={today} />
       <DateField label="По" state={dateState(to, typed => onType({to: typed}))} max={today} />
       <ReportNotes notes={notes} />
+      {overlap && (
+        <Button title={openOther(overlap)} kind="secondary" onPress={() => onOpen(overlap.id)} />
+      )}
     </Card>
   );
 }

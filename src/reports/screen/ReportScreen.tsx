@@ -73,7 +73,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
     [db, objectId, period, today],
   );
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
-  const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id);
+  const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
   const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});
@@ -131,7 +131,8 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
               <PeriodCard
                 session={session}
                 today={today}
-                notes={view.period.notes}
+                {...view.period}
+                onOpen={openReport}
                 onType={dates => desk.tell({type: 'datesTyped', ...dates})}
               />
             )}

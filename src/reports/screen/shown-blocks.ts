@@ -17,10 +17,11 @@ import {billedLines, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides} from '#/reports/lines/report-changes';
-import type {Report} from '#/reports/records/records';
+import type {Report, SentPeriod} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
 import {acceptedByHand} from '#/reports/sending/sent-reports';
+import {LATE_WORK} from '#/reports/session/questions';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, isDraft, reportPeriod} from '#/reports/session/transitions';
@@ -61,7 +62,7 @@ export interface ReportView {
   head: HeadCard;
   drift: {warning: string; text: string; button: string} | null;
   /** The card with the date fields. */
-  period: {notes: ViewNote[]} | null;
+  period: {notes: ViewNote[]; overlap: SentPeriod | null} | null;
   contents: ContentsCard | null;
   canEdit: boolean;
   zones: {on: boolean} | null;
@@ -132,7 +133,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
     title: draft ? 'Черновик отчёта' : 'Отчёт',
     head: headCard(standing),
     drift: change && driftCard(change),
-    period: draft ? {notes: periodNotes(standing)} : null,
+    period: draft ? {notes: periodNotes(standing), overlap: around.overlap} : null,
     contents:
       model &&
       contentsCard(model, totals, [
@@ -249,7 +250,7 @@ function periodNotes({session, today, around}: Standing): ViewNote[] {
   }
   if (around.overlap) {
     notes.push({
-      text: `Пересекается с отправленным отчётом за ${formatPeriod(around.overlap)}: отчёты идут подряд.`,
+      text: `Пересекается с отправленным отчётом за ${formatPeriod(around.overlap)}: отчёты идут подряд. ${LATE_WORK}`,
       warning: true,
     });
   }

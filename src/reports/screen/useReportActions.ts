@@ -24,7 +24,11 @@ export function useReportActions(desk: ReportDesk, id: string) {
   const write = (change: () => void) => {
     if (attempt(change)) desk.reload();
   };
-  const send = useReportSending(desk, id, setSheet);
+  const openReport = (other: string) => {
+    const objectId = desk.session().head!.object_id;
+    router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id: other}});
+  };
+  const send = useReportSending(desk, id, {showSheet: setSheet, openReport});
   const act = (action: HeadAction, {outstanding}: ReportView) => {
     const {head} = desk.session();
     if (!head) return;
@@ -52,5 +56,5 @@ export function useReportActions(desk: ReportDesk, id: string) {
     askToDelete(appAlert, reportPeriod(desk.session(), toIsoDate(new Date())), () =>
       desk.tell({type: 'deletionConfirmed'}),
     );
-  return {send, act, remove, sheet, closeSheet: () => setSheet(null)};
+  return {send, act, remove, openReport, sheet, closeSheet: () => setSheet(null)};
 }

@@ -30,6 +30,11 @@ export interface OpenSheet extends AcceptanceSheet {
   accept: (date: string) => void;
 }
 
+interface SendingScreen {
+  showSheet: (sheet: OpenSheet) => void;
+  openReport: (id: string) => void;
+}
+
 /** The question whether the customer has got the document mustn't wait for a bad network. */
 const PATIENCE_MS = 5_000;
 
@@ -39,7 +44,7 @@ const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
 export function useReportSending(
   desk: ReportDesk,
   id: string,
-  showSheet: (sheet: OpenSheet) => void,
+  {showSheet, openReport}: SendingScreen,
 ): (format: ReportFormat, blank?: Template) => void {
   const db = useWorkspaceDb();
   const client = useWorkspaceClient();
@@ -51,6 +56,7 @@ export function useReportSending(
       ask,
       showError: error => void (error instanceof Declined || showError(error)),
       isCurrent,
+      openReport,
       handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () =>
         withDeadline(hearCustomer(db, client(), id), PATIENCE_MS).then(

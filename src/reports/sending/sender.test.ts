@@ -43,6 +43,7 @@ function senderOf(...answers: string[]) {
     hearCustomer: () => Promise.resolve(heard !== null),
     isAccepted: () => heard?.isAccepted ?? false,
     isCurrent: () => here,
+    openReport: id => happened.push(`opens ${id}`),
     handOver: version => {
       waiting = version;
     },
@@ -72,7 +73,12 @@ function pressed(accepted_at: string | null = null, overlap = false): PressedRep
     model,
     lines: lines.map((line, uid) => ({...line, uid})),
   };
-  return {session, readAt: READ_AT, overlap: overlap ? MARCH : null, today: TODAY};
+  return {
+    session,
+    readAt: READ_AT,
+    overlap: overlap ? {...MARCH, id: 'march'} : null,
+    today: TODAY,
+  };
 }
 
 /** The customer doesn't pay for the cable. */
@@ -130,9 +136,10 @@ describe('a document', () => {
     expect(happened).toEqual(['document', 'Отправили заказчику? Сервер не ответил']);
   });
 
-  it('is not made for days already reported', async () => {
-    await senderOf().sendDocument('pdf', make, pressed(null, true));
-    expect(happened).toEqual(['Период пересекается']);
+  it('is not made for days already reported, whose report takes what was late', async () => {
+    const answer = 'Открыть отчёт за 01.03.2026 - 31.03.2026';
+    await senderOf(answer).sendDocument('pdf', make, pressed(null, true));
+    expect(happened).toEqual(['Период пересекается', 'opens march']);
   });
 
   it('that fails is told, and the next press works again', async () => {

@@ -1,7 +1,7 @@
-import type {Period, ReportModel} from '#/domain';
+import type {ReportModel} from '#/domain';
 import {billedLines, materialWarning, storedForm, workWarning} from '#/reports/lines/edited-lines';
 import type {HandedOver} from '#/reports/records/handed-over';
-import type {ReportContent} from '#/reports/records/records';
+import type {ReportContent, SentPeriod} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
 import {
@@ -22,7 +22,7 @@ const UNHEARD =
 
 /** The report at the moment of the press, which is what goes out. */
 export interface PressedReport extends SeenReport {
-  overlap: Period | null;
+  overlap: SentPeriod | null;
   today: string;
 }
 
@@ -31,6 +31,7 @@ export interface SendingSteps {
   /** Asks for the day on which the customer accepted the version. */
   openSheet(sheet: AcceptanceSheet, version: SentVersion, pressed: ReportSession): void;
   showError(error: unknown): void;
+  openReport(id: string): void;
   /** Asks the server after the version before; false when it can't say whether that was accepted. */
   hearCustomer(): Promise<boolean>;
   /** As the books have it by now. */
@@ -72,7 +73,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     const model = billedModel(session);
     if (busy || !period || !model) return null;
     if (!overlap) return {content: {period, lines: storedForm(session), readAt}, model};
-    tellOverlap(steps.ask, overlap);
+    tellOverlap(steps.ask, overlap, steps.openReport);
     return null;
   }
 

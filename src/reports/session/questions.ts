@@ -88,10 +88,19 @@ export function tellChanged(ask: Ask, billed: Money): void {
   );
 }
 
-export function tellOverlap(ask: Ask, other: Period): void {
+/** What was entered late for the days of a sent report can only go out in a new version of it. */
+export const LATE_WORK = 'Записанное позже за его дни отправьте новой версией того отчёта.';
+
+export const openOther = (other: SentPeriod) => `Открыть отчёт за ${formatPeriod(other)}`;
+
+export function tellOverlap(ask: Ask, other: SentPeriod, open: (id: string) => void): void {
   ask(
     'Период пересекается',
-    `Уже есть отчёт за ${formatPeriod(other)}. Отчёты идут подряд: поменяйте период.`,
+    `Уже есть отчёт за ${formatPeriod(other)}. Отчёты идут подряд: поменяйте период. ${LATE_WORK}`,
+    [
+      {text: 'Отмена', style: 'cancel'},
+      {text: openOther(other), onPress: () => open(other.id)},
+    ],
   );
 }
 

@@ -13,7 +13,7 @@ import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/reports/records/markup';
-import type {Report} from '#/reports/records/records';
+import type {Report, SentPeriod} from '#/reports/records/records';
 import {
   deleteDraft,
   getReportHead,
@@ -225,8 +225,8 @@ export function openReportDesk(
 /** What stands around a report in the books and shows on its screen. */
 export interface ReportSurroundings {
   payment: ReportPayment | null;
-  /** The days of a sent report that this one would bill again. */
-  overlap: Period | null;
+  /** A sent report whose days this one would bill again. */
+  overlap: SentPeriod | null;
   zones: number;
   /** Links that the customer may still open. */
   openLinks: number;
