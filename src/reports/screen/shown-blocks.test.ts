@@ -1,4 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
+import {setSetting} from '#/db/settings';
 import {extraLine, factLines, overrideLinePrice} from '#/domain';
 import type {Template} from '#/reports/blanks/templates';
 import {reportDraft} from '#/reports/lines/draft-lines';
@@ -31,6 +32,7 @@ interface State {
   around?: Partial<ReportSurroundings>;
   events?: SessionEvent[];
   worked?: boolean;
+  name?: string;
   checks?: string[];
   means?: Partial<SendMeans>;
   changes?: Partial<ReportSession>;
@@ -45,11 +47,13 @@ function viewOf({
   around = {},
   events = [],
   worked = true,
+  name = 'Иван',
   checks = [],
   changes,
   means,
 }: State) {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  setSetting(db, 'profile_name', name, deps);
   const socket = priced('Розетка', 100_00);
   if (worked) work(socket, 2, '2026-03-10');
   const period = {from: '2026-03-01', to: '2026-03-31'};
@@ -127,6 +131,7 @@ const NOTHING = {sum: '0 ₽', contents: false, send: ''};
 describe('the screen of', () => {
   it.each<[string, State, object]>([
     ['a draft', {}, DRAFT],
+    ['a draft of nobody', {name: ''}, {...DRAFT, buttons: 'name'}],
     ['a draft with zones', {around: {zones: 2}}, {...DRAFT, zones: true}],
     [
       'a draft without a period',
@@ -203,6 +208,10 @@ describe('the head', () => {
     [{}, ['Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.']],
     [{events: [dearer(1)]}, ['Сохраняю…']],
     [
+      {events: [dearer(1)], name: ''},
+      ['Сохраняю…', 'В отчёте нет вашего имени: заказчик не увидит, от кого он.'],
+    ],
+    [
       {
         head: {...ACCEPTED, format: 'link', accepted_by: 'Анна', edited_at: ACCEPTED.accepted_at},
         around: paid('accepted', 50_00),
@@ -244,7 +253,6 @@ test('the contents say what differs from the books and what to look at', () => {
     total: '230 ₽',
     notes: [
       {text: 'по факту 200 ₽ · в отчёте 230 ₽ · +30 ₽'},
-      {text: 'Укажите своё имя в «Ещё → Профиль и план» - оно попадёт в шапку отчёта.'},
       {
         text: '«Лампа»: строки отчёта изменились, поэтому прежний объём 8 шт снят. Проверьте объёмы.',
         warning: true,

@@ -25,7 +25,6 @@ import {LATE_WORK} from '#/reports/session/questions';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, isDraft, reportPeriod} from '#/reports/session/transitions';
-import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import type {IconName} from '#/ui/kit/icon-drawings';
 import type {SendBlock, SendMeans} from './send-block';
 import {sendBlock} from './send-block';
@@ -36,7 +35,7 @@ export interface ViewNote {
   warning?: boolean;
 }
 
-export type HeadAction = 'accept' | 'pay' | 'unaccept' | 'withdraw';
+export type HeadAction = 'name' | 'accept' | 'pay' | 'unaccept' | 'withdraw';
 
 export interface HeadCard {
   period: string;
@@ -162,7 +161,9 @@ function driftCard(change: ReportChange): ReportView['drift'] {
 const unpaid = (payment: ReportPayment | null) =>
   payment && payment.status !== 'paid' ? Math.max(0, payment.billed - payment.paid) : 0;
 
-function headCard({session, head, today, draft, totals, change, around}: Standing): HeadCard {
+function headCard(standing: Standing): HeadCard {
+  const {session, head, today, draft, model, totals, change, around} = standing;
+  const isNameless = !head.accepted_at && model !== null && !model.performer.name;
   const {payment, openLinks} = around;
   const stored = {from: head.period_from, to: head.period_to};
   const current = draft || session.dirty || change !== null;
@@ -174,10 +175,19 @@ function headCard({session, head, today, draft, totals, change, around}: Standin
         ? 'Отзыв прежней ссылки ещё не подтверждён сервером. Она может оставаться доступной.'
         : null,
     sum: formatRub(current ? totals.billed : head.total_billed),
-    notes: head.sent_at ? sentNotes(head, head.sent_at, around) : [savingNote(session.dirty)],
-    buttons: draft ? [] : headButtons(head, around),
+    notes: [
+      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : [savingNote(session.dirty)]),
+      ...(isNameless ? [NAMELESS] : []),
+    ],
+    buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(head, around))],
   };
 }
+
+const NAMELESS: ViewNote = {
+  text: 'В отчёте нет вашего имени: заказчик не увидит, от кого он.',
+  warning: true,
+};
+const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
 
 function savingNote(dirty: boolean): ViewNote {
   return {
@@ -258,7 +268,7 @@ function periodNotes({session, today, around}: Standing): ViewNote[] {
 }
 
 function contentsCard(
-  {rows, total, performer}: ReportModel,
+  {rows, total}: ReportModel,
   totals: LineTotals,
   checks: readonly string[],
 ): ContentsCard {
@@ -266,9 +276,6 @@ function contentsCard(
   const [fact, billed, difference] = comparison(totals);
   const notes: ViewNote[] = [];
   if (difference) notes.push({text: `по факту ${fact} · в отчёте ${billed} · ${difference}`});
-  if (!performer.name) {
-    notes.push({text: `Укажите своё имя в «Ещё → ${PROFILE_TITLE}» - оно попадёт в шапку отчёта.`});
-  }
   return {
     empty: rows.length === 0 ? 'За период работ нет.' : null,
     sections: sections

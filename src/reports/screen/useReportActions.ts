@@ -34,6 +34,8 @@ export function useReportActions(desk: ReportDesk, id: string) {
     if (!head) return;
     const {object_id: objectId, period_from: from, period_to: to, format} = head;
     switch (action) {
+      case 'name':
+        return router.push('/menu/profile');
       case 'accept':
         return setSheet({
           ...customerAcceptance(head),

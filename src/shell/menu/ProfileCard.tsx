@@ -36,7 +36,7 @@ export function ProfileCard() {
       <Field label="Имя (в шапку отчёта)" value={name} onChangeText={setName} />
       <Field label="Телефон" value={phone} onChangeText={setPhone} keyboardType="phone-pad" />
       <Button
-        title={unsaved ? 'Сохранить профиль' : 'Сохранено ✓'}
+        title={unsaved || saved.name === '' ? 'Сохранить профиль' : 'Сохранено ✓'}
         disabled={!unsaved}
         onPress={save}
       />
