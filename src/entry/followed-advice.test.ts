@@ -1,7 +1,7 @@
 import {expect, it, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {targetRoute} from '#/assistant/audit/findings';
-import {formatDate, parseRubles, reportTotals, roundQty} from '#/domain';
+import {formatDate, parseRubles, parseRuDate, reportTotals, roundQty} from '#/domain';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -9,7 +9,7 @@ import {setObjectStatus} from '#/ledger/objects/objects';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {createManualWriteoff, createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {collectInsights} from '#/notify/insights';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport, getReportHead} from '#/reports/records/records';
@@ -24,6 +24,8 @@ import {draftOf, emptyEntry} from './output/output-state';
 import {postOutput} from './output/post-output';
 import {purchaseInput, purchaseLines} from './purchase/purchase-form';
 import {openPurchase, savePurchase} from './purchase/purchase-record';
+import {readLying} from './writeoff/open-writeoff';
+import {readWriteoff} from './writeoff/writeoff-form';
 
 const [DAY, TODAY] = ['2026-03-10', '2026-04-05'];
 const BILLED = {from: '2026-03-01', to: TODAY};
@@ -126,6 +128,14 @@ function follow(site: Site, {pathname, params}: Way): void {
       savePurchase(db, opened, input, deps);
       return;
     }
+    case '/writeoff/new': {
+      const {place, date, lines} = readLying(db, params.lying!, params.date)(TODAY)!.start;
+      const writeoffs = lines.map(line =>
+        readWriteoff({...line, place: place!}, parseRuDate(date))!,
+      );
+      createManualWriteoffs(db, writeoffs, deps);
+      return;
+    }
     case '/report/[objectId]':
       return site.bill();
     default:
@@ -167,6 +177,15 @@ test.each<[string, Case]>([
       advice: /заказчик переплатил/,
       before: {revenue: 2000, debt: -11_400},
       after: {revenue: 2000, debt: 0},
+    },
+  ],
+  [
+    'material bought for the object and used up by work without a norm',
+    {
+      happens: site => (site.buy(site.pipe, 20, 60_00, site.site), site.lay(20)),
+      advice: /^На объекте лежит материал на 1\s200\s₽/,
+      before: {stock: 120, revenue: 4000, bill: 4000},
+      after: {stock: 100, revenue: 4000, bill: 5200},
     },
   ],
   [

@@ -1,6 +1,7 @@
 import {formatQty, formatRub, qtyWithUnit} from '#/domain';
 import type {UsedMaterial} from '#/ledger/money/used-material';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {objectStockValue} from '#/ledger/stock/warehouse';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
@@ -9,7 +10,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OwnersShare} from './object-material';
-import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
+import {objectMaterialCost, ownersShare} from './object-material';
 
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {

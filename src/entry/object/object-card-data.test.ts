@@ -5,13 +5,14 @@ import {reports} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
+import {objectStockValue} from '#/ledger/stock/warehouse';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openMemberBooks} from '../../../tests/team/member-books';
 import {readObjectCard} from './object-card-data';
-import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
+import {objectMaterialCost, ownersShare} from './object-material';
 
 const now = new Date('2026-03-10T09:00:00.000Z');
 

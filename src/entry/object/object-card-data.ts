@@ -15,13 +15,12 @@ import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {movableStock} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
-import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
+import {objectIncoming, objectStock, objectStockValue} from '#/ledger/stock/warehouse';
 import {objectDeletionRefusal} from '#/ledger/trash/deletion';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import type {ReportDraft} from '#/reports/list/object-reports';
 import {reportDrafts} from '#/reports/list/object-reports';
-import {objectStockValue} from './object-material';
 
 /** All that the object's card shows, read in one pass. */
 export interface ObjectCardData {

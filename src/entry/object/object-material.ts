@@ -1,14 +1,10 @@
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
-import {materials} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {kopecks, nearestKopeck, sumKopecks} from '#/domain';
+import {kopecks, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {writeoffOwnCosts} from '#/ledger/crews/terms';
 import type {UsedMaterial} from '#/ledger/money/used-material';
 import {usedMaterial} from '#/ledger/money/used-material';
-import type {StockLine} from '#/ledger/stock/warehouse';
-import {objectStock} from '#/ledger/stock/warehouse';
 
 export const objectMaterialCost = (db: Database, objectId: string) =>
   usedMaterial(db, {object_id: objectId});
@@ -36,20 +32,4 @@ export function ownersShare(
     covered: kopecks(costOf(false) - own),
     repaid: kopecks(total - own - costOf(true)),
   };
-}
-
-/** What the user's own material on the object cost, by average prices; however much that is. */
-export function objectStockValue(
-  db: Database,
-  objectId: string,
-  stock: readonly StockLine[] = objectStock(db, objectId),
-): Money {
-  const own = new Map(stock.map(line => [line.material_id, Math.max(0, line.own)]));
-  const prices = db
-    .select({id: materials.id, avg_price: materials.avg_price})
-    .from(materials)
-    .where(isOneOf(materials.id, [...own.keys()]))
-    .all();
-  // Rounded for each, as the warehouse does it.
-  return prices.reduce((sum, {id, avg_price}) => sum + nearestKopeck(own.get(id)! * avg_price), 0);
 }

@@ -25,6 +25,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {elsewhere} from '#/ledger/stock/elsewhere';
+import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {aheadNote} from '#/reports/records/status-texts';
@@ -53,6 +54,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...unheard(unheardDays(db, objectId)),
     ...unbooked(receipts),
     ...unpriced(db, objectId),
+    ...[lyingMaterial(db, objectId, {from: '', to: today})].filter(lying => lying !== null),
     ...wanted(wishes),
   ];
 }

@@ -4,6 +4,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {withDate} from '#/widgets/forms/form-state';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {DraftWriteoff} from './DraftWriteoff';
+import {LyingWriteoff} from './LyingWriteoff';
 import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
 import {SingleWriteoff} from './SingleWriteoff';
 
@@ -15,9 +16,13 @@ export interface WriteoffParams {
   draft?: string;
   editId?: string;
   useId?: string;
+  /** The object on which everything that lies there may have been used up, until this day. */
+  lying?: string;
+  date?: string;
 }
 
-export function NewWriteoffScreen({draft, ...records}: WriteoffParams) {
+export function NewWriteoffScreen({draft, lying, date, ...records}: WriteoffParams) {
+  if (lying) return <LyingWriteoff objectId={lying} date={date} />;
   return draft ? <DraftWriteoff draft={draft} /> : <RecordScreen {...records} />;
 }
 

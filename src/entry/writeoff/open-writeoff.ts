@@ -3,13 +3,14 @@ import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {writeoffDay} from '#/domain';
+import {movableStock} from '#/ledger/stock/moves';
 import {getUse} from '#/ledger/stock/reusable';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {withDate} from '#/widgets/forms/form-state';
 import type {WriteoffEntry} from './writeoff-form';
-import {proposedLines} from './writeoff-form';
+import {proposedLines, usedUpLines} from './writeoff-form';
 
 /** The stored record that the form changes. */
 interface EditedWriteoff {
@@ -38,6 +39,17 @@ export function readProposed(db: Database, {objectId, lines}: Handoff<'writeoff'
   return (today: string) =>
     withDate({date: today, start: proposedFields(db, objectId, proposedLines(lines))});
 }
+
+/** All of the user's own that lies on the object; null once nothing does. */
+export function readLying(db: Database, objectId: string, date: string | undefined) {
+  return (today: string): ProposedWriteoffs | null => {
+    const lines = usedUpLines(movableStock(db, objectId));
+    return lines.length > 0
+      ? withDate({date: date ?? today, start: {place: objectId, lines}})
+      : null;
+  };
+}
+
 export type ProposedWriteoffs = ReturnType<ReturnType<typeof readProposed>>;
 
 function openedForEdit(

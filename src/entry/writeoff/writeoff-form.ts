@@ -1,6 +1,7 @@
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {formatRub, LOW_CONFIDENCE, qtyWithUnit, roundQty} from '#/domain';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';
+import type {StockLine} from '#/ledger/stock/warehouse';
 import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
@@ -53,10 +54,10 @@ export function markedText(
   return `Цена здесь неизвестна - себестоимость пока 0.${found ? ` ${found}.` : ''}`;
 }
 
-/** A line that the assistant proposed, or that the user added to its lines. */
+/** A line that the app proposed, or that the user added to its lines. */
 export interface ProposedLine {
   key: number;
-  /** The assistant's words; empty for a line of the user's. */
+  /** What was proposed; empty for a line of the user's. */
   wording: string;
   material_id: string | null;
   qty: string;
@@ -70,6 +71,17 @@ export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
     material_id: materialId,
     qty: qtyToInput(qty),
     confidence,
+  }));
+}
+
+/** The lines for what lies at a place, each with all of it. */
+export function usedUpLines(stock: readonly StockLine[]): ProposedLine[] {
+  return stock.map(({material_id, name, unit, own}, key) => ({
+    key,
+    wording: `${name}: ${qtyWithUnit(own, unit)}`,
+    material_id,
+    qty: qtyToInput(own),
+    confidence: 1,
   }));
 }
 

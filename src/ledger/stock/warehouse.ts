@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
 import {
   materials,
   materialStock,
@@ -9,8 +10,8 @@ import {
   purchases,
   stockMoves,
 } from '#/db/schema/ledger';
-import type {ObjectStatus, Quantity} from '#/domain';
-import {inRussian, roundQty} from '#/domain';
+import type {Money, ObjectStatus, Quantity} from '#/domain';
+import {inRussian, nearestKopeck, roundQty} from '#/domain';
 import {objectNames, placeName, WAREHOUSE} from './place-names';
 import type {PlaceQty} from './places';
 
@@ -150,4 +151,20 @@ export function objectIncoming(db: Database, objectId: string): Map<string, Quan
     incoming.set(material_id, roundQty((incoming.get(material_id) ?? 0) + qty));
   }
   return incoming;
+}
+
+/** What the user's own material on the object cost, by average prices; however much that is. */
+export function objectStockValue(
+  db: Database,
+  objectId: string,
+  stock: readonly StockLine[] = objectStock(db, objectId),
+): Money {
+  const own = new Map(stock.map(line => [line.material_id, Math.max(0, line.own)]));
+  const prices = db
+    .select({id: materials.id, avg_price: materials.avg_price})
+    .from(materials)
+    .where(isOneOf(materials.id, [...own.keys()]))
+    .all();
+  // Rounded for each, as the warehouse does it.
+  return prices.reduce((sum, {id, avg_price}) => sum + nearestKopeck(own.get(id)! * avg_price), 0);
 }

@@ -10,12 +10,14 @@ import {applyVoice} from '#/reports/commands/apply-voice';
 import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCommands';
 import {requireAdded, usePanels} from '#/reports/editor/editor-context';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
+import type {LyingMaterial} from '#/reports/lines/lying-material';
+import {lyingMaterial} from '#/reports/lines/lying-material';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import {reportSplitZones} from '#/reports/records/records';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {introText, reportPeriod} from '#/reports/session/transitions';
+import {introText, isDraft, reportPeriod} from '#/reports/session/transitions';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -33,6 +35,7 @@ import {CustomerTextCard} from './CustomerTextCard';
 import {reportChecks} from './data-checks';
 import {DriftCard} from './DriftCard';
 import {HeadCard} from './HeadCard';
+import {LyingCard} from './LyingCard';
 import {PeriodCard} from './PeriodCard';
 import {SendSection} from './SendSection';
 import type {ReportView} from './shown-blocks';
@@ -73,6 +76,11 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
     [db, objectId, period, today],
   );
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
+  const isOpen = isDraft(session);
+  const [lying] = useDbQuery(
+    () => (isOpen && period ? lyingMaterial(db, objectId, period) : null),
+    [db, objectId, isOpen, period?.from, period?.to],
+  );
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
   const panels = usePanels(resetKey);
 
@@ -114,7 +122,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           <LongScreen
             bottom={floating ? 'stackFab' : undefined}
             rows={[
-              ...reportRows(view, session, desk, {mode, setMode}),
+              ...reportRows(view, session, desk, {lying, mode, setMode}),
               // Not the list's foot, which would stand under the first lines until all are drawn.
               <SpacedRow key="send">
                 <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
@@ -169,10 +177,21 @@ function reportRows(
   {contents, zones, canEdit}: ReportView,
   session: ReportSession,
   desk: ReportDesk,
-  {mode, setMode}: {mode: EditMode; setMode: (mode: EditMode) => void},
+  {
+    lying,
+    mode,
+    setMode,
+  }: {lying: LyingMaterial | null; mode: EditMode; setMode: (mode: EditMode) => void},
 ) {
   return [
     ...(contents ? contentsRows(contents) : []),
+    ...(lying
+      ? [
+          <SpacedRow key="lying">
+            <LyingCard lying={lying} />
+          </SpacedRow>,
+        ]
+      : []),
     ...(canEdit
       ? [
           <SpacedRow key="mode">

@@ -1,6 +1,7 @@
 import type {Money, Period, ReportLine} from '#/domain';
 import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit} from '#/domain';
 import type {NeverBilled} from '#/reports/lines/never-billed';
+import type {SentPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 

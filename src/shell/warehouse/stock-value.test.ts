@@ -1,10 +1,10 @@
 import {expect, test} from 'vitest';
 import {localDay} from '#/domain';
 import {readObjectCard} from '#/entry/object/object-card-data';
-import {objectStockValue} from '#/entry/object/object-material';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {objectStockValue} from '#/ledger/stock/warehouse';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {buildObjectSummary} from '#/reports/documents/summary/object-summary';
 import {reportChecks} from '#/reports/screen/data-checks';

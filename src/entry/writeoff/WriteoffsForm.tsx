@@ -1,0 +1,128 @@
+import {useMemo} from 'react';
+import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
+import {listObjects} from '#/ledger/objects/objects';
+import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
+import {DateField} from '#/ui/dates/DateField';
+import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, IconText} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {MaterialLine} from '#/widgets/materials/MaterialLine';
+import {StockWarnings} from '#/widgets/materials/StockWarnings';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
+import type {ProposedWriteoffs} from './open-writeoff';
+import {useStockAt} from './useStockAt';
+import type {ProposedLine} from './writeoff-form';
+import {doubtAbout, readWriteoff, withOwnLine} from './writeoff-form';
+
+type WriteoffsFormProps = {
+  form: FollowedForm<ProposedWriteoffs>;
+  /** Saves what `book` writes, and gives false where there was nothing left to save. */
+  save: (book: () => string) => boolean;
+  close: CloseHandoff;
+};
+
+/** Several write-offs at one place, to be checked and booked together. */
+export function WriteoffsForm({form, save: store, close}: WriteoffsFormProps) {
+  const db = useWorkspaceDb();
+  const {place, lines} = form.fields;
+  const change = (changed: Partial<typeof form.fields>) =>
+    form.change(old => ({...old, ...changed}));
+  const changeLines = (edit: (old: ProposedLine[]) => ProposedLine[]) =>
+    form.change(old => ({...old, lines: edit(old.lines)}));
+  const date = dateState(form.fields.date, typed => change({date: typed}));
+  const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
+  const [all] = useDbQuery(() => listMaterials(db), [db], {still: true});
+  const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
+
+  const writeoffs =
+    place === undefined
+      ? []
+      : lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
+  const isReady = lines.length > 0 && writeoffs.length === lines.length;
+  const write = (tx: Database) => void createManualWriteoffs(tx, writeoffs, seedDeps);
+  const book = () => {
+    write(db);
+    return `позиций ${writeoffs.length}`;
+  };
+  const save = useSave(() => store(book), close);
+  const stock = useStockAt(place, materials, writeoffs, date.iso);
+  const changeLine = (key: number, changed: Partial<ProposedLine>) =>
+    changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+  return (
+    <Screen>
+      <Card>
+        <DateField label="Дата" state={date} />
+        <PlaceChoice
+          label="Куда"
+          none="Корректировка склада"
+          objects={objects}
+          value={place}
+          onChange={chosen => change({place: chosen})}
+        />
+      </Card>
+      {lines.map(line => {
+        const doubt = doubtAbout(line);
+        return (
+          <WarnCard key={line.key} when={doubt !== null}>
+            <MaterialLine
+              head={
+                <>
+                  <Body bold>{line.wording || 'Новая позиция'}</Body>
+                  {doubt && <IconText icon="triangle-alert">{doubt}</IconText>}
+                </>
+              }
+              line={line}
+              materials={materials}
+              objectId={place ?? null}
+              stockOf={stock.lineOf}
+              onChange={changed =>
+                changeLine(line.key, changed.material_id ? {...changed, confidence: 1} : changed)
+              }
+              remove={
+                lines.length > 1
+                  ? {
+                      label: 'Убрать позицию',
+                      onPress: () => changeLines(old => old.filter(({key}) => key !== line.key)),
+                    }
+                  : undefined
+              }
+            />
+          </WarnCard>
+        );
+      })}
+      <Button
+        title="Ещё позиция"
+        icon="plus"
+        kind="secondary"
+        onPress={() => changeLines(withOwnLine)}
+      />
+      <StockWarnings warnings={stock.warnings} place={place} />
+      <SaveButton
+        place={place}
+        day={date.iso}
+        title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
+        disabled={!isReady}
+        onPress={() =>
+          askDespite('Проверьте списание', stock.warnings, {
+            text: 'Списать всё равно',
+            onPress: save,
+            rehearse: () => rehearse(db, write),
+          })
+        }
+      />
+    </Screen>
+  );
+}

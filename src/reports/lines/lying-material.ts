@@ -1,0 +1,44 @@
+import {and, between, eq, isNull, max} from 'drizzle-orm';
+import type {Href} from 'expo-router';
+import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
+import type {Period} from '#/domain';
+import {formatRub, isWorthReminding} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {movableStock} from '#/ledger/stock/moves';
+import {objectStockValue} from '#/ledger/stock/warehouse';
+
+/** Material that may have been used up without a word, and where it is written off. */
+export interface LyingMaterial {
+  text: string;
+  way: {label: string; route: Href};
+}
+
+/** The user's own on his object: few works have norms that write it off by themselves. */
+export function lyingMaterial(
+  db: Database,
+  objectId: string,
+  period: Period,
+): LyingMaterial | null {
+  const lines = isBrigadeObject(db, objectId) ? [] : movableStock(db, objectId);
+  const value = objectStockValue(db, objectId, lines);
+  if (!isWorthReminding(value)) return null;
+  const params = {lying: objectId, date: lastWorkDay(db, objectId, period) ?? period.to};
+  return {
+    text: `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. Если он израсходован, спишите его.`,
+    way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
+  };
+}
+
+/** It was the work that used the material up. */
+function lastWorkDay(db: Database, objectId: string, {from, to}: Period): string | null {
+  const {object_id, work_date, deleted_at} = outputs;
+  const isMeant = and(eq(object_id, objectId), isNull(deleted_at), between(work_date, from, to));
+  return (
+    db
+      .select({day: max(work_date)})
+      .from(outputs)
+      .where(isMeant)
+      .get()?.day ?? null
+  );
+}
