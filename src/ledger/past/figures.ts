@@ -7,6 +7,7 @@ import {materialForRevert} from '#/ledger/stock/materials';
 import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
 import {beginningOf, heldUntil, recordsAfter, recordsAt} from './history';
 import {addUp} from './books';
+import {ownOf} from './records';
 import {play} from './replay';
 
 // Figures that follow from the records, for books that have got some from another device.
@@ -29,14 +30,15 @@ export function sumStock(
 
 /**
  * The average price by the records, of which some as old as `since` are new here; and uses of a reusable
- * material that had no price get one.
+ * material that had no price get one. Gives the write-offs that bear another price than these books tell, since
+ * not all that had been bought was known where they were entered.
  */
 export function priceByRecords(
   tx: Database,
   materialId: string,
   since: string,
   deps: ServiceDeps,
-): void {
+): string[] {
   const {is_reusable, resource_objects, avg_price} = materialForRevert(tx, materialId);
   const begins = is_reusable ? {after: '', average: null} : beginningOf(tx, materialId, since);
   const records = recordsAfter(tx, materialId, begins.after);
@@ -45,7 +47,7 @@ export function priceByRecords(
     places: addUp(records, -1, placesOf(tx, materialId)),
     held: heldUntil(tx, materialId, begins.after),
   };
-  const {average, shares} = play(start, records, resource_objects);
+  const {average, shares, costs} = play(start, records, resource_objects);
   if (average !== null && average !== avg_price) {
     tx.update(materials).set({avg_price: average}).where(eq(materials.id, materialId)).run();
   }
@@ -58,4 +60,10 @@ export function priceByRecords(
       .where(eq(materialUses.id, record.id))
       .run();
   }
+  if (is_reusable) return [];
+  return records.flatMap(record => {
+    if (record.kind !== 'used' || record.priced !== null) return [];
+    const off = Math.abs(costs.get(record.id)!.sum - record.cost);
+    return off > ownOf(record) + 1 ? record.id : [];
+  });
 }

@@ -208,13 +208,14 @@ export function replay(
   return new Replay(start, were, card, ground).run(are);
 }
 
-/** What the average has become by these records, and what a reusable one costs each object. */
+/** What the average has become by these records, what each write-off costs, and what a reusable one each object. */
 export function play(
   start: Moment,
   records: readonly StockRecord[],
   resource: number,
-): Pick<CardBooks, 'average' | 'shares'> {
+): Pick<CardBooks, 'average' | 'shares'> & Pick<Books, 'costs'> {
   const books = new Books(start, resource);
   for (const record of [...records].sort(inOrder)) books.enter(record);
-  return books.atEnd();
+  const {average, shares} = books.atEnd();
+  return {average, shares, costs: books.costs};
 }

@@ -42,8 +42,7 @@ describe.each<Act>([
       () => restoreFromTrash(desk.db, line!.id, desk.deps),
       'Запись уже на месте - её вернули на другом устройстве',
     );
-    // The desk can't know at which place in the order the phone has put the write-off back.
-    expect(story(desk.db)).toEqual({...before, price: expect.anything() as unknown});
+    expect(story(desk.db)).toEqual(before);
   });
 
   test.each([

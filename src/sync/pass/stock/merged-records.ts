@@ -1,14 +1,15 @@
-import {eq, sql} from 'drizzle-orm';
+import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {marksOf} from '#/db/migrations/0046_merged_cards';
 import {isOneOf} from '#/db/one-of';
-import {materials, purchaseItems} from '#/db/schema/ledger';
+import {materials, purchaseItems, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {groupBy} from '#/domain';
 import {noteJoined} from '#/ledger/crews/material-names';
 import {afterMerge, withCards} from '#/ledger/past/merged-cards';
 import {noteSuccessor} from '#/ledger/successors';
+import {isRestoredId, originalsOf} from '#/ledger/trash/restored-ids';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {literal} from '#/sync/capture/statements';
 import {MOVES_STOCK} from './object-stock';
@@ -49,7 +50,26 @@ export function followMerges(
   const ids = records.map(({id}) => literal(id)).join(', ');
   for (const mark of marksOf(entity, `${entity}.id IN (${ids})`)) tx.run(sql.raw(mark));
   if (entity === 'purchase_items') followCorrections(tx, ids);
-  if (entity === 'writeoffs') keepPlaces(tx, ids);
+  if (entity !== 'writeoffs') return;
+  keepPlaces(tx, ids);
+  for (const {id} of records) if (isRestoredId(id)) putBackInPlace(tx, id);
+}
+
+/** What came back from the trash elsewhere stands where it stood before it was deleted. */
+function putBackInPlace(tx: Database, restoredId: string): void {
+  const restored = tx.select().from(writeoffs).where(eq(writeoffs.id, restoredId)).get();
+  if (!restored || restored.entered_at !== null) return;
+  const {output_id, material_id} = restored;
+  const isOriginal = output_id
+    ? isOneOf(writeoffs.output_id, originalsOf(tx, 'outputs', output_id))
+    : isOneOf(writeoffs.id, originalsOf(tx, 'writeoffs', restoredId));
+  const [first] = tx
+    .select({at: sql<string | null>`min(coalesce(entered_at, created_at))`})
+    .from(writeoffs)
+    .where(and(isOriginal, eq(writeoffs.material_id, material_id)))
+    .all();
+  if (!first?.at) return;
+  tx.update(writeoffs).set({entered_at: first.at}).where(eq(writeoffs.id, restoredId)).run();
 }
 
 /** A write-off that was corrected elsewhere stands where the old one stood, which went as it came. */

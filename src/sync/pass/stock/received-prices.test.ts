@@ -67,6 +67,28 @@ test('what was bought on the phone costs the same at the desk, and in the next m
   ]);
 });
 
+test('what the desk has used at a price that was old by then tells nobody the price', async () => {
+  const {phone, desk, buy, use, meet, prices} = await openDevices();
+  buy(phone, 50, 100);
+  await meet();
+  buy(phone, 50, 300);
+  use(desk, 10);
+  await meet();
+  buy(desk, 10, 200);
+  await meet();
+  expect(prices()).toEqual([200, 200]);
+});
+
+test('what the desk has used before is left out of the next mix', async () => {
+  const {phone, desk, buy, use, meet, prices} = await openDevices();
+  buy(phone, 50, 100);
+  await meet();
+  use(desk, 40);
+  buy(phone, 10, 300);
+  await meet();
+  expect(prices()).toEqual([200, 200]);
+});
+
 test('what both buy at the same time is mixed on both', async () => {
   const {phone, desk, buy, meet, prices} = await openDevices();
   buy(phone, 10, 100);

@@ -14,6 +14,7 @@ import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {priceByRecords} from '#/ledger/past/figures';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {Entity} from '#/server/formats/team-records';
+import {withoutCapture} from '#/sync/capture/state';
 
 const CARDS_AT_ONCE = 10;
 
@@ -41,8 +42,9 @@ const NEWS: Partial<Record<Entity, SQL>> = {
     FROM purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id`,
   purchase_items: sql`SELECT i.material_id, p.created_at, i.id
     FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id`,
-  writeoffs: sql`SELECT material_id, NULL AS created_at, id FROM writeoffs
-    WHERE qty > customer_qty AND deleted_at IS NULL AND (cost = 0 OR ${isNotBought(sql`writeoffs.material_id`)})`,
+  writeoffs: sql`SELECT material_id, id,
+      iif(${isNotBought(sql`writeoffs.material_id`)}, NULL, coalesce(entered_at, created_at)) AS created_at
+    FROM writeoffs WHERE qty > customer_qty`,
   material_uses: sql`SELECT material_id, NULL AS created_at, id FROM material_uses
     WHERE cost = 0 AND deleted_at IS NULL`,
 };
@@ -96,13 +98,22 @@ export async function priceReceived(
         const told = is_reusable ? null : priceOfUse(tx, id);
         if (told !== null) {
           tx.update(materials).set({avg_price: told}).where(eq(materials.id, id)).run();
-        } else if (since !== null || is_reusable) priceByRecords(tx, id, newSince, deps);
+        } else if (since !== null || is_reusable) {
+          distrust(tx, priceByRecords(tx, id, newSince, deps), deps);
+        }
       }
       const ids = some.map(([id]) => id);
       recostZeroWriteoffs(tx, withoutGifts(tx, ids), deps);
     });
   }
   if (Object.keys(received).length > 0) setSetting(db, UNPRICED, '', deps);
+}
+
+/** From their cost nobody may tell what the material was worth by then. */
+function distrust(tx: Database, ids: readonly string[], deps: ServiceDeps): void {
+  withoutCapture(tx, () =>
+    tx.update(writeoffs).set({priced_at: deps.now()}).where(isOneOf(writeoffs.id, ids)).run(),
+  );
 }
 
 /**
