@@ -222,6 +222,16 @@ it.each<[string, entity: string, made_here: number, restored: number, expected: 
   expect(db.values(sql`SELECT other_device FROM _team_state`)).toEqual([[expected]]);
 });
 
+it.each([0, 1])('another device that was known (%i) stays in use for a while', other_device => {
+  const db = memoryDb(51);
+  db.run(sql`UPDATE _team_state SET other_device = ${other_device}`);
+  migrate(db);
+  const [[until]] = db.values<[string | null]>(sql`SELECT other_device_until FROM _team_state`) as [
+    [string | null],
+  ];
+  expect(until !== null && until > new Date().toISOString()).toBe(other_device === 1);
+});
+
 it.each([
   ['another device has', 1, ['received']],
   ['only this device has, and heard of again', 0, []],

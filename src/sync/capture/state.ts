@@ -116,13 +116,18 @@ export interface Clash {
   id: string;
   /** Another device has deleted it. */
   deleted?: boolean;
+  differs?: Difference[];
 }
+
+/** What a field of the record says on either side. */
+export type Difference = [field: string, here: unknown, there: unknown];
 
 /** The one at which the sync has stopped. */
 export function clashingRecord(db: Database): Clash | null {
   const row = db.select({clash: teamState.clash}).from(teamState).where(eq(teamState.id, 1)).get();
-  const [entity, id, deleted] = (storedJson(row?.clash) ?? []) as [string?, string?, boolean?];
-  return entity && id ? {entity, id, deleted: deleted === true} : null;
+  type Stored = [string?, string?, boolean?, Difference[]?];
+  const [entity, id, deleted, differs] = (storedJson(row?.clash) ?? []) as Stored;
+  return entity && id ? {entity, id, deleted: deleted === true, differs: differs ?? []} : null;
 }
 
 /** A changed record that can't be sent as it is. */

@@ -230,7 +230,7 @@ export class TeamStore {
       writeTeamState(tx, {
         ...failure,
         conflict,
-        clash: clash && JSON.stringify([clash.entity, clash.id, clash.deleted]),
+        clash: clash && JSON.stringify([clash.entity, clash.id, clash.deleted, clash.differs]),
       });
       if (!keepBatch) dropBatch(tx);
     });

@@ -51,6 +51,27 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
     ],
     'Повторить',
   ],
+  [
+    {
+      status: 'conflict',
+      clash: {
+        ...{entity: 'objects', id: 'o1'},
+        differs: [
+          ['markup_works_pct', 10, 20],
+          ['name', 'Дом', 'Дача'],
+          ['address', null, 'Лесная, 5'],
+        ],
+      },
+    },
+    [
+      'Обмен с вашими устройствами стоит - нажмите «Повторить»',
+      'Сервер не принял изменения. Данные на телефоне сохранены.',
+      'Объект · Дом',
+      'Разница: название: здесь «Дом», на другом устройстве «Дача»; адрес: здесь нет, на другом устройстве «Лесная, 5».',
+      '«Повторить» оставит последнюю правку, а остатки материала сложит.',
+    ],
+    'Повторить',
+  ],
   [{isSignedOut: true}, ['Кабинет на ПК: записи по объектам отправлены'], null],
   [{isSignedOut: true, waiting: 3}, SIGNED_OUT, null],
   [{isSignedOut: true, status: 'conflict', lastError: 'Войдите в аккаунт'}, SIGNED_OUT, null],

@@ -1,6 +1,7 @@
 import {formatMoment} from '#/domain';
 import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE} from '#/sync/pass/space';
 import type {TeamStatusView} from '#/sync/sync-status';
+import {toldDifferences} from './clash-differences';
 
 interface SyncView {
   lines: {kind: 'title' | 'note' | 'alarm'; text: string}[];
@@ -42,6 +43,7 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
     };
   }
   if (status === 'conflict') {
+    const differences = toldDifferences(view.clash?.differs ?? []);
     const reason = lastError ? `: ${withoutStop(lastError)}` : '';
     return {
       lines: [
@@ -53,6 +55,7 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
         ...(clash
           ? [
               {kind: 'title' as const, text: clash},
+              ...(differences ? [{kind: 'note' as const, text: differences}] : []),
               {kind: 'note' as const, text: view.clash?.deleted ? TAKING_DELETIONS : SETTLING},
             ]
           : []),

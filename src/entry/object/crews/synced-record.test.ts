@@ -15,6 +15,7 @@ function filledBooks() {
   const photo_uris = ['file:///photos/1.jpg'];
   buy(cable, 10, 100, site, {supplier: 'База', photo_uris});
   work(priced('Розетка', 300), 2, DAY, {photo_uris, writeoffs: [{material_id: cable, qty: 1}]});
+  work(priced('Плитка', 900), 1, DAY, {note: 'Кухня'});
   const use = {material_id: cable, object_id: site, qty: 2, for_date: DAY};
   createManualWriteoff(db, use, deps);
   addBuyItem(db, {name: 'Клеммы', object_id: site, who: 'self'}, deps);
@@ -29,6 +30,7 @@ test.each([
   ['purchase_photos', '1', 'Закупка · База · 10.03.2026', '/purchase/new'],
   ['cash_ops', '1', 'Закупка · База · 10.03.2026', '/purchase/new'],
   ['output_photos', '1', 'Выработка · 10.03.2026', '/output/new'],
+  ['outputs', "note = 'Кухня'", 'Выработка · Кухня · 10.03.2026', '/output/new'],
   ['writeoffs', 'output_id NOT NULL', 'Выработка · 10.03.2026', '/output/new'],
   ['writeoffs', 'output_id IS NULL', 'Списание · Кабель, 2\u00a0м · 10.03.2026', '/writeoff/new'],
   ['material_stock', 'object_id NOT NULL', 'Остаток · Кабель', '/object/[id]/material'],

@@ -59,8 +59,10 @@ export function syncedRecord(db: Database, record: Name): SyncedRecord | null {
     const remains = remainsOf(db, trashKind, id);
     if (!remains) return null;
     const {label, record_date} = remains;
+    // Several rooms may have been worked in on one day.
+    const room = entity === 'outputs' && row.note;
     return {
-      name: record_date ? `${label} · ${formatDate(record_date)}` : label,
+      name: [label, room, record_date && formatDate(record_date)].filter(Boolean).join(' · '),
       objectId: entity === 'objects' ? id : (remains.object_id ?? null),
       opening: row.deleted_at ? null : {pathname, params: {[param]: id}},
     };

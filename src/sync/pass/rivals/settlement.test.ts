@@ -6,6 +6,7 @@ import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {listTrash} from '#/ledger/trash/trash';
+import type {Difference} from '#/sync/capture/state';
 import {clashingRecord} from '#/sync/capture/state';
 import {expectRefused} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
@@ -129,20 +130,21 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
   });
 });
 
-test.each<[Act, Act, boolean]>([
-  ['deletes the shed', 'renames the shed', true],
-  ['corrects the payment to 2000', 'corrects the payment to 3000', false],
+test.each<[Act, Act, boolean, Difference[]]>([
+  ['deletes the shed', 'renames the shed', true, []],
+  ['corrects the payment to 2000', 'corrects the payment to 3000', false, []],
+  ['asks 350', 'asks 400', false, [['price', 400, 350]]],
 ])(
-  'when the phone %j, the desk is told rightly whether that deletes anything',
+  'when the phone %j, the desk is told rightly whether that deletes anything, and what differs',
   async (...given) => {
-    const [onPhone, onDesk, isDeletion] = given;
+    const [onPhone, onDesk, isDeletion, differs] = given;
     const {devices, act} = await openDevices();
     const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
     act('phone', [onPhone], 0);
     act('desk', [onDesk], 1);
     await phone.sync();
     expect(await desk.sync()).toEqual(CLASH);
-    expect(clashingRecord(desk.db)).toMatchObject({deleted: isDeletion});
+    expect(clashingRecord(desk.db)).toMatchObject({deleted: isDeletion, differs});
   },
 );
 

@@ -1,0 +1,36 @@
+import type {Money} from '#/domain';
+import {formatDate, formatQty, formatRub} from '#/domain';
+import type {Difference} from '#/sync/capture/state';
+
+const asText = (value: unknown) => `«${String(value)}»`;
+const asMoney = (value: unknown) => formatRub(value as Money);
+const asQty = (value: unknown) => formatQty(value as number);
+const asDay = (value: unknown) => formatDate(value as string);
+
+/** The fields that a user has typed, in his words. */
+const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
+  name: ['название', asText],
+  address: ['адрес', asText],
+  customer_name: ['заказчик', asText],
+  note: ['заметка', asText],
+  unit: ['единица', asText],
+  price: ['цена', asMoney],
+  default_price: ['цена', asMoney],
+  bill_price: ['цена в отчёте', asMoney],
+  total_billed: ['сумма', asMoney],
+  amount: ['сумма', asMoney],
+  qty: ['количество', asQty],
+  qty_per_unit: ['расход', asQty],
+  due_date: ['срок', asDay],
+};
+
+/** What the user has to know to tell which change is right; null where it is nothing that he has typed. */
+export function toldDifferences(differs: readonly Difference[]): string | null {
+  const told = differs.flatMap(([field, here, there]) => {
+    const [name, say] = TOLD[field] ?? [];
+    if (!name || !say) return [];
+    const [own, other] = [here, there].map(value => (value === null ? 'нет' : say(value)));
+    return `${name}: здесь ${own}, на другом устройстве ${other}`;
+  });
+  return told.length > 0 ? `Разница: ${told.join('; ')}.` : null;
+}
