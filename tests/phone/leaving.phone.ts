@@ -160,6 +160,23 @@ it('shows a price list on no earlier screen once it was given up on a later one'
   expect(isImportKept(appDb)).toBe(false);
 });
 
+it.each(Object.entries(FORMS).filter(([, {day}]) => day))(
+  'asks before %s is booked on a day to come',
+  async (_, {address, field, typed = 'Другое', save, day}) => {
+    await startApp();
+    await open(address());
+    await fill(field, typed);
+    const before = screen.getByLabelText(day!).props.value as string;
+    await fill(day!, '25.03.2062');
+    await press('button', save!);
+    expect(screen.getByText('Этот день ещё не наступил')).toBeTruthy();
+    await press('button', 'Вернуться');
+    await fill(`${day} - этот день ещё не наступил`, before);
+    await goBack();
+    if (isAsked()) await press('button', 'Уйти');
+  },
+);
+
 it.each(Object.entries(FORMS))(
   'asks before %s is left where something would be lost, and only there',
   async (_, {address, field, typed = 'Другое', takesPhotos, keepsDraft, save}) => {
@@ -204,22 +221,6 @@ it.each(Object.entries(FORMS))(
     if (screen.queryByText('Проверьте списание')) await press('button', 'Провести всё равно');
     expect(isAsked()).toBe(false);
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
-  },
-);
-
-it.each(Object.entries(FORMS).filter(([, {day}]) => day))(
-  'asks before %s is booked on a day to come',
-  async (_, {address, field, typed = 'Другое', save, day}) => {
-    await startApp();
-    await open(address());
-    await fill(field, typed);
-    await fill(day!, '25.03.2062');
-    await press('button', save!);
-    expect(screen.getByText('Этот день ещё не наступил')).toBeTruthy();
-    await press('button', 'Вернуться');
-    expect(screen.getByLabelText(`${day} - этот день ещё не наступил`)).toBeTruthy();
-    await goBack();
-    if (isAsked()) await press('button', 'Уйти');
   },
 );
 

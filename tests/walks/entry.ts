@@ -5,6 +5,7 @@ import * as backups from '#/backup/backups';
 import * as cloud from '#/backup/cloud/cloud-backup';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {onTableChange, openConnection} from '#/db/connection';
+import {readUnsavedInput} from '#/db/unsaved-input';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob} from '#/ledger/jobs/jobs';
@@ -63,6 +64,7 @@ const app = {
   openConnection,
   openLink,
   putHandoff,
+  readUnsavedInput,
   router: router as Navigation,
   runQueue,
   seedDeps,

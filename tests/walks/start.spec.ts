@@ -73,6 +73,24 @@ test('a browser that is killed right after the sign-in is still signed in', asyn
   await again.context.close();
 });
 
+test('a browser that is killed leads back to the purchase that was being typed', async ({
+  baseURL,
+}) => {
+  const launch = launcherOfOneProfile(baseURL);
+  const {page, kill} = await launch();
+  await page.evaluate(() => app.router.push('/purchase/new'));
+  await page.getByLabel('Поставщик').fill('Петрович');
+  await page.getByLabel('Цена за единицу, ₽').fill('128,50');
+  await expect.poll(() => page.evaluate(() => app.readUnsavedInput())).toContain('128,50');
+  kill();
+
+  const again = await launch();
+  await again.page.getByRole('button', {name: 'Продолжить'}).click();
+  await expect(again.page.getByLabel('Поставщик')).toHaveValue('Петрович');
+  await expect(again.page.getByLabel('Цена за единицу, ₽')).toHaveValue('128,50');
+  await again.context.close();
+});
+
 test('a second tab says that the app is open already', async ({page, context}) => {
   await openApp(page);
   const second = await context.newPage();

@@ -1,7 +1,7 @@
 import type {SAHPoolUtil, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
 
-/** The app's database with its journal, and room for copies with theirs while a backup is made or restored. */
-const POOL_FILES = 10;
+/** The books and what isn't saved yet, with their journals, and room for copies with theirs while a backup is made or restored. */
+const POOL_FILES = 12;
 
 const POOL_FOLDERS = ['.opfs-sahpool', '.opaque'];
 

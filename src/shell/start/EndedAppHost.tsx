@@ -6,7 +6,7 @@ import {onBackground} from '#/platform/app-state';
 import {unansweredReports} from '#/reports/records/handed-over';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {sameData} from '#/ui/hooks/query-runs';
-import {storeForms, takeEndedForms} from '#/widgets/forms/unfinished-forms';
+import {endedForms, storeForms} from '#/widgets/forms/unfinished-forms';
 import {finishErrand} from '#/widgets/photos/photo-errand';
 
 type Route = {pathname: string; params: Record<string, string>};
@@ -27,10 +27,7 @@ const reportRoute = (params: {objectId: string; id: string}): Route => ({
  */
 export function EndedAppHost() {
   useEffect(() => {
-    let forms: readonly Route[] = [
-      ...takeEndedForms(),
-      ...unansweredReports(appDb).map(reportRoute),
-    ];
+    let forms: readonly Route[] = [...endedForms(), ...unansweredReports(appDb).map(reportRoute)];
     const openForms = (except?: Route) => {
       // One screen may hold several.
       forms

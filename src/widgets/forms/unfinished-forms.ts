@@ -56,6 +56,7 @@ export function dropForm(owner: object): void {
 
 /** Those that wait for their screens to open again. */
 let ended: UnfinishedForm[] = [];
+export const endedForms = (): readonly UnfinishedForm[] => ended;
 
 export function forgetForms(): void {
   ended = [];
@@ -63,7 +64,7 @@ export function forgetForms(): void {
   storeForms();
 }
 
-/** For the start of the app: the forms to be opened again, the lowest first. */
+/** For the start of the app, before it draws a screen: the forms to be opened again, the lowest first. */
 export function takeEndedForms(): readonly UnfinishedForm[] {
   ended = [];
   held.clear();
