@@ -232,3 +232,44 @@ test('a bill of one’s own lines goes unless it is used, and a mistyped quantit
   await expect(button(page, /^Отчёт /)).toContainText('600');
   await expectTexts(page, '/warehouse', 'Кабель', '88 м');
 });
+
+test('material that lies on the object is written off where it is billed and where it is finished', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0.5, '2026-03-10');
+  const buy = (qty: number) =>
+    page.evaluate(
+      ([object_id, qty]) => {
+        const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+        const [cable] = expoDb.getAllSync<{id: string}>('SELECT id FROM materials');
+        const items = [{material_id: cable!.id, qty, price: 50_00}];
+        ledger.createManualPurchase(db, {doc_date: '2026-03-09', object_id, items}, deps);
+      },
+      [id, qty] as const,
+    );
+  await buy(30);
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await expect(shown(page, /^На объекте лежит материал на 1\s500\s₽/)).toBeVisible();
+  await button(page, 'Списать израсходованное').click();
+  await page.getByLabel('Количество, м').fill('20');
+  await button(page, 'Списать').click();
+  await expect(shown(page, /^На объекте лежит материал на 500\s₽/)).toBeVisible();
+  await expect(shown(page, '4 525 ₽').first()).toBeVisible();
+
+  await button(page, 'Указать своё имя').click();
+  await page.getByLabel('Имя (в шапку отчёта)').fill('Лариса');
+  await button(page, 'Назад').click();
+  await expect(button(page, 'Указать своё имя')).toHaveCount(0);
+  await button(page, 'Отправить PDF').click();
+  await button(page, 'Да').click();
+
+  await page.goto(`/object/${id}`);
+  await button(page, 'Завершить объект').click();
+  await answer(page, 'На объекте осталось: Кабель 10 м.', 'Списать израсходованное');
+  await button(page, 'Списать').click();
+  await button(page, 'Завершить объект').click();
+  await answer(page, /Заказчику не выставлено: материал на 500\s₽/, 'Да');
+  await expect(shown(page, 'Завершён')).toBeVisible();
+});

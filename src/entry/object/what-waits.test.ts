@@ -174,3 +174,30 @@ test.each([false, true])(
     ]);
   },
 );
+
+it('names material that was written off after the last bill of a closed object', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const pipe = material();
+  buy(pipe, 20, 60_00);
+  work(priced('Розетка', 350_00), 2);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {period_from: from, period_to: to} = getReportHead(db, id)!;
+  const send = () =>
+    sendReport(
+      db,
+      id,
+      {period: {from, to}, lines: startLines(db, site, {from, to}), format: 'pdf'},
+      deps,
+    );
+  send();
+  setObjectStatus(db, site, 'done', deps);
+  deps.at(`${TODAY}T10:00:00.000Z`);
+  expect(leftBehind(db, TODAY)).toEqual([]);
+  createManualWriteoff(db, {material_id: pipe, qty: 20, object_id: site, for_date: from}, deps);
+  expect(leftBehind(db, TODAY)).toMatchObject([
+    {note: expect.stringMatching(/^Заказчику не выставлено: материал на 1\s200\s₽/) as unknown},
+  ]);
+  deps.at(`${TODAY}T11:00:00.000Z`);
+  send();
+  expect(leftBehind(db, TODAY)).toEqual([]);
+});

@@ -1,5 +1,6 @@
-import {and, eq, isNotNull, isNull, lt, or} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, lt, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -138,18 +139,27 @@ export function objectsWithOpenLines(db: Database): string[] {
   const isTakenOut = and(eq(kind, 'work'), lt(qty_billed, qty_fact));
   // Its receipt may have come since.
   const isPriceless = and(eq(kind, 'material'), eq(price_fact, 0), eq(price_billed, 0));
-  return db
+  const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  const withOpenLines = db
     .selectDistinct({id: reports.object_id})
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(
-      and(
-        or(isTakenOut, isPriceless),
-        isNull(reportLines.deleted_at),
-        isNotNull(reports.sent_at),
-        isNull(reports.deleted_at),
-      ),
-    )
-    .all()
-    .map(({id}) => id);
+    .where(and(or(isTakenOut, isPriceless), isNull(reportLines.deleted_at), isSent))
+    .all();
+  const billed = db
+    .select({
+      id: reports.object_id,
+      at: max(sql`coalesce(${reports.edited_at}, ${reports.sent_at})`).as('at'),
+    })
+    .from(reports)
+    .where(isSent)
+    .groupBy(reports.object_id)
+    .as('billed');
+  const withLateMaterial = db
+    .selectDistinct({id: billed.id})
+    .from(billed)
+    .innerJoin(writeoffs, eq(writeoffs.object_id, billed.id))
+    .where(and(isNull(writeoffs.deleted_at), gt(writeoffs.created_at, billed.at)))
+    .all();
+  return [...withOpenLines, ...withLateMaterial].map(({id}) => id);
 }
