@@ -237,7 +237,7 @@ test('material that lies on the object is written off where it is billed and whe
   page,
 }) => {
   const id = await openBooks(page);
-  await work(page, 10, 0.5, '2026-03-10');
+  await work(page, 10, 0, '2026-03-10');
   const buy = (qty: number) =>
     page.evaluate(
       ([object_id, qty]) => {
@@ -256,7 +256,7 @@ test('material that lies on the object is written off where it is billed and whe
   await page.getByLabel('Количество, м').fill('20');
   await button(page, 'Списать').click();
   await expect(shown(page, /^На объекте лежит материал на 500\s₽/)).toBeVisible();
-  await expect(shown(page, '4 525 ₽').first()).toBeVisible();
+  await expect(shown(page, '4 500 ₽').first()).toBeVisible();
 
   await button(page, 'Указать своё имя').click();
   await page.getByLabel('Имя (в шапку отчёта)').fill('Лариса');
