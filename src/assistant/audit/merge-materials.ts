@@ -36,6 +36,8 @@ export function mergeMaterials(
   keepId: string,
   dropId: string,
   deps: ServiceDeps,
+  /** Another device has merged them before, and what its records cost is settled since. */
+  isSettled = false,
 ): void {
   if (keepId === dropId) throw new DomainError('Нечего объединять');
   inBulk(db, tx => {
@@ -66,7 +68,7 @@ export function mergeMaterials(
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
     if (keep.is_reusable) payForUses(tx, keepId, moment);
-    else if ([keep, drop].some(card => ownStock(card).qty < 0)) {
+    else if (!isSettled && [keep, drop].some(card => ownStock(card).qty < 0)) {
       paySinceMerge(tx, keepId, now, moment);
     }
     moveGiven(tx, dropId, keepId, now);

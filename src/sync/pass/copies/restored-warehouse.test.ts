@@ -9,7 +9,7 @@ import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {takeCopy} from '../../../../tests/backup/copies';
-import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
 
 const DAY = '2026-03-10';
@@ -121,4 +121,34 @@ test('cards that were merged since the copy are merged there at what their stock
   later(60);
   await sync();
   expect(listMaterials(db)).toMatchObject([{id: kept, stock_qty: 60, avg_price: 200}]);
+});
+
+test('what was used of cards that were merged since the copy costs what it did, restored and taken back', async () => {
+  const {db, deps, sync, later, site, material, buy} = await openSyncingBooks();
+  const [dropped, kept] = [material(), material({name: 'Провод'})];
+  const use = (material_id: string, qty: number) => {
+    later(60);
+    createManualWriteoff(db, {material_id, object_id: site, qty}, deps);
+    later(60);
+  };
+  buy(dropped, 40, 95_00);
+  use(dropped, 30);
+  await sync();
+  const restore = takeCopy(db);
+  buy(kept, 60, 99_00);
+  use(dropped, 40);
+  await sync();
+  mergeMaterials(db, kept, dropped, deps);
+  use(kept, 10);
+  await sync();
+  const costs = () =>
+    column<number>(db, 'SELECT cost FROM writeoffs WHERE deleted_at IS NULL ORDER BY created_at');
+  const before = costs();
+  const undo = takeCopy(db);
+  for (const replace of [restore, undo]) {
+    later(60);
+    replace();
+    await sync();
+    expect(costs()).toEqual(before);
+  }
 });

@@ -69,7 +69,7 @@ function handOver(db: Database, id: string, heir: string, deps: ServiceDeps): bo
         tx.update(materials).set({deleted_at: null}).where(eq(materials.id, id)).run(),
       );
       recountStock(tx, [id, heir]);
-      mergeMaterials(tx, heir, id, deps);
+      mergeMaterials(tx, heir, id, deps, true);
     });
     return true;
   } catch (error) {
