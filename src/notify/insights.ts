@@ -1,4 +1,4 @@
-import {and, eq, gte, inArray, isNull} from 'drizzle-orm';
+import {and, eq, gte, inArray} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';

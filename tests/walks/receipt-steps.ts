@@ -31,7 +31,10 @@ export function booked(page: Page) {
       stock: rows(
         'SELECT name, stock_qty, unit, avg_price FROM materials WHERE stock_qty > 0 ORDER BY name',
       ),
-      paid: rows('SELECT amount, name FROM cash_ops LEFT JOIN objects o ON o.id = object_id'),
+      paid: rows(
+        `SELECT amount, name FROM cash_ops c LEFT JOIN objects o ON o.id = object_id
+        WHERE c.deleted_at IS NULL`,
+      ),
       attached: rows('SELECT uri FROM purchase_photos ORDER BY uri').flat(),
       kept: app.files.listFiles(`${app.files.documents}receipts/`).sort(),
     };

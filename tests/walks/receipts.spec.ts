@@ -102,6 +102,48 @@ test('lines that miss the printed total are asked about before they are booked',
   expect((await booked(page)).stock).toEqual([['Дюбель', 10, 'шт', 35000]]);
 });
 
+test('a purchase that was told in two breaths becomes what its paper says', async ({
+  page,
+  standIn,
+}) => {
+  const cable = await openWithCable(page);
+  await page.evaluate(cable => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const card = {name: 'Подрозетник', unit: 'шт', is_consumable: false};
+    const bought = [
+      {material_id: cable, qty: 100, price: 62_00},
+      {new_material: card, qty: 50, price: 18_00},
+    ];
+    for (const line of bought) {
+      ledger.createManualPurchase(db, {doc_date: '2025-03-10', items: [line]}, deps);
+    }
+  }, cable);
+  const items = [
+    receiptItem({name: 'ВВГ', material_match: cable, qty: 100, unit: 'м', price: 62_00}),
+    receiptItem({name: 'Коробка установочная', qty: 50, price: 18_00}),
+  ];
+  const paper = {...RECEIPT, doc_date: '2025-03-10', total: 7100_00, items};
+  standIn.model.script('receipt', {...paper, warnings: ['Это чек возврата']});
+  await photograph(page);
+  await radio(page, 'Дом').click();
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Похоже, это чек возврата', 'Это покупка');
+  await answer(
+    page,
+    /Похожие закупки уже проведены .*6\s200\s₽.*900\s₽.*Нет в чеке и уйдёт из закупки: Подрозетник, 50\sшт/s,
+    'Исправить их по чеку',
+  );
+  await expect(button(page, 'Сохранить изменения')).toBeVisible();
+  expect(await booked(page)).toMatchObject({
+    stock: [
+      ['Кабель', 100, 'м', 62_00],
+      ['Коробка установочная', 50, 'шт', 18_00],
+    ],
+    paid: [[7100_00, 'Дом']],
+  });
+});
+
 test('a package is counted in packages and needs its price', async ({page, standIn}) => {
   await openWithCable(page);
   standIn.model.script('receipt', {...RECEIPT, items: [receiptItem({qty: 50, price: 0})]});

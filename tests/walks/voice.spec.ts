@@ -266,6 +266,23 @@ test('a day that is open twice goes on from what was entered last', async ({page
   expect(attached).toEqual((await filesIn(page, 'photos')).map(uri => ({uri})));
 });
 
+test('who tells of a payment is led to its form', async ({page, standIn}) => {
+  await openSite(page);
+  const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
+  standIn.model.script('voice_output', {transcript: 'получил от Ольги 50 тысяч', ...nothing});
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await expectShown(page, 'Оплату, аванс или расход внесите в форме');
+  await button(page, 'Платёж / расход').click();
+  await field(page, 'Сумма, ₽').fill('50000');
+  await button(page, 'Сохранить').click();
+  await button(page, 'Отбросить запись').click();
+  await answer(page, 'Отбросить запись?', 'Отбросить');
+  const paid = await page.evaluate(() => app.expoDb.getAllSync('SELECT category FROM cash_ops'));
+  expect(paid).toContainEqual({category: 'customer_payment'});
+});
+
 test('a recording waits for consent, network, a limit and the server, and is never made again', async ({
   page,
   context,

@@ -87,7 +87,7 @@ function ask(
       .filter(Boolean)
       .join(' · '),
   );
-  const missing = lost.length > 0 ? [`Нет в чеке и уйдёт из закупки: ${lost.join('; ')}.`] : [];
+  const missing = lost.length > 0 ? [`\nНет в чеке и уйдёт из закупки: ${lost.join('; ')}.`] : [];
   const title = `${what} ${dayInWords(localDay(purchases[0].created_at))}`;
   appAlert(title, [...heads, ...missing].join('\n'), answers);
 }
