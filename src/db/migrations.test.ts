@@ -243,13 +243,14 @@ it.each([
   for (const [id, made_here] of Object.entries({received: 0, sent: 1, unsent: null})) {
     insert(db, 'writeoffs', {...stamped(id), ...of, cost: 0});
     insert(db, 'stock_moves', {...stamped(id), ...of, move_date: '2025-01-01'});
+    insert(db, 'purchases', {...stamped(id), doc_date: '2025-01-01', total: 0, source: 'manual'});
     if (made_here === null) continue;
-    for (const entity of ['writeoffs', 'stock_moves']) {
+    for (const entity of ['writeoffs', 'stock_moves', 'purchases']) {
       insert(db, '_team_versions', {entity, record_id: id, revision: 1, made_here});
     }
   }
   migrate(db);
-  for (const table of ['writeoffs', 'stock_moves']) {
+  for (const table of ['writeoffs', 'stock_moves', 'purchases']) {
     const found = db.values(sql`SELECT id FROM ${sql.identifier(table)} WHERE elsewhere`);
     expect(found.flat()).toEqual(expected);
   }

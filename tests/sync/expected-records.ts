@@ -37,7 +37,7 @@ export const STAYING: Readonly<Record<string, readonly string[]>> = {
   materials: [...MATERIAL_CACHES, 'merged_at'],
   reports: ['split_zones', 'sent_words'],
   report_lines: ['zone'],
-  purchases: ['entered_at'],
+  purchases: ['entered_at', 'elsewhere'],
   purchase_items: ['merged_at'],
   writeoffs: ['entered_at', 'merged_at', 'priced_at', 'elsewhere'],
   stock_moves: ['entered_at', 'asked_qty', 'merged_at', 'elsewhere'],

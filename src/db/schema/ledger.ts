@@ -135,6 +135,7 @@ export const purchases = sqliteTable(
     no_document: flag(),
     /** Its place among the entries, where that is not the time of making. */
     entered_at: text(),
+    elsewhere: elsewhere(),
   },
   t => [
     index('purchases_object_idx').on(t.object_id),

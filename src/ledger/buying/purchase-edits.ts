@@ -16,6 +16,7 @@ import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {placesAfter} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -34,6 +35,8 @@ import {postPurchase} from './purchases';
 import {undoFirst, whereLeft} from './used-up';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
+const OTHER_WAREHOUSE =
+  'Эту закупку внесли на другом вашем устройстве. Переведите её на склад там: здесь другой склад';
 
 export interface PurchaseForEdit {
   purchase: Purchase;
@@ -216,6 +219,12 @@ interface Version {
   input: PurchaseInput;
 }
 
+/** What goes to a warehouse leaves the books of all other devices, so it goes to that of the one that has it. */
+function assertOwnWarehouse(tx: Database, {old: {purchase}, input}: Version): void {
+  if (!purchase.object_id || input.object_id || !purchase.elsewhere) return;
+  if (hasOtherDevice(tx)) throw new DomainError(OTHER_WAREHOUSE);
+}
+
 /**
  * Posts what takes the place of purchases, each version as old as its own: its place in the order stays. The
  * `others` go for good.
@@ -229,6 +238,7 @@ function postInstead(
   // The new version's lines are known by their time for those of what went.
   const deps = atOneMoment(clock);
   const olds = [...new Set([...versions.map(({old}) => old), ...others])];
+  for (const version of versions) assertOwnWarehouse(tx, version);
   const newIds: string[] = [];
   const lines = [...olds, ...versions.map(({input}) => input)].flatMap(({items}) => items);
   changePast(tx, materialsOf(lines), deps, () => {

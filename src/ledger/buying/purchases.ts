@@ -55,6 +55,8 @@ export interface PurchaseInput {
   replaces?: string | null;
   /** The deleted purchase that this one brings back. */
   restores?: string | null;
+  /** In a new version of a purchase: first entered on another device, whose warehouse alone it can go to. */
+  elsewhere?: boolean;
 }
 
 export const MATERIAL_MISSING = 'Выберите материал для каждой позиции';
@@ -165,6 +167,7 @@ function insertPurchase(
     photo_uri: photos[0] ?? input.photo_uri ?? null,
     llm_raw: input.llm_raw ?? null,
     is_customer_supplied: input.is_customer_supplied === true,
+    elsewhere: input.elsewhere === true,
   };
   tx.insert(purchases).values(purchase).run();
   photos.forEach((uri, position) => {

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
@@ -49,7 +49,9 @@ async function openWarehouses() {
     corrects({db, deps}: Device, qty: number) {
       updateMove(db, ids.move, move(qty), deps);
       updateWriteoff(db, ids.use, taken(qty), deps);
-      updatePurchase(db, ids.purchase, purchase(null, qty, [bought]), deps);
+      // To the warehouse it goes on the phone alone.
+      const place = db === phone.db ? null : site;
+      updatePurchase(db, ids.purchase, purchase(place, qty, [bought]), deps);
       updateOutput(db, ids.output, output(qty), deps);
     },
     deletes({db, deps}: Device) {
@@ -79,8 +81,7 @@ test.each([
     for (const device of [desk, phone, desk]) await device.sync();
     const [moved, used, , built] = inWarehouse(phone);
     expect([moved, used, built]).toEqual([20 - qty, 20 - qty, 20 - qty]);
-    // What was booked from the house to the desk's warehouse lies there.
-    expect(inWarehouse(desk)).toEqual([0, 0, qty, 0]);
+    expect(inWarehouse(desk)).toEqual([0, 0, 0, 0]);
   },
 );
 
@@ -111,11 +112,10 @@ test.each(
     for (const device of [...order, ...order, ...order]) await device.sync(true);
     const [act, metres] = later === 'phone' ? [onPhone, 3] : [onDesk, 1];
     const qty = act === 'deletes' ? 0 : metres;
-    // Of what was booked to a warehouse no other device hears.
-    const [boughtByPhone, boughtByDesk] = later === 'phone' ? [qty, 0] : [0, qty];
+    const bought = later === 'phone' ? qty : 0;
     expect({phone: inWarehouse(phone), desk: inWarehouse(desk)}).toEqual({
-      phone: [20 - qty, 20 - qty, 20 + boughtByPhone, 20 - qty],
-      desk: [0, 0, boughtByDesk, 0],
+      phone: [20 - qty, 20 - qty, 20 + bought, 20 - qty],
+      desk: [0, 0, 0, 0],
     });
   },
 );
@@ -200,3 +200,36 @@ test.each(
     }
   },
 );
+
+test('what the phone has bought for an object goes to the phone’s warehouse, and only there', async () => {
+  const phone = await openSyncingBooks();
+  const {site, material, buy, at} = phone;
+  const board = material({name: 'ГКЛ'});
+  buy(board, 40, 100, site);
+  createManualWriteoff(phone.db, {material_id: board, object_id: site, qty: 21}, phone.deps);
+  const desk = await phone.secondPhone();
+  const meet = async () => {
+    for (const device of [phone, desk, phone, desk]) await device.sync();
+  };
+  await meet();
+  const bought = ({db}: Device) => column(db, 'SELECT id FROM purchases WHERE deleted_at IS NULL');
+  const correct = (device: Device, change: object) => {
+    phone.later(60);
+    device.deps.at(phone.deps.now());
+    const [id] = bought(device);
+    const {purchase, items} = getPurchaseForEdit(device.db, id!)!;
+    return updatePurchase(device.db, id!, {...purchase, items, ...change}, device.deps);
+  };
+  const refusal = 'Эту закупку внесли на другом вашем устройстве. Переведите её на склад там';
+  expect(() => correct(desk, {object_id: null})).toThrow(refusal);
+  // Whoever has corrected it since, it is the phone's.
+  correct(desk, {supplier: 'Рынок'});
+  expect(() => correct(desk, {object_id: null})).toThrow(refusal);
+  await meet();
+  correct(phone, {object_id: null});
+  await meet();
+  expect([at(board, null)[0] + at(board, site)[0], placeQty(desk.db, board, null).own]).toEqual([
+    19, 0,
+  ]);
+  expect([phone, desk].map(device => bought(device).length)).toEqual([1, 0]);
+});

@@ -68,6 +68,19 @@ export function followInWarehouse(
   recountStock(tx, materials);
 }
 
+/** All versions of a purchase are as old as the first one, and belong to the device that entered it. */
+function notePurchases(tx: Database, news: readonly string[]): void {
+  const {restored} = readTeamState(tx);
+  const are = isOneOf(sql`id`, news);
+  withoutCapture(tx, () =>
+    tx.run(sql`
+      UPDATE purchases SET elsewhere = coalesce((
+        SELECT min(known.elsewhere) FROM purchases known
+        WHERE known.created_at = purchases.created_at AND NOT ${isOneOf(sql`known.id`, news)}
+      ), ${restored ? 0 : 1}) WHERE ${are}`),
+  );
+}
+
 type Marked = 'writeoffs' | 'stock_moves';
 
 const isMarked = (entity: string): entity is Marked =>
@@ -78,6 +91,7 @@ const isMarked = (entity: string): entity is Marked =>
  * the copy was made: till they have heard it, whatever comes is theirs.
  */
 export function noteElsewhere(tx: Database, entity: Entity, news: readonly string[]): void {
+  if (entity === 'purchases' && news.length > 0) return notePurchases(tx, news);
   if (isMarked(entity) && !readTeamState(tx).restored) mark(tx, entity, news, 1);
 }
 
