@@ -124,6 +124,8 @@ class Replay {
     if (this.card.isReusable) return is;
     const {sum, late, priced} = this.now.costs.get(is.id)!;
     const was = this.earlier(is);
+    // What is brought back of another device's has the price of its warehouse.
+    if (!was && is.elsewhere && is.cost > 0) return is;
     if (!was) return {...is, cost: nearestKopeck(sum), priced};
     const before = this.before.costs.get(was.id)!;
     const unexplained = was.cost - nearestKopeck(before.sum);

@@ -8,6 +8,9 @@ import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {createMove} from '#/ledger/stock/moves';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {startLines} from '#/reports/lines/draft-lines';
 import {stockValue} from '#/shell/warehouse/material-groups';
 import {takeCopy} from '../../../../tests/backup/copies';
@@ -123,6 +126,27 @@ test('a price that was mistyped there is corrected here', async () => {
   await meet();
   const right = [3_00, 6_00, 12_00];
   expect(costs()).toEqual([right, right]);
+});
+
+test('what is deleted and brought back here keeps the price that it had there', async () => {
+  const {phone, desk, use, meet, costs, buy} = await openDevices();
+  use(desk, 1);
+  await meet();
+  buy(phone, 18_00);
+  use(desk, 5);
+  await meet();
+  const [id] = column(phone.db, 'SELECT id FROM writeoffs WHERE qty = 5');
+  deleteWriteoff(phone.db, id!, phone.deps);
+  await meet();
+  const restored = restoreFromTrash(phone.db, listTrash(phone.db, phone.deps)[0]!.id, phone.deps);
+  await meet();
+  const before = [30_00, 150_00];
+  expect(costs()).toEqual([before, before]);
+  const {material_id, object_id} = getWriteoff(phone.db, restored);
+  updateWriteoff(phone.db, restored, {material_id, object_id, qty: 4}, phone.deps);
+  await meet();
+  const after = [30_00, 120_00];
+  expect(costs()).toEqual([after, after]);
 });
 
 test('a late receipt pays for what was taken of its own warehouse, and for nothing else', async () => {
