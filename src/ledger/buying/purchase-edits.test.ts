@@ -214,15 +214,15 @@ describe('an edited purchase', () => {
     expectPlacesMatchCards(db);
   });
 
-  it('covers no write-off that was there before it', () => {
+  it('covers what was used there before it', () => {
     const {cable, object, buy, writeOff, edit, at, booked} = editBooks();
     const site = object();
     writeOff(7, site);
     edit(buy(10, 100, site), {}, {qty: 12});
-    expect(booked()).toMatchObject([{object_own_qty: 0}]);
+    expect(booked()).toMatchObject([{object_own_qty: 7}]);
     expect([at(cable, null), at(cable, site)]).toEqual([
-      [-7, 0],
-      [12, 0],
+      [0, 0],
+      [5, 0],
     ]);
   });
 

@@ -2,7 +2,7 @@ import type {Money, Quantity} from '#/domain';
 import {applyIncoming, mergedAverage, reusableShare, roundQty} from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import type {PlaceQty} from '#/ledger/stock/places';
-import type {Brought, Entry, Place, Served, StockRecord, Used} from './records';
+import type {Brought, Entry, Movement, Place, Served, StockRecord, Used} from './records';
 import {movementsOf, ownOf} from './records';
 
 export type Places = Map<Place, PlaceQty>;
@@ -30,6 +30,16 @@ interface Part {
   cost: Cost;
   qty: Quantity;
   price: number;
+  elsewhere: boolean;
+}
+
+/** Used on an object while nothing of it lay there, nor in the warehouse. */
+interface Lacking {
+  id: string;
+  place: Place;
+  qty: Quantity;
+  /** What has come to the object since and made it good, as the record says. */
+  said: Quantity;
   elsewhere: boolean;
 }
 
@@ -69,6 +79,8 @@ export class CardBooks {
   private uses: Part[] = [];
   private unserved: Served[] = [];
   private bought = 0;
+  /** The oldest first. */
+  private lacking: Lacking[] = [];
   /** Over all places. */
   private total = {...NOTHING};
 
@@ -78,6 +90,8 @@ export class CardBooks {
     private readonly resource: number,
     /** Of write-offs, by their ids. */
     private readonly costs: Map<string, Cost>,
+    /** How much of its own material each write-off has taken from its object, be it that it came later. */
+    private readonly taken: Map<string, Quantity>,
   ) {
     this.average = moment.average;
     this.places = new Map(moment.places);
@@ -99,7 +113,8 @@ export class CardBooks {
     return {own: Math.max(0, own), customer: Math.max(0, customer)};
   }
 
-  enter(record: StockRecord): void {
+  /** Of a write-off, `late` is what it has taken of the object that only came there afterwards. */
+  enter(record: StockRecord, late = 0, isAsSaid = true): void {
     if (record.kind === 'held') {
       add(this.held, record.place, {...NOTHING, [record.part]: record.qty});
     } else if (record.kind === 'served') {
@@ -107,12 +122,46 @@ export class CardBooks {
     } else {
       if (record.kind === 'brought') this.price(record);
       if (record.kind === 'used') this.use(record);
-      for (const movement of movementsOf(record)) {
-        add(this.places, movement.place, movement);
-        this.count(movement);
-      }
+      for (const movement of movementsOf(record)) this.move(movement);
+      if (record.kind === 'used') this.lack(record, late);
+      else this.makeGood(record, isAsSaid);
       if (record.kind === 'brought') this.serveAgain(record);
     }
+  }
+
+  private lack({id, place, qty, customer, own, elsewhere}: Used, said: Quantity): void {
+    this.taken.set(id, own);
+    const fromWarehouse = roundQty(qty - customer - own);
+    // Only the other device knows what its warehouse lacks.
+    const owed = elsewhere ? 0 : Math.min(fromWarehouse, -this.at(null).own);
+    const lacks = Math.max(said, owed);
+    if (lacks > 0) this.lacking.push({id, place, qty: lacks, said, elsewhere: elsewhere === 1});
+  }
+
+  /**
+   * What comes to an object was used there first, if anything was used there that the warehouse still owes:
+   * the last uses, since what has come to the warehouse meanwhile has made good the first ones.
+   */
+  private makeGood(record: StockRecord, isAsSaid: boolean): void {
+    const [place, came] = comingTo(record);
+    if (place === null || this.lacking.length === 0) return;
+    let left = Math.min(came, this.at(place).own - this.heldAt(place).own);
+    let owed = Math.max(0, -this.at(null).own);
+    for (const use of [...this.lacking].reverse()) {
+      const open = use.elsewhere ? 0 : Math.min(use.qty, owed);
+      owed = roundQty(owed - open);
+      if (use.place !== place) continue;
+      const said = use.elsewhere || isAsSaid ? use.said : 0;
+      const qty = roundQty(Math.min(Math.max(open, said), left));
+      if (qty <= 0) continue;
+      left = roundQty(left - qty);
+      use.qty = roundQty(use.qty - qty);
+      use.said = Math.max(0, roundQty(use.said - qty));
+      this.taken.set(use.id, roundQty(this.taken.get(use.id)! + qty));
+      this.move({place, own: -qty, customer: 0});
+      if (!use.elsewhere) this.move({place: null, own: qty, customer: 0});
+    }
+    this.lacking = this.lacking.filter(({qty}) => qty > 0);
   }
 
   /** The other card is merged into this one. */
@@ -122,6 +171,7 @@ export class CardBooks {
     other.payFrom(this, at);
     const owed = [...this.owed(), ...other.owed()];
     this.uses.push(...other.uses, ...owed);
+    this.lacking.push(...other.lacking);
     if (this.average === null) this.average = other.average;
     else if (other.average !== null) {
       const kept = {qty: this.total.own, avgPrice: this.average};
@@ -136,6 +186,11 @@ export class CardBooks {
     this.count(other.total);
     // What was used before its card had a price gets that of the other one.
     this.serveWaiting(use => unpaid.includes(use));
+  }
+
+  private move(movement: Movement): void {
+    add(this.places, movement.place, movement);
+    this.count(movement);
   }
 
   private count({own, customer}: PlaceQty): void {
@@ -239,6 +294,13 @@ export class CardBooks {
   }
 }
 
+/** How much comes to which object from outside the books of this device. */
+function comingTo(record: StockRecord): [Place, Quantity] {
+  if (record.kind === 'brought') return [record.place, record.part === 'own' ? record.qty : 0];
+  if (record.kind !== 'moved' || record.from !== null || !record.elsewhere) return [null, 0];
+  return [record.to, record.qty];
+}
+
 function reprice({cost, price: before}: Part, qty: Quantity, price: Money, at: string): void {
   cost.sum += qty * (price - before);
   cost.priced = at;
@@ -254,6 +316,7 @@ export const NEVER = '~~';
 export class Books {
   /** What each write-off costs. */
   readonly costs = new Map<string, Cost>();
+  readonly taken = new Map<string, Quantity>();
   private readonly card: CardBooks;
   /** Each by the moments at which it is merged, and what it has become after the first of them. */
   private readonly others = new Map<string, CardBooks>();
@@ -262,7 +325,7 @@ export class Books {
     moment: Moment,
     private readonly resource: number,
   ) {
-    this.card = new CardBooks(moment, resource, this.costs);
+    this.card = new CardBooks(moment, resource, this.costs, this.taken);
   }
 
   /** The card that such a record belongs to at that moment. */
@@ -273,8 +336,8 @@ export class Books {
       : this.cardUntil(merged.split(' ').filter(when => when >= at));
   }
 
-  enter(record: StockRecord): void {
-    this.of(record, record.at).enter(record);
+  enter(record: StockRecord, late = 0, isAsSaid = true): void {
+    this.of(record, record.at).enter(record, late, isAsSaid);
   }
 
   /** What all of them have become. */
@@ -289,7 +352,7 @@ export class Books {
     const found = this.others.get(key);
     if (found) return found;
     const nothing = {places: new Map(), held: new Map(), average: null};
-    const card = new CardBooks(nothing, this.resource, this.costs);
+    const card = new CardBooks(nothing, this.resource, this.costs, this.taken);
     this.others.set(key, card);
     return card;
   }

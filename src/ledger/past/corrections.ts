@@ -14,9 +14,9 @@ import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import {addToPlace, placesOf} from '#/ledger/stock/places';
 import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
 import type {Moment, Places} from './books';
-import {addUp, NEVER, owedIn} from './books';
+import {addUp, NEVER} from './books';
 import type {Beginning} from './history';
-import {beginningOf, FIRST, heldUntil, lastUses, recordsAfter, recordsOf} from './history';
+import {beginningOf, FIRST, heldUntil, recordsAfter, recordsOf} from './history';
 import type {Moved, StockRecord, Used} from './records';
 import {movedElsewhere} from './records';
 import type {Ground, Replayed} from './replay';
@@ -76,15 +76,34 @@ function follow(
   const replayed = replay(start, were, are, termsOf(card), groundOf(tx, [...were, ...came]));
   if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
   const moved: Places = new Map([[null, {own: bookedForOthers(left, came), customer: 0}]]);
+  saveChanged(tx, replayed, moved, deps);
+  saveCard(tx, card.id, moved, replayed.average, deps);
+}
+
+/** Adds to what was `moved` how the records now move stock otherwise than before. */
+function saveChanged(
+  tx: Database,
+  {changed}: Pick<Replayed, 'changed'>,
+  moved: Places,
+  deps: ServiceDeps,
+): void {
   const used: Used[] = [];
-  for (const [was, is] of replayed.changed) {
+  for (const [was, is] of changed) {
     if (is.kind === 'used') used.push(is);
     else save(tx, is, deps);
     addUp([was], -1, moved);
     addUp([is], 1, moved);
   }
   saveUsed(tx, used, deps);
-  saveCard(tx, card.id, moved, replayed.average, deps);
+}
+
+/** Something has come to an object from another device, which may have been used there already. */
+export function makeGood(tx: Database, materialId: string, deps: ServiceDeps): void {
+  const card = materialForRevert(tx, materialId);
+  const {start, were, are} = tell(tx, {card, places: placesOf(tx, materialId)}, '', are => are);
+  const moved: Places = new Map();
+  saveChanged(tx, replay(start, were, are, termsOf(card), groundOf(tx, are)), moved, deps);
+  saveCard(tx, materialId, moved, card.avg_price, deps);
 }
 
 /** The act has moved it all in this device's warehouse. */
@@ -107,8 +126,8 @@ function tell(
   first: string,
   asTold: (are: StockRecord[]) => StockRecord[],
 ): Told {
-  const since = ({after, average}: Beginning, earlier: readonly Used[] = []): Told => {
-    const are = [...earlier, ...recordsAfter(tx, card.id, after)];
+  const since = ({after, average}: Beginning): Told => {
+    const are = recordsAfter(tx, card.id, after);
     const were = asTold(are);
     const held = heldUntil(tx, card.id, after);
     return {start: {places: addUp(were, -1, new Map(places)), held, average}, were, are};
@@ -117,11 +136,8 @@ function tell(
   if (card.is_reusable) return since(FIRST);
   const beginning = beginningOf(tx, card.id, first);
   const told = since(beginning);
-  const owed = owedIn(told.start.places);
-  if (owed === 0) return told;
-  // It gets its price later.
-  const uses = lastUses(tx, card.id, beginning.after, owed);
-  return uses ? since(beginning, uses) : since(FIRST);
+  // What was used before it was there gets its price later, and perhaps another place.
+  return [...told.start.places.values()].some(({own}) => own < 0) ? since(FIRST) : told;
 }
 
 const termsOf = ({is_reusable, resource_objects, avg_price}: Material) => ({
@@ -142,12 +158,11 @@ export function paySinceMerge(
   const {start, were, are} = tell(tx, {card, places: placesOf(tx, materialId)}, at, are =>
     are.map(record => ({...record, merged: apart(record)})),
   );
-  const {changed} = replay(start, were, are, termsOf(card), groundOf(tx, are));
-  saveUsed(
-    tx,
-    changed.flatMap(([, is]) => (is.kind === 'used' ? is : [])),
-    deps,
-  );
+  const replayed = replay(start, were, are, termsOf(card), groundOf(tx, are));
+  const moved: Places = new Map();
+  const used = replayed.changed.filter(([, is]) => is.kind === 'used');
+  saveChanged(tx, {changed: used}, moved, deps);
+  for (const [place, change] of moved) addToPlace(tx, materialId, place, change, deps);
 }
 
 /** As when only the supplier was corrected. */

@@ -143,3 +143,109 @@ test.each(Object.entries(RECEIPTS))('the late receipt %s', (_, [happens, right])
   expect({costs: booked().map(({cost}) => cost), average: averages[0]}).toEqual(right);
   expectCostsMatchPurchases(db);
 });
+
+/** On an object more was used than there was; what lies there, and what the warehouse owes. */
+const ON_OBJECT: Record<string, [(books: EditBooks, site: string) => unknown, Places]> = {
+  'the receipt is entered on the object': [
+    ({buy, writeOff}, site) => {
+      writeOff(2, site);
+      buy(3, 650, site);
+    },
+    {warehouse: 0, object: 1},
+  ],
+  'the receipt brings less': [
+    ({buy, writeOff}, site) => {
+      writeOff(5, site);
+      buy(3, 650, site);
+    },
+    {warehouse: -2, object: 0},
+  ],
+  'other objects have enough': [
+    ({buy, writeOff, object}, site) => {
+      buy(10, 650, object('Дача'));
+      writeOff(2, site);
+      buy(3, 650, site);
+    },
+    {warehouse: 0, object: 1},
+  ],
+  'a receipt for the warehouse came first': [
+    ({buy, writeOff}, site) => {
+      writeOff(2, site);
+      buy(2, 650);
+      buy(3, 650, site);
+    },
+    {warehouse: 0, object: 3},
+  ],
+  'it was used elsewhere': [
+    ({buy, writeOff, object}, site) => {
+      writeOff(2, object('Дача'));
+      buy(3, 650, site);
+    },
+    {warehouse: -2, object: 3},
+  ],
+  'the receipt was for more than is true': [
+    ({buy, writeOff, edit}, site) => {
+      writeOff(2, site);
+      edit(buy(3, 650, site), {}, {qty: 1});
+    },
+    {warehouse: -1, object: 0},
+  ],
+  'the receipt is deleted': [
+    ({db, deps, buy, writeOff, later}, site) => {
+      writeOff(2, site);
+      const receipt = buy(3, 650, site);
+      later();
+      deletePurchase(db, receipt, deps);
+    },
+    {warehouse: -2, object: 0},
+  ],
+  'the receipt is deleted and brought back': [
+    ({db, deps, buy, writeOff, later}, site) => {
+      writeOff(2, site);
+      const receipt = buy(3, 650, site);
+      later();
+      deletePurchase(db, receipt, deps);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    },
+    {warehouse: 0, object: 1},
+  ],
+  'less was used than is written': [
+    ({db, deps, cable, buy, writeOff, later}, site) => {
+      const used = writeOff(3, site);
+      buy(3, 650, site);
+      later();
+      updateWriteoff(db, used, {material_id: cable, qty: 2, object_id: site}, deps);
+    },
+    {warehouse: 0, object: 1},
+  ],
+  'the receipt for the warehouse lies in the trash meanwhile': [
+    ({db, deps, object, buy, writeOff, later}, site) => {
+      buy(2, 650, object('Дача'));
+      const receipt = buy(5, 650);
+      writeOff(2, site);
+      later();
+      deletePurchase(db, receipt, deps);
+      buy(3, 650, site);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    },
+    {warehouse: 3, object: 3},
+  ],
+};
+
+interface Places {
+  warehouse: number;
+  object: number;
+}
+
+test.each(Object.entries(ON_OBJECT))(
+  'what was used on an object lies nowhere: %s',
+  (_, [happens, right]) => {
+    const books = editBooks();
+    const site = books.object();
+    happens(books, site);
+    const [warehouse, object] = [null, site].map(place => books.at(books.cable, place)[0]);
+    expect({warehouse, object}).toEqual(right);
+  },
+);

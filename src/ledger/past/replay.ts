@@ -61,9 +61,10 @@ class Replay {
     for (const record of all) {
       const was = record.kind === 'held' ? record : this.old.get(record.id);
       const is = standing.has(record.id) ? this.again(record) : null;
-      if (was) this.before.enter(was);
+      const isAsSaid = this.isAsBefore(record, null);
+      if (was) this.enter(this.before, was);
       if (!is) continue;
-      this.now.enter(is);
+      this.enter(this.now, is, isAsSaid);
       if (is !== record || is.kind === 'used') played.push([record, is]);
     }
     this.shareAgain(are, played);
@@ -71,11 +72,30 @@ class Replay {
       average: this.averageNow(),
       changed: played
         .map(([record, is]): [StockRecord, StockRecord] => {
-          return [record, is.kind === 'used' ? this.priceOf(is) : is];
+          return [record, is.kind === 'used' ? this.priceOf(this.taken(is)) : is];
         })
         .filter(([record, is]) => !isSame(record, is)),
       owing: this.owing(),
     };
+  }
+
+  /** A write-off took what lay there; the rest of what it has taken of the object came later. */
+  private enter(books: Books, record: StockRecord, isAsSaid = true): void {
+    if (record.kind !== 'used' || record.place === null || this.ground.isCrewObject(record.place)) {
+      return books.enter(record, 0, isAsSaid);
+    }
+    const card = books.of(record, record.at);
+    const lay = card.at(record.place).own;
+    const free = Math.max(0, roundQty(lay - card.heldAt(record.place).own));
+    if (record.own <= free || (record.own <= lay && this.ground.isCrews(record))) {
+      return books.enter(record);
+    }
+    books.enter({...record, own: free}, roundQty(record.own - free));
+  }
+
+  private taken(is: Used): Used {
+    const own = this.now.taken.get(is.id)!;
+    return own === is.own ? is : {...is, own};
   }
 
   private again(record: StockRecord): StockRecord {
@@ -106,13 +126,22 @@ class Replay {
 
   private use(record: Used): Used {
     const {id, place} = record;
-    const isAsBefore = place === null ? this.old.has(id) : this.isAsBefore(record, place);
-    const taken = isAsBefore ? record : {...record, ...this.take(record)};
+    const isAsBefore =
+      place === null
+        ? this.old.has(id)
+        : this.isAsBefore(record, place) &&
+          (!this.cameLater(record) || this.isAsBefore(record, null));
+    const taken = isAsBefore ? record : this.takeAgain(record);
     const was = this.earlier(record) ?? record;
     // Till the books tell a price, it costs what it did.
     const [ownBefore, own] = [ownOf(was), ownOf(taken)];
     const cost = own === ownBefore ? was.cost : ownBefore > 0 ? (was.cost * own) / ownBefore : 0;
     return cost === taken.cost ? taken : {...taken, cost};
+  }
+
+  private cameLater(record: Used): boolean {
+    const [, now] = this.booksOf(record);
+    return record.own > Math.max(0, now.at(record.place).own);
   }
 
   /** The write-off as it was, be it in another version. */
@@ -136,6 +165,13 @@ class Replay {
     const lay = roundQty(ownOf(was) - before.late);
     const left = was.cost > 0 && lay > 0 ? (unexplained * (ownOf(is) - late)) / lay : 0;
     return {...is, cost: Math.max(0, nearestKopeck(sum + left)), priced};
+  }
+
+  private takeAgain(record: Used): Used {
+    const taken = {...record, ...this.take(record)};
+    // Only its own device knows whether the warehouse has lacked what came to the object later.
+    const own = record.elsewhere ? Math.max(taken.own, record.own) : taken.own;
+    return {...taken, own: Math.min(own, ownOf(taken))};
   }
 
   private take(record: Used): PlaceQty {

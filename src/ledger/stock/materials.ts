@@ -1,12 +1,12 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, getTableColumns, isNull, lt, or, sql} from 'drizzle-orm';
+import {and, asc, eq, exists, getTableColumns, isNull, lt, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {prepared} from '#/db/prepared';
-import {materials, purchaseItems} from '#/db/schema/ledger';
+import {materials, materialStock, purchaseItems} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, namesakeKey, roundQty} from '#/domain';
@@ -128,7 +128,22 @@ export const reusableOf = (db: Database, lines: Named): string[] =>
 
 /** Those that may have been used before they are bought: tools, and what more was used of than there was. */
 export const usedBefore = (db: Database, lines: Named): string[] =>
-  those(db, lines, or(eq(materials.is_reusable, true), lt(OWN_QTY, 0)));
+  those(db, lines, or(eq(materials.is_reusable, true), lt(OWN_QTY, 0), warehouseOwes(db)));
+
+const warehouseOwes = (db: Database): SQL =>
+  exists(
+    db
+      .select({found: sql`1`})
+      .from(materialStock)
+      .where(
+        and(
+          eq(materialStock.material_id, materials.id),
+          isNull(materialStock.object_id),
+          isNull(materialStock.deleted_at),
+          lt(materialStock.own_qty, 0),
+        ),
+      ),
+  );
 
 /** A deleted one of the same name and unit comes back for it, with its norms and what the card leaves out. */
 export function createMaterial(db: Database, card: MaterialCard, deps: ServiceDeps): string {

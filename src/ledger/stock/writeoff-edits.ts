@@ -16,11 +16,10 @@ import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {dayToStore} from '#/ledger/limits';
 import {changePast} from '#/ledger/past/corrections';
-import {placesAfter} from '#/ledger/past/history';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
-import {addToPlace, freeOwn, placeQty, samePlace} from './places';
+import {addToPlace, samePlace} from './places';
 import type {FromWarehouse, Writeoff, WriteoffInput} from './writeoff-booking';
 import {copyWriteoff, fromWarehouse, historyOf, writeoffMaterial} from './writeoff-booking';
 
@@ -82,35 +81,11 @@ export function useInstead(
   book: (warehouse: FromWarehouse) => readonly string[],
 ): void {
   const gone = old.map(({id}) => id);
-  let stands: readonly string[] = [];
   changePast(tx, [...old.map(({material_id}) => material_id), ...materialIds], deps, () => {
     for (const writeoff of old) returnWriteoffStock(tx, writeoff, deps);
     retireWriteoffs(tx, gone, deps);
-    stands = book(fromWarehouse(tx, old));
-    return {gone, stands};
+    return {gone, stands: book(fromWarehouse(tx, old))};
   });
-  for (const id of stands) takeFromObject(tx, id, deps);
-}
-
-/** What wasn't there yet has been brought to the object since: then the warehouse doesn't owe it. */
-function takeFromObject(tx: Database, writeoffId: string, deps: ServiceDeps): void {
-  const writeoff = findLive(tx, writeoffId);
-  if (!writeoff?.object_id || writeoff.elsewhere) return;
-  const {material_id, object_id, qty, customer_qty, object_own_qty} = writeoff;
-  const {own: left} = placeQty(tx, material_id, null);
-  if (left >= 0) return;
-  const {own: leftThen = 0} =
-    placesAfter(tx, material_id, writeoff.entered_at ?? writeoff.created_at).get(null) ?? {};
-  const fromWarehouse = qty - customer_qty - object_own_qty;
-  const free = freeOwn(tx, material_id, object_id);
-  const own = roundQty(Math.min(fromWarehouse, -left, -leftThen, free));
-  if (own <= 0) return;
-  addToPlace(tx, material_id, object_id, {own: -own}, deps);
-  addToPlace(tx, material_id, null, {own}, deps);
-  tx.update(writeoffs)
-    .set({object_own_qty: roundQty(object_own_qty + own)})
-    .where(eq(writeoffs.id, writeoffId))
-    .run();
 }
 
 /** Part of the caller's transaction; what is deleted already is left alone. */
