@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {AuditData} from './audit';
-import {runAudit, usualPrice} from './audit';
+import {runAudit, usualPrices as usualOf} from './audit';
 
 function audit(data: Partial<AuditData>) {
   return runAudit({
@@ -101,7 +101,7 @@ it('names both prices of a work entered twice', () => {
 
 describe('purchases', () => {
   const materials = [material('m')];
-  const usualPrices = new Map([['m', 200]]);
+  const usualPrices = new Map([['m', [200]]]);
 
   test.each([
     [800, false, []],
@@ -130,15 +130,46 @@ describe('purchases', () => {
   });
 
   test.each([
-    [[], 0],
-    [[60], 60],
-    [[60, 850], 60],
-    [[850, 85], 850],
-    [[60, 80, 70, 85, 850], 80],
-    [[60, 80, 850, 85], 80],
-    [[8.5, 85, 80], 80],
-  ])('after prices of %j the usual one is %d', (paid, usual) => {
-    expect(usualPrice(paid)).toBe(usual);
+    [[], []],
+    [[60], [60]],
+    [[60, 60], [60]],
+    [
+      [850, 85],
+      [850, 85],
+    ],
+    [[60, 80, 70, 85, 850], [80]],
+    [[60, 80, 850, 85], [80]],
+    [[8.5, 85, 80], [80]],
+  ])('after prices of %j the usual one is among %j', (paid, usual) => {
+    expect(usualOf(paid)).toEqual(usual);
+  });
+
+  test.each([
+    [
+      [11_900_000, 1_230_000],
+      ['119\u00a0000 ₽ от 12.05.2026', '12\u00a0300 ₽ от 30.05.2026'],
+    ],
+    [[1_190_000, 1_230_000], []],
+    [
+      [200, 302],
+      ['2 ₽ от 12.05.2026', '3 ₽ от 30.05.2026'],
+    ],
+  ])('of the only two prices, %j, nobody knows which is right', (paid, named) => {
+    const findings = audit({
+      materials,
+      usualPrices: new Map([['m', usualOf(paid)]]),
+      purchases: paid.map((price, i) => {
+        const doc_date = ['2026-05-12', '2026-05-30'][i];
+        return purchase(`p${i}`, {
+          doc_date,
+          total: price,
+          items: [{material_id: 'm', qty: 1, price}],
+        });
+      }),
+    });
+    expect(findings.map(({title}) => title)).toEqual(
+      named.map(price => `Цена «Кабель m» в двух закупках разная: ${price}`),
+    );
   });
 
   it('reports the receipt with its supplier, then its lines', () => {

@@ -23,8 +23,8 @@ export interface AuditData {
     price: Money;
     default_price: Money;
   }[];
-  /** By material. */
-  usualPrices: ReadonlyMap<string, Money>;
+  /** By material: one, or the only two that were paid. */
+  usualPrices: ReadonlyMap<string, readonly Money[]>;
   /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
   /** Those whose material was never written off. */
@@ -217,7 +217,7 @@ function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
       id: `neg:${id}`,
       amount: stock_qty,
       kind: 'negative_stock',
-      severity: 'error',
+      severity: elsewhere ? 'warn' : 'error',
       title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
       detail: elsewhere
         ? `Списали больше, чем пришло на это устройство. ${elsewhere}.`
@@ -236,7 +236,7 @@ function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFi
         priceOutlier(
           purchase,
           price,
-          usualPrices.get(material_id) ?? 0,
+          usualPrices.get(material_id) ?? [],
           materialById.get(material_id),
         ),
       ),
@@ -259,38 +259,59 @@ function sumMismatch({id, object_id, supplier, total, items}: AuditPurchase): Au
 }
 
 /**
- * The middle one of what the purchases paid, the earliest first: an average holds the mistyped price, and
- * so accuses all the right ones. Where two disagree, it is the earlier.
+ * What a price of the material is measured by: the middle one of what the purchases paid, the earliest first,
+ * since an average holds the mistyped price, and so accuses all the right ones. Of two that were paid, nobody
+ * knows which is right.
  */
-export function usualPrice(paid: readonly Money[]): Money {
+export function usualPrices(paid: readonly Money[]): Money[] {
+  if (paid.length === 2 && paid[0] !== paid[1]) return [...paid];
   const byPrice = paid.map((price, at) => ({price, at})).sort((a, b) => a.price - b.price);
   const half = paid.length / 2;
   const middle = byPrice.slice(Math.max(0, Math.ceil(half) - 1), Math.floor(half) + 1);
-  return middle.sort((a, b) => a.at - b.at)[0]?.price ?? 0;
+  return middle
+    .sort((a, b) => a.at - b.at)
+    .slice(0, 1)
+    .map(({price}) => price);
 }
 
-/** By how much of it the price is away from the usual one, where that is worth a look. */
-export function priceDeviation(price: Money, usual: Money): number | null {
-  if (usual <= 0 || price <= 0) return null;
-  const deviation = Math.abs(price - usual) / usual;
-  return deviation > PRICE_OUTLIER ? deviation : null;
+/** The price that this one is far from, and by how much of it, where that is worth a look. */
+export function priceDeviation(
+  price: Money,
+  usual: readonly Money[],
+): {from: Money; by: number} | null {
+  const [from = 0] = usual.length > 1 ? usual.filter(other => other !== price) : usual;
+  if (from <= 0 || price <= 0) return null;
+  // Two are as far from each other, whichever is asked about.
+  const by = Math.abs(price - from) / (usual.length > 1 ? Math.min(price, from) : from);
+  return by > PRICE_OUTLIER ? {from, by} : null;
 }
 
 function priceOutlier(
-  {id, object_id}: AuditPurchase,
+  {id, object_id, doc_date}: AuditPurchase,
   price: Money,
-  usual: Money,
+  usual: readonly Money[],
   material: AuditMaterial | undefined,
 ): AuditFinding[] {
   const deviation = priceDeviation(price, usual);
   if (!material || deviation === null) return [];
+  const {from, by} = deviation;
+  const {name, unit} = material;
+  const texts =
+    usual.length > 1
+      ? {
+          title: `Цена «${name}» в двух закупках разная: ${wholeRubles(price)} от ${formatDate(doc_date)}`,
+          detail: `В другой закупке ${wholeRubles(from)} за ${unit}. Откройте ту, где опечатка в цене или единице (метр/бухта).`,
+        }
+      : {
+          title: `Цена «${name}» в закупке отличается от обычной на ${percent(by)}`,
+          detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(from)} за ${unit}. Опечатка в цене или единице (метр/бухта)?`,
+        };
   return [
     {
       id: `outlier:${id}:${material.id}`,
       kind: 'purchase_price_outlier',
       severity: 'info',
-      title: `Цена «${material.name}» в закупке отличается от обычной на ${percent(deviation)}`,
-      detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(usual)} за ${material.unit}. Опечатка в цене или единице (метр/бухта)?`,
+      ...texts,
       target: {screen: 'purchase', id, object_id},
     },
   ];

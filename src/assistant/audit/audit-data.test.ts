@@ -34,7 +34,7 @@ describe('what the audit looks over', () => {
       {id: pipe, refs: 3},
       {id: cable, refs: 3, stock_qty: 3},
     ]);
-    expect(data.usualPrices).toEqual(new Map([pipe, cable].map(id => [id, 500])));
+    expect(data.usualPrices).toEqual(new Map([pipe, cable].map(id => [id, [500]])));
     expect(data.workTypes).toMatchObject([{id: work, refs: 1}]);
     expect(data.purchases).toMatchObject([{id: late, total: 9000}, {id: early}]);
     expect(data.purchases[0]!.items).toEqual(items);

@@ -41,7 +41,7 @@ import {
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
-  usualPrice,
+  usualPrices,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
@@ -145,14 +145,14 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
   const middle = (last?.row ?? 0) / 2;
   const paid = pricesPaid(db);
   yield;
-  const usualPrices = new Map(Array.from(paid, ([id, prices]) => [id, usualPrice(prices)]));
+  const usual = new Map(Array.from(paid, ([id, prices]) => [id, usualPrices(prices)]));
   yield;
-  const outlying = outlyingPurchases(db, paid, usualPrices);
+  const outlying = outlyingPurchases(db, paid, usual);
   yield;
   const older = readPurchases(db, lte(row, middle), outlying);
   yield;
   const newer = readPurchases(db, gt(row, middle), outlying);
-  return {...(data as AuditData), repeated, usualPrices, purchases: [...older, ...newer]};
+  return {...(data as AuditData), repeated, usualPrices: usual, purchases: [...older, ...newer]};
 }
 
 function namesOf(objects: readonly BuildingObject[]): (objectId: string) => string {
@@ -228,7 +228,7 @@ function pricesPaid(db: Database): Map<string, Money[]> {
 function outlyingPurchases(
   db: Database,
   paid: ReadonlyMap<string, Money[]>,
-  usual: ReadonlyMap<string, Money>,
+  usual: ReadonlyMap<string, readonly Money[]>,
 ): string[] {
   const isOutlying = (id: string, price: Money) => priceDeviation(price, usual.get(id)!) !== null;
   const doubtful = [...paid].filter(([id, prices]) => prices.some(price => isOutlying(id, price)));
