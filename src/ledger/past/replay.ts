@@ -126,11 +126,7 @@ class Replay {
 
   private use(record: Used): Used {
     const {id, place} = record;
-    const isAsBefore =
-      place === null
-        ? this.old.has(id)
-        : this.isAsBefore(record, place) &&
-          (!this.cameLater(record) || this.isAsBefore(record, null));
+    const isAsBefore = place === null ? this.old.has(id) : this.isTakenAsBefore(record);
     const taken = isAsBefore ? record : this.takeAgain(record);
     const was = this.earlier(record) ?? record;
     // Till the books tell a price, it costs what it did.
@@ -139,9 +135,17 @@ class Replay {
     return cost === taken.cost ? taken : {...taken, cost};
   }
 
-  private cameLater(record: Used): boolean {
+  private isTakenAsBefore(record: Used): boolean {
+    if (!this.isAsBefore(record, record.place)) return false;
     const [, now] = this.booksOf(record);
-    return record.own > Math.max(0, now.at(record.place).own);
+    const free = roundQty(now.at(record.place).own - now.heldAt(record.place).own);
+    // Then it counts what the warehouse had.
+    if (record.own > Math.max(0, free)) return this.isAsBefore(record, null);
+    const fromWarehouse = roundQty(ownOf(record) - record.own);
+    if (free <= 0 || fromWarehouse <= Math.max(0, now.at(null).own) || record.elsewhere)
+      return true;
+    // Another device had brought it there by then, of which this one has heard only later.
+    return this.ground.isCrewObject(record.place) || this.ground.isCrews(record);
   }
 
   /** The write-off as it was, be it in another version. */
@@ -170,7 +174,8 @@ class Replay {
   private takeAgain(record: Used): Used {
     const taken = {...record, ...this.take(record)};
     // Only its own device knows whether the warehouse has lacked what came to the object later.
-    const own = record.elsewhere ? Math.max(taken.own, record.own) : taken.own;
+    const said = record.elsewhere ? (this.earlier(record) ?? record).own : 0;
+    const own = Math.max(taken.own, said);
     return {...taken, own: Math.min(own, ownOf(taken))};
   }
 

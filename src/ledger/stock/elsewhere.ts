@@ -15,23 +15,26 @@ import {freeOwn} from './places';
 
 type Named = Pick<Material, 'id' | 'name' | 'unit'>;
 
+const PERHAPS_THERE =
+  'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите';
+
 /**
  * Where material may be that is used at the place and isn't in its books, and what to do instead of
  * entering a purchase. Null for what was never bought, as far as the books know: only then may a text
  * speak of a missing purchase. Without a material it is said of any.
  */
 export function elsewhere(db: Database, place: PlaceId, material?: Named): string | null {
-  const ofOwner = place && material && isBrigadeObject(db, place) && givenBy(db, place, material);
+  const isOfOwner = isBrigadeObject(db, place);
+  const ofOwner = place && material && isOfOwner && givenBy(db, place, material);
   if (ofOwner) return ofOwner;
-  return hasOtherDevice(db)
-    ? 'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите'
-    : null;
+  if (!hasOtherDevice(db)) return null;
+  // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
+  return isOfOwner ? PERHAPS_THERE : `${PERHAPS_THERE}, а там переместите материал на объект`;
 }
 
 /** Ends a refusal to take so much from the place: the rest may lie in the warehouse of another device. */
 export function orFromThere(db: Database, place: PlaceId, take: string): string {
-  const found = place ? null : elsewhere(db, null);
-  return found ? `. ${found}, а ${take} с него` : '';
+  return !place && hasOtherDevice(db) ? `. ${PERHAPS_THERE}, а ${take} с него` : '';
 }
 
 /** `elsewhere` on the owner's side, for what a crew has used: none of that is taken from the warehouse. */

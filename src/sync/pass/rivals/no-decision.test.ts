@@ -97,8 +97,8 @@ test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
   // What each correction makes of the cost of the write-off, the later one decides.
   ['corrects the first price to 120', 'corrects the second price to 240', {costs: [2550]}],
   ['corrects the second price to 240', 'corrects the first price to 120', {costs: [2400]}],
-  // Of the 15 m the house then gives 9, and the warehouse of whoever corrects it the rest.
-  ['corrects the first quantity to 1 m', 'buys 5 m', {cable: [5, 2]}],
+  // Of the 15 m the house then gives 9, and the warehouse of whoever corrects it the rest, till more comes there.
+  ['corrects the first quantity to 1 m', 'buys 5 m', {cable: [0, 2]}],
   ['corrects the first quantity to 1 m', 'deletes the write-off', {cable: [9, 2], costs: []}],
   ['deletes the write-off', 'corrects the first quantity to 1 m', {cable: [9, 2], costs: []}],
 ])('the phone %j and an hour later the desk %j: nobody has to decide', async (...given) => {

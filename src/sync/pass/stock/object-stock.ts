@@ -6,8 +6,10 @@ import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {getSetting, setSetting} from '#/db/settings';
 import type {Pause} from '#/domain/waiting/pause';
+import {makeGood} from '#/ledger/past/corrections';
 import {sumStock} from '#/ledger/past/figures';
 import type {Entity} from '#/server/formats/team-records';
+import {readTeamState} from '#/sync/capture/state';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
 
 // What lies on an object is the sum of what its records did there. All devices get the same sum from the
@@ -39,6 +41,25 @@ function placesWhere(tx: Database, entity: Entity, condition: SQL): [string, str
 function sumAt(tx: Database, object: string, materials: readonly string[], deps: ServiceDeps) {
   sumStock(tx, object, materials, deps);
   recountStock(tx, materials);
+  // Restored books don't know yet what is theirs.
+  if (readTeamState(tx).restored) return;
+  for (const id of usedWithout(tx, object, materials)) makeGood(tx, id, deps);
+}
+
+/** Those that lie on the object, and that this device's warehouse owes for what was used there. */
+function usedWithout(tx: Database, object: string, materials: readonly string[]): string[] {
+  return tx
+    .values<[string]>(
+      sql`SELECT here.material_id FROM material_stock here
+      JOIN material_stock owing ON owing.material_id = here.material_id AND owing.object_id IS NULL
+      WHERE here.object_id = ${object} AND ${isOneOf(sql`here.material_id`, materials)}
+        AND here.deleted_at IS NULL AND here.own_qty > 0
+        AND owing.deleted_at IS NULL AND owing.own_qty < 0 AND EXISTS (
+          SELECT 1 FROM writeoffs w
+          WHERE w.material_id = here.material_id AND w.object_id = ${object} AND NOT w.elsewhere
+            AND w.deleted_at IS NULL AND w.qty > w.customer_qty + w.object_own_qty)`,
+    )
+    .flat();
 }
 
 /** The places that a pull touches, by what its records are before and after. */

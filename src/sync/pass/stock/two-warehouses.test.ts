@@ -11,6 +11,7 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import {placeQty} from '#/ledger/stock/places';
 import {startLines} from '#/reports/lines/draft-lines';
 import {stockValue} from '#/shell/warehouse/material-groups';
 import {takeCopy} from '../../../../tests/backup/copies';
@@ -37,7 +38,7 @@ async function openDevices() {
   const items = (price: number) => [{material_id: glue, qty: 20, price}];
   const bought = createManualPurchase(desk.db, {doc_date: DAY, items: items(30_00)}, desk.deps);
   return {
-    ...{phone, desk, site, glue},
+    ...{phone, desk, site, glue, later},
     use: (device: Device, qty: number): void => {
       const used = {material_id: glue, object_id: site, qty};
       createManualWriteoff(device.db, used, later(device));
@@ -75,7 +76,7 @@ async function openDevices() {
 }
 
 const MAYBE_THERE =
-  'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите.';
+  'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите, а там переместите материал на объект.';
 
 test('what is used of the other device’s warehouse costs at once what the records tell', async () => {
   const {phone, desk, site, glue, use, meet, costs, issues} = await openDevices();
@@ -148,6 +149,41 @@ test('what is deleted and brought back here keeps the price that it had there', 
   const after = [30_00, 120_00];
   expect(costs()).toEqual([after, after]);
 });
+
+test.each(['before', 'after'])(
+  'what this device lacked and the other one has brought to the object %s its use is taken from there',
+  async when => {
+    const {phone, desk, site, glue, use, meet, bring, later} = await openDevices();
+    const lying = () =>
+      [phone, desk].flatMap(({db}) => [null, site].map(place => placeQty(db, glue, place).own));
+    use(desk, 1);
+    await meet();
+    if (when === 'before') bring(10);
+    use(phone, 8);
+    await meet();
+    if (when === 'after') {
+      expect(lying()).toEqual([-8, 0, 19, 0]);
+      bring(10);
+      await meet();
+    }
+    const right = [0, 2, 9, 2];
+    expect(lying()).toEqual(right);
+    // Whoever corrects something earlier, it stays so.
+    for (const [device, qty] of [
+      [desk, 2],
+      [phone, 3],
+    ] as const) {
+      const [id] = column(
+        device.db,
+        'SELECT id FROM writeoffs WHERE qty < 8 AND deleted_at IS NULL',
+      );
+      const used = {material_id: glue, object_id: site, qty};
+      updateWriteoff(device.db, id!, used, later(device));
+      await meet();
+    }
+    expect(lying()).toEqual([0, 2, 7, 2]);
+  },
+);
 
 test('a late receipt pays for what was taken of its own warehouse, and for nothing else', async () => {
   const {phone, desk, use, meet, costs, buy} = await openDevices();
