@@ -73,7 +73,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     const model = billedModel(session);
     if (busy || !period || !model) return null;
     if (!overlap) return {content: {period, lines: storedForm(session), readAt}, model};
-    tellOverlap(steps.ask, overlap, steps.openReport);
+    tellOverlap(steps.ask, overlap, id => steps.openReport(id));
     return null;
   }
 
