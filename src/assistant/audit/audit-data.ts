@@ -277,7 +277,7 @@ function readObjectPrices(
 
 /** Nobody agrees on so much less: a digit is missing. */
 const isSlip = ({price, default_price}: {price: Money; default_price: Money}) =>
-  priceDeviation(price, default_price) !== null;
+  priceDeviation(price, [default_price]) !== null;
 
 /** The lines whose price was typed after that of the default list: a cheaper one is the user's own decision. */
 function agreedPrices(db: Database): Set<string> {
