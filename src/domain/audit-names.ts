@@ -1,4 +1,5 @@
 import {groupBy} from './group-by';
+import {inOneAlphabet} from './one-alphabet';
 import {normalizeUnit, unitKey} from './work-units';
 
 /** A material card or a work type, as far as its twins are concerned. */
@@ -9,11 +10,9 @@ interface AuditedName {
   is_reusable?: boolean;
 }
 
-/** The comparison key of a material or work name: «ВВГ 3х2,5» and «ввг-3x2.5» have the same. */
+/** The comparison key of a material or work name: «ВВГ 3х2,5» and «vvg-3x2.5» have the same. */
 export function normalizeName(name: string): string {
-  return name
-    .toLowerCase()
-    .replaceAll('ё', 'е')
+  return inOneAlphabet(name.toLowerCase().replaceAll('ё', 'е'))
     .replace(/[×хx*]/g, 'x')
     .replaceAll(',', '.')
     .replace(/(\d)\s*[/-]\s*(?=\d)/g, '$1~')
@@ -39,10 +38,6 @@ export function duplicates<Item extends AuditedName & {refs: number}>(
   });
 }
 
-// A Latin «C16» and a Cyrillic «С16» look the same to whoever types them.
-const LATIN = 'abcehkmoptxy';
-const CYRILLIC = 'авсенкмортху';
-
 const isNumber = (token: string | undefined) => token !== undefined && /^\d/.test(token);
 
 /**
@@ -50,12 +45,9 @@ const isNumber = (token: string | undefined) => token !== undefined && /^\d/.tes
  * to the letter, such as the B of «B16» or the «НР» of a coupling. Null without any word.
  */
 function makingOf(name: string): string | null {
-  const text = name
-    .toLowerCase()
-    .replaceAll('ё', 'е')
+  const text = inOneAlphabet(name.toLowerCase().replaceAll('ё', 'е'))
     .replaceAll('²', '2')
-    .replaceAll('³', '3')
-    .replace(/[a-z]/g, letter => CYRILLIC[LATIN.indexOf(letter)] ?? letter);
+    .replaceAll('³', '3');
   const tokens = text.match(/\d+(?:[.,]\d+)?|[a-zа-я]+\+?/g) ?? [];
   const numbers = tokens.filter(isNumber).map(token => token.replace(',', '.'));
   const groups = tokens.flatMap((token, index) => {

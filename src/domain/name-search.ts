@@ -1,3 +1,5 @@
+import {inOneAlphabet} from './one-alphabet';
+
 /** As any keyboard can type it: none has the sign of «3×1,5», and many write a point in it. */
 function typeable(text: string): string {
   return text.toLowerCase().replaceAll('ё', 'е').replace(/[×*х]/g, 'x').replaceAll('.', ',');
@@ -10,5 +12,7 @@ export function searchedWords(query: string): string[] {
 
 export function holdsWords(name: string, words: readonly string[]): boolean {
   const text = typeable(name);
-  return words.every(word => text.includes(word));
+  const read = inOneAlphabet(text);
+  // A word that is still being typed is found as it is written.
+  return words.every(word => text.includes(word) || read.includes(inOneAlphabet(word)));
 }

@@ -1,4 +1,5 @@
 import {inRussian} from '#/domain';
+import {inOneAlphabet} from '#/domain/one-alphabet';
 
 interface Named {
   name: string;
@@ -9,10 +10,9 @@ const SHORTEST_WORD = 3;
 
 /** The beginnings of the words of a name: «кабеля» and «кабель» share one. */
 function stems(name: string): Set<string> {
-  const words = name
-    .toLocaleLowerCase('ru')
-    .replaceAll('ё', 'е')
-    .split(/[^a-zа-я]+/);
+  const words = inOneAlphabet(name.toLocaleLowerCase('ru').replaceAll('ё', 'е')).split(
+    /[^a-zа-я]+/,
+  );
   return new Set(
     words.filter(word => word.length >= SHORTEST_WORD).map(word => word.slice(0, STEM_LETTERS)),
   );

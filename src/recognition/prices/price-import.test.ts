@@ -245,6 +245,17 @@ describe('a recognised price list', () => {
     });
   });
 
+  it.each([
+    ['Труба PPR 20мм', 'м', true],
+    ['Труба PPR 25мм', 'м', false],
+    ['Труба PPR 20мм', 'шт', false],
+  ])('takes «%s», %s, for «Труба ППР 20 мм» in metres: %s', (name, unit, isKnown) => {
+    const pipe = {name: 'Труба ППР 20 мм', unit: 'м', is_consumable: false};
+    const existingId = createMaterial(db, pipe, deps);
+    const [planned] = plan({materials: [material(name, unit)]}).materials;
+    expect(planned!.existingId).toBe(isKnown ? existingId : null);
+  });
+
   it('makes no twin of a material that has come since the review opened', () => {
     const planned = plan({materials: [material('Рейка', 'шт')], norms: [norm('Розетка', 'Рейка')]});
     applyImport(db, planned, deps);

@@ -1,8 +1,9 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, headingOf, lineKey, unitsAgree} from '#/domain';
+import {buildReview, headingOf, lineKey, normalizeName, unitsAgree} from '#/domain';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {matchMaterial} from '#/recognition/matching';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
 import {headingInName} from './file-heading';
@@ -90,9 +91,15 @@ export function planImport(
 function planMaterials(db: Database, {materials}: PriceImportResult): ImportMaterial[] {
   const byId = new Map(nameableMaterials(db).map(card => [card.id, card]));
   const cards = cardsByName(db, inCardUnit);
+  /** Of a name in the other alphabet, which the user sees beside the one that was read. */
+  const spelledAlike = ({name, unit}: Pick<ImportMaterial, 'name' | 'unit'>) => {
+    const inUnit = [...byId.values()].filter(card => unitsAgree(card.unit, cardUnit(unit)));
+    const {material, confidence} = matchMaterial(name, inUnit, normalizeName);
+    return confidence === 1 ? material : null;
+  };
   return materials.map(({material_match, confidence, ...recognised}, key) => {
     const [named = ''] = cards.named(recognised);
-    const card = byId.get(material_match ?? '') ?? byId.get(named);
+    const card = byId.get(material_match ?? '') ?? byId.get(named) ?? spelledAlike(recognised);
     const {name, unit} = card ?? recognised;
     return {key, include: true, name, unit, confidence, existingId: card?.id ?? null, recognised};
   });

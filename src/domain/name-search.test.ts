@@ -1,0 +1,13 @@
+import {expect, test} from 'vitest';
+import {holdsWords, searchedWords} from './name-search';
+
+test.each([
+  ['Труба ППР 20 мм', 'ppr 20', true],
+  ['Труба PPR 20мм', 'ппр', true],
+  ['Труба PPR 20мм', 'pp', true],
+  ['Труба PPR 20мм', 'ппр 25', false],
+  ['Кабель ВВГнг-LS 3×2,5', 'vvg 3x2.5', true],
+  ['Хомут', 'хомут', true],
+])('«%s» is found by «%s»: %s', (name, query, isFound) => {
+  expect(holdsWords(name, searchedWords(query))).toBe(isFound);
+});

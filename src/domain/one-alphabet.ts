@@ -1,0 +1,23 @@
+// A mark is typed in either alphabet. The Latin «C16» looks like the Cyrillic «С16», and «PPR» reads as «ППР».
+
+const LATIN = 'abcdefghijklmnopqrstuvwxyz';
+/** A blank where nothing looks like the letter. */
+const LOOKS = 'авс е  н  к м ор   т   ху ';
+/** The C is that of PVC, which is «ПВХ». */
+const READS = 'абхдефгхийклмнопкрстуввхиз';
+
+/** No Cyrillic word can have been typed with these. */
+const ONLY_LATIN = /[dfgijlnqrsuvwz]/;
+/** Of a shorter one nothing is certain: the sizes «S» and «C» are two. */
+const SHORTEST_READ = 3;
+
+/** The text, in small letters, with its Latin words as Cyrillic ones; numbers stay as they are. */
+export function inOneAlphabet(text: string): string {
+  // «PP-R» is one mark.
+  const joined = text.replace(/([a-z])-(?=[a-z](?![a-zа-я]))/g, '$1');
+  return joined.replace(/[a-zа-я]+/g, word => {
+    const isRead = word.length >= SHORTEST_READ && /^[a-z]+$/.test(word) && ONLY_LATIN.test(word);
+    const letters = isRead ? READS : LOOKS;
+    return word.replace(/[a-z]/g, letter => letters[LATIN.indexOf(letter)]!.trim() || letter);
+  });
+}
