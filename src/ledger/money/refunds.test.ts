@@ -6,7 +6,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {CashInput} from './cash';
 import {createCashOp, listCashOps} from './cash';
-import {refundsAmong, returnToCustomer} from './refunds';
+import {refundsAmong, returnToCustomer, takeAsRefund} from './refunds';
 
 const EXPENSE = {kind: 'out', category: 'other', amount: 18_900_00, op_date: '2026-03-12'} as const;
 
@@ -57,6 +57,19 @@ test('it takes as many payments as it needs', () => {
   db.transaction(tx => returnToCustomer(tx, {...EXPENSE, object_id: site, amount: 9_050_00}, deps));
   const left = listCashOps(db, {objectId: site}).map(({kind, amount}) => [kind, amount]);
   expect(left).toEqual([['out', 50_00]]);
+});
+
+test('a refund found later leaves what he has paid since', () => {
+  const {db, deps, site} = openOverpaid();
+  const expense = createCashOp(db, {...EXPENSE, object_id: site}, deps);
+  const next = {kind: 'in', category: 'customer_payment', op_date: '2026-05-04'} as const;
+  createCashOp(db, {...next, amount: 100_000_00, object_id: site}, deps);
+  takeAsRefund(db, expense, deps);
+  const left = listCashOps(db).map(({op_date, amount, note}) => [op_date, amount, !!note]);
+  expect(left).toEqual([
+    ['2026-05-04', 100_000_00, false],
+    ['2026-03-10', 2_000_00, true],
+  ]);
 });
 
 test('the data check finds a refund that was entered as an expense, also after the next bill', () => {

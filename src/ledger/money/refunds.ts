@@ -80,15 +80,19 @@ export function recordedRefunds(db: Database): CashOp[] {
   return refundsAmong(db, expenses);
 }
 
-/** Lowers what the customer has paid, from his largest payment on; a part of the caller's transaction. */
+/**
+ * Lowers what the customer had paid by that day, from his largest payment on; a part of the caller's
+ * transaction. What he has paid since is only taken for the rest.
+ */
 export function returnToCustomer(tx: Database, refund: CashInput, deps: ServiceDeps): void {
   const {object_id, op_date, note} = refund;
+  const isLater = (payment: CashOp) => Number(payment.op_date > op_date);
   const payments = tx
     .select()
     .from(cashOps)
     .where(and(eq(cashOps.object_id, object_id!), isCustomerPayment))
     .all()
-    .sort((a, b) => b.amount - a.amount);
+    .sort((a, b) => isLater(a) - isLater(b) || b.amount - a.amount);
   let left = refund.amount;
   for (const payment of payments) {
     const returned = Math.min(left, payment.amount);
