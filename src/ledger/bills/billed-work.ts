@@ -77,8 +77,8 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
   // Few bills have lost anything, and it takes long to tell what.
   const shrunk = counted.filter(({lost}) => lost > 0).map(({id}) => id);
   const unrecorded = unrecordedWork(db, shrunk);
-  return counted.map(({lost, ...report}) => {
-    return {...report, unrecorded: Math.min(lost, unrecorded.get(report.id) ?? 0)};
+  return counted.map(({lost: _, ...report}) => {
+    return {...report, unrecorded: unrecorded.get(report.id) ?? 0};
   });
 }
 

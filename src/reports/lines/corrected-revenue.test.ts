@@ -13,8 +13,15 @@ import {workRows} from './period-model';
 
 const DAYS = {from: '2026-03-10', to: '2026-03-20'};
 
+type Change = (line: ReportLine) => ReportLine;
+
+const typed =
+  (values: Partial<ReportLine>): Change =>
+  line =>
+    line.name === 'Розетка' ? {...line, ...values, is_adjusted: true} : line;
+
 /** Ten sockets at 350 ₽ and a lamp at 1 000 ₽, billed; another object has nothing yet. */
-function openBilledSite(change: (line: ReportLine) => ReportLine = line => line) {
+function openBilledSite(change: Change = line => line) {
   const books = openReportBooks();
   const {db, deps, site, priced, work, object} = books;
   const [socket, lamp] = [priced('Розетка', 350_00), priced('Светильник', 1_000_00)];
@@ -28,8 +35,8 @@ function openBilledSite(change: (line: ReportLine) => ReportLine = line => line)
   const id = createReport(db, site, () => startLines(db, site, DAYS), deps);
   sendReport(db, id, {period: DAYS, lines: linesNow().map(change), format: 'pdf'}, deps);
   deps.at('2026-04-06T09:00:00.000Z');
-  const correct = (qty: number, object_id = site, work_date = '2026-03-10') => {
-    const items = [{object_work_id: socket, qty, price: 350_00}];
+  const correct = (qty: number, object_id = site, work_date = '2026-03-10', price = 350_00) => {
+    const items = [{object_work_id: socket, qty, price}];
     const plan = object_id === site ? undefined : planOutputMove(db, items, object_id);
     updateOutput(db, sockets, {object_id, work_date, items, writeoffs: []}, deps, plan);
   };
@@ -73,11 +80,39 @@ test.each<[string, (site: Site) => void, revenues: [number, number]]>([
 });
 
 test('a record that comes down to what the bill says takes nothing from the revenue', () => {
-  const typed = (line: ReportLine) =>
-    line.name === 'Розетка' ? {...line, qty_billed: 1, is_adjusted: true} : line;
-  const site = openBilledSite(typed);
+  const site = openBilledSite(typed({qty_billed: 1}));
   site.correct(1);
   expect([site.revenues(), site.debt()]).toEqual([[1_350, 0], 1_350]);
   deleteOutput(site.db, site.lamps, site.deps);
   expect([site.revenues(), site.debt()]).toEqual([[350, 0], 1_350]);
+});
+
+const cheaper = typed({price_billed: 250_00, price_overridden: true});
+const dearer = typed({price_billed: 450_00, price_overridden: true});
+const markedUp: Change = line => ({...line, price_billed: line.price_fact * 1.2});
+
+test.each<[string, Change, (site: Site) => void, revenues: [number, number]]>([
+  ['cheaper, then moved', cheaper, ({correct, other}) => correct(10, other), [1_000, 3_500]],
+  ['dearer, then moved', dearer, ({correct, other}) => correct(10, other), [1_000, 3_500]],
+  ['dearer, then halved', dearer, ({correct}) => correct(5), [3_250, 0]],
+  ['at a markup, then halved', markedUp, ({correct}) => correct(5), [3_300, 0]],
+  [
+    'in a larger quantity, then deleted',
+    typed({qty_billed: 12}),
+    ({db, deps, sockets}) => deleteOutput(db, sockets, deps),
+    [1_000, 0],
+  ],
+  [
+    'cheaper, and then recorded so',
+    cheaper,
+    ({correct, site}) => correct(10, site, '2026-03-10', 250_00),
+    [3_500, 0],
+  ],
+])('work that was billed %s counts for what the bill had of it', (_, billed, change, revenues) => {
+  const site = openBilledSite(billed);
+  change(site);
+  expect(site.revenues()).toEqual(revenues);
+  expect(site.monthly()).toEqual(revenues);
+  site.renew();
+  expect(site.revenues()).toEqual(revenues);
 });
