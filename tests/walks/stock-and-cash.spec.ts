@@ -84,6 +84,9 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await expectRows(page, 'Пришло 0 ₽', 'Ушло 12 200 ₽', 'Сальдо −12 200 ₽');
   await exactly(page, 'Новая операция').click();
   await radio(page, 'Приход').click();
+  await radio(page, 'Прочее').click();
+  await expect(shown(page, /^Возврат в магазин\?/)).toBeVisible();
+  await radio(page, 'Оплата заказчика').click();
   await radio(page, 'Дом').click();
   await page.getByLabel('Сумма, ₽').fill('10000+5000,50');
   await exactly(page, 'Сохранить').dblclick();

@@ -3,6 +3,7 @@ import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {CashCategory} from '#/domain';
 import {CASH_KINDS, parseRubles} from '#/domain';
+import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {worksWithCrews} from '#/ledger/crews/inbox';
@@ -82,6 +83,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           value={category}
           onChange={chosen => change({category: chosen})}
         />
+        {kind === 'in' && category === 'other' && <ReturnedGoods />}
       </Card>
       {Elsewhere ? (
         <Elsewhere objectId={place} onLeave={() => form.takeAlong('kind', 'category', 'place')} />

@@ -3,6 +3,7 @@ import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
+import {LOWER_PURCHASE} from '#/entry/purchase/ReturnedGoods';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {DateField} from '#/ui/dates/DateField';
@@ -33,8 +34,8 @@ import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
 const RETURN =
-  'Приход добавит товар на склад и в расходы. Чтобы учесть возврат, уменьшите количество в той закупке, ' +
-  'из которой вернули товар, а этот чек отбросьте.';
+  'Приход добавит товар на склад и в расходы. ' +
+  `Чтобы учесть возврат, ${LOWER_PURCHASE}, а этот чек отбросьте.`;
 
 const TABLES = ['materials', 'objects'];
 

@@ -3,6 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {parseQty} from '#/domain';
+import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -153,6 +154,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
             value={place}
             onChange={chosen => change({place: chosen})}
           />
+          {!isUse && place === null && <ReturnedGoods />}
         </Card>
       </Locked>
       <StockWarnings warnings={stock.warnings} place={place} />

@@ -3,6 +3,7 @@ import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
+import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
@@ -72,6 +73,7 @@ export function WriteoffsForm({form, save: store, close}: WriteoffsFormProps) {
           value={place}
           onChange={chosen => change({place: chosen})}
         />
+        {place === null && <ReturnedGoods />}
       </Card>
       {lines.map(line => {
         const doubt = doubtAbout(line);
