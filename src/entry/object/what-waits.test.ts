@@ -149,6 +149,28 @@ test.each<[string, ReportLine[], string, boolean]>([
   },
 );
 
+test.each([
+  ['no work was done since', '2026-03-15', [], TODAY],
+  ['work was done since', '2026-03-15', ['2026-03-20'], '2026-03-20'],
+  ['the bill goes up to today', TODAY, [], TODAY],
+])(
+  'leaves days already billed alone when what lies there is written off: %s',
+  (_, to, since, date) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const socket = priced('Розетка', 350_00);
+    for (const day of ['2026-03-10', ...since]) work(socket, 2, day);
+    buy(material(), 20, 60_00, site);
+    const period = {from: '2026-03-01', to};
+    const lines = startLines(db, site, period);
+    const id = createReport(db, site, () => lines, deps, period);
+    sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+    expect(whatWaits(db, site, TODAY).map(({way}) => way.route)).toContainEqual({
+      pathname: '/writeoff/new',
+      params: {lying: site, date},
+    });
+  },
+);
+
 test.each([false, true])(
   'names material that waits for its first receipt, and what it comes to once the object is closed; a tool: %s',
   is_reusable => {

@@ -28,6 +28,7 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 
 /** Something on an object that is easily forgotten once the object is out of work. */
@@ -54,7 +55,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     ...unheard(unheardDays(db, objectId)),
     ...unbooked(receipts),
     ...unpriced(db, objectId),
-    ...[lyingMaterial(db, objectId, {from: '', to: today})].filter(lying => lying !== null),
+    ...lying(db, objectId, today),
     ...wanted(wishes),
   ];
 }
@@ -100,6 +101,12 @@ function unpriced(db: Database, objectId: string): Waiting[] {
         : {label: 'Внести чек', route: '/receipt'},
     },
   ];
+}
+
+/** Written off on a day of a sent report, it would change what the customer may have paid already. */
+function lying(db: Database, objectId: string, today: string): Waiting[] {
+  const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
+  return [lyingMaterial(db, objectId, open)].filter(found => found !== null);
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;
