@@ -16,7 +16,7 @@ import {
   daysBetween,
   holdsAll,
   isOfSum,
-  isPaperOf,
+  isSurelyOn,
   materialOf,
   mayBeSameShop,
   toldOnPaper,
@@ -34,6 +34,8 @@ export interface BookedBefore {
    */
   what: 'receipt' | 'told' | 'similar';
   purchases: readonly [Purchase, ...Purchase[]];
+  /** Of told ones: whether they can hardly be others than what is entered. */
+  isSure?: boolean;
 }
 
 /** `job` is what the purchase is entered from, if anything. */
@@ -57,16 +59,23 @@ export function bookedBefore(
   if (receipt && (hasPaper(receipt) || !isPaper)) return {what: 'receipt', purchases: [receipt]};
 
   const days = isPaper && !hasDay ? DAYS_SINCE_TOLD : 1;
+  const isPaidAlike = (one: Purchase) =>
+    one.is_customer_supplied === Boolean(input.is_customer_supplied);
   const near = known
-    .filter(one => daysBetween(one.doc_date, input.doc_date) <= days)
+    .filter(one => isPaidAlike(one) && daysBetween(one.doc_date, input.doc_date) <= days)
     .map(one => ({...one, ...boughtWith(db, one)}));
   if (isPaper) {
-    const told = near.filter(one => !hasPaper(one));
-    const [first, ...others] = receipt ? [receipt] : toldOnPaper(entered, told);
-    return first ? {what: 'told', purchases: [first, ...others]} : null;
+    if (receipt) return {what: 'told', purchases: [receipt], isSure: true};
+    const told = toldOnPaper(
+      entered,
+      near.filter(one => !hasPaper(one)),
+    );
+    const [first, ...others] = told;
+    const isSure = isSurelyOn(entered, told);
+    return first ? {what: 'told', purchases: [first, ...others], isSure} : null;
   }
   const similar = near.find(one => {
-    if (hasPaper(one)) return isPaperOf(one, entered);
+    if (hasPaper(one)) return toldOnPaper(one, [entered]).length > 0;
     // Both were told while neither was in the books.
     const isToldTwice = job !== null && one.created_at > job.created_at;
     const isAlike = isOfSum(one, entered) || holdsAll(one, entered) || holdsAll(entered, one);

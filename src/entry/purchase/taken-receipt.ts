@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {groupBy, qtyWithUnit} from '#/domain';
+import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {
   getPurchaseForEdit,
@@ -12,7 +12,9 @@ import {
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {getJob, jobFiles, jobResult, noteBooked} from '#/ledger/jobs/jobs';
 import {materialForRevert} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
 import {withNewCards} from './new-cards';
+import {materialOf} from './told-purchases';
 
 /** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
 export function takeForBooked(
@@ -32,8 +34,8 @@ export function takeForBooked(
 }
 
 /**
- * The told purchases become what their paper says. It goes where it was entered for, or else each line to where
- * its material was told to be. Gives the first of what stands then.
+ * The told purchases become what their paper says. Each place keeps what was told for it; what was told for
+ * none, or forgotten, goes where the paper was entered for. Gives the first of what stands then.
  */
 export function takePaper(
   tx: Database,
@@ -55,9 +57,7 @@ export function takePaper(
     ...(paper.is_customer_supplied && {is_customer_supplied: true}),
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
-  const placeOf = ({material_id}: PurchaseLine) =>
-    paper.object_id ?? (told.find(holding(material_id)) ?? first).purchase.object_id;
-  const parts = groupBy(withNewCards(tx, paper.items, deps), placeOf);
+  const parts = sharedOut(withNewCards(tx, paper.items, deps), told, paper.object_id ?? null);
   const inputs = [...parts].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
@@ -69,21 +69,65 @@ export function takePaper(
   return now!;
 }
 
-const holding = (materialId: string | null | undefined) => (one: PurchaseForEdit) =>
-  one.items.some(({material_id}) => material_id === materialId);
+/** The lines of the paper by where they go. */
+function sharedOut(
+  lines: readonly PurchaseLine[],
+  told: readonly PurchaseForEdit[],
+  entered: PlaceId,
+): Map<PlaceId, PurchaseLine[]> {
+  const printed = materialOf(lines);
+  const toldFor = groupBy(told, ({purchase}) => purchase.object_id ?? entered);
+  const places = [...toldFor].map(([place, ones]) => {
+    return {place, due: new Map(materialOf(ones.flatMap(({items}) => items)))};
+  });
+  // Told as sundries, its lines are those that nobody has named.
+  const unnamed = places.find(({due}) => ![...due.keys()].some(id => printed.has(id)));
+  const forgotten = unnamed ? unnamed.place : (entered ?? places[0]!.place);
+  const parts = new Map<PlaceId, PurchaseLine[]>();
+  const give = (place: PlaceId, line: PurchaseLine) =>
+    parts.set(place, [...(parts.get(place) ?? []), line]);
+  for (const line of lines) {
+    const id = line.material_id!;
+    const named = places.filter(({due}) => due.has(id));
+    const last = named.pop();
+    let {qty} = line;
+    for (const {place, due} of named) {
+      const part = Math.min(qty, due.get(id)!);
+      if (part <= 0) continue;
+      give(place, {...line, qty: part});
+      due.set(id, roundQty(due.get(id)! - part));
+      qty = roundQty(qty - part);
+    }
+    if (qty > 0) give(last ? last.place : forgotten, {...line, qty});
+  }
+  return parts;
+}
 
-/** What was told and doesn't stand on the paper. */
-export function notOnPaper(
+/** What goes from told purchases, changes and comes by their paper. */
+export function changesByPaper(
   db: Database,
   toldIds: readonly string[],
   paper: PurchaseInput,
 ): string[] {
-  const printed = new Set(paper.items.map(({material_id}) => material_id));
-  return toldIds
-    .flatMap(id => getPurchaseForEdit(db, id)?.items ?? [])
-    .filter(({material_id}) => !printed.has(material_id))
-    .map(({material_id, qty}) => {
-      const {name, unit} = materialForRevert(db, material_id);
-      return `${name}, ${qtyWithUnit(qty, unit)}`;
+  const told = materialOf(toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []));
+  const printed = materialOf(paper.items);
+  const known = [...new Set([...told.keys(), ...printed.keys()])].map(id => {
+    const {name, unit} = materialForRevert(db, id);
+    return {name, unit, was: told.get(id) ?? 0, is: printed.get(id) ?? 0};
+  });
+  const unknown = paper.items.flatMap(({new_material: card, qty}) => {
+    return card ? [{name: card.name, unit: card.unit, was: 0, is: qty}] : [];
+  });
+  const lines = [...known, ...unknown].filter(({was, is}) => was !== is);
+  const kindOf = ({was, is}: (typeof lines)[number]) => {
+    if (is === 0) return 'Нет в чеке и уйдёт из закупки';
+    return was === 0 ? 'Добавится' : 'Изменится';
+  };
+  return [...groupBy(lines, kindOf)].map(([kind, ones]) => {
+    const texts = ones.map(({name, unit, was, is}) => {
+      const amounts = [was, is].filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
+      return `${name}, ${amounts.join(' → ')}`;
     });
+    return `${kind}: ${texts.join('; ')}.`;
+  });
 }

@@ -10,7 +10,7 @@ import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
 import {bookedBefore} from './booked-receipt';
-import {takePaper} from './taken-receipt';
+import {changesByPaper, takePaper} from './taken-receipt';
 
 /** What is told of a day's purchases, and photographed three days later. */
 function openShop() {
@@ -41,7 +41,8 @@ function openShop() {
     settleJob(db, id, {status: 'done', result_json});
     const before = bookedBefore(db, paper, getJob(db, id));
     const told = before?.what === 'told' ? before.purchases.map(one => one.id) : [];
-    return {what: before?.what, told, take: () => takePaper(db, told, paper, id, deps)};
+    const isSure = before?.isSure;
+    return {what: before?.what, told, isSure, take: () => takePaper(db, told, paper, id, deps)};
   };
   const standing = () =>
     db
@@ -132,6 +133,43 @@ test.each<[string, Lines[], Lines, Partial<PurchaseInput>]>([
   expect(photograph(paper).what).toBe('receipt');
 });
 
+type Told = [lines: Lines, values?: Partial<PurchaseInput>];
+
+const CABLE: Lines = [['cable', 100, 62_00]];
+
+test.each<[string, Told, Told]>([
+  ['a small paper of another shop', [CABLE], [[['cable', 5, 70_00]], {supplier: 'Леруа'}]],
+  ['a purchase of the next day', [CABLE, {doc_date: '2026-03-10'}], [[['cable', 150, 62_00]]]],
+  ['what the customer gave', [CABLE, {is_customer_supplied: true}], [CABLE]],
+  ['what he bought himself', [CABLE], [CABLE, {is_customer_supplied: true}]],
+])('the paper is another purchase: %s', (_, [lines, values], [printed, other]) => {
+  const {tell, photograph, bought, object} = openShop();
+  const object_id = object();
+  tell(lines, {object_id, ...values});
+  expect(photograph(bought(printed, {object_id, ...other})).what).toBeUndefined();
+});
+
+test.each<[string, boolean, Told, Told]>([
+  ['with a line that was forgotten', true, [CABLE], [[...CABLE, ['box', 50, 18_00]]]],
+  ['as sundries for the very sum', true, [[['sundries', 1, 6200_00]]], [CABLE]],
+  ['as sundries for a round sum', false, [[['sundries', 1, 6000_00]]], [CABLE]],
+  ['with more than is printed', false, [CABLE], [[['cable', 5, 70_00]]]],
+  ['with less than is printed', false, [CABLE], [[['cable', 150, 62_00]]]],
+  ['in a shop of another name', false, [CABLE], [CABLE, {supplier: 'ИП Гаджиев Р.М.'}]],
+  ['for another day', false, [CABLE, {doc_date: '2026-03-10'}], [CABLE]],
+])('whether a purchase told %s is surely that of the paper: %s', (_, isSure, told, printed) => {
+  const {tell, photograph, bought} = openShop();
+  tell(...told);
+  expect(photograph(bought(...printed))).toMatchObject({what: 'told', isSure});
+});
+
+test('what was bought the next day stays beside the paper of what was told in part', () => {
+  const {tell, photograph, bought} = openShop();
+  const own = tell(CABLE);
+  tell([['tape', 50, 5_00]], {doc_date: '2026-03-10'});
+  expect(photograph(bought([...CABLE, ['tape', 100, 5_00]])).told).toEqual([own]);
+});
+
 test('another purchase of that day stays beside the paper', () => {
   const {tell, photograph, bought} = openShop();
   const own = tell([['cable', 100, 62_00]]);
@@ -156,6 +194,70 @@ test('an undated paper finds what was told days before with a round sum', () => 
   const paper = bought([['cable', 20, 65_25]], {doc_date: '2026-03-12'});
   expect(photograph(paper, false).told).toEqual([told]);
   expect(photograph(paper).told).toEqual([]);
+});
+
+test.each<[string, Lines[], Lines, number[][]]>([
+  [
+    'as it was told',
+    [CABLE, [['cable', 50, 62_00]]],
+    [['cable', 150, 62_00]],
+    [
+      [100, 0],
+      [50, 0],
+    ],
+  ],
+  [
+    'in two lines, with a little more than was told',
+    [CABLE, [['cable', 50, 62_00]]],
+    [
+      ['cable', 80, 62_00],
+      ['cable', 75, 60_00],
+    ],
+    [
+      [100, 0],
+      [55, 0],
+    ],
+  ],
+  [
+    'and what was told as sundries',
+    [CABLE, [['sundries', 1, 900_00]]],
+    [...CABLE, ['box', 50, 18_00]],
+    [
+      [100, 0],
+      [0, 50],
+    ],
+  ],
+])('each object keeps what was told for it: %s', (_, told, printed, lies) => {
+  for (const isForFirst of [false, true]) {
+    const {tell, photograph, bought, object, at, cards, standing} = openShop();
+    const places = told.map(lines => {
+      const object_id = object();
+      tell(lines, {object_id});
+      return object_id;
+    });
+    const paper = bought(printed, {object_id: isForFirst ? places[0]! : null});
+    photograph(paper).take();
+    const lying = places.map(place => [cards.cable, cards.box].map(card => at(card, place)[0]));
+    expect(lying).toEqual(lies);
+    expect(standing().reduce((sum, {total}) => sum + total, 0)).toBe(totalToStore(paper.items));
+  }
+});
+
+test('names what goes, changes and comes by the paper', () => {
+  const {db, tell, bought} = openShop();
+  const told = tell([...CABLE, ['clip', 500, 1_30], ['tape', 1, 120_00]]);
+  const paper = bought([
+    ['cable', 5, 70_00],
+    ['tape', 1, 130_00],
+    ['box', 50, 18_00],
+  ]);
+  const card = {name: 'Хомут', unit: 'шт', is_consumable: false};
+  const items = [...paper.items, {new_material: card, qty: 9, price: 10_00}];
+  expect(changesByPaper(db, [told], {...paper, items})).toEqual([
+    'Изменится: Кабель, 100\u00a0м → 5\u00a0м.',
+    'Нет в чеке и уйдёт из закупки: Клипса, 500\u00a0шт.',
+    'Добавится: Подрозетник, 50\u00a0шт; Хомут, 9\u00a0шт.',
+  ]);
 });
 
 test('the paper goes to its object, or else each line to where it was told to be', () => {

@@ -10,7 +10,6 @@ export interface Bought {
   /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
   sums: readonly Money[];
   material: ReadonlyMap<string, Quantity>;
-  is_customer_supplied?: boolean | null;
 }
 
 /** A new material is in no purchase yet. */
@@ -28,41 +27,61 @@ export function mayBeSameShop(one: Pick<Bought, 'supplier'>, other: Pick<Bought,
 export const daysBetween = (one: string, other: string): number =>
   Math.abs(daysSince(one, localNoon(other)));
 
+const isOfDay = (one: Bought, other: Bought) => one.doc_date === other.doc_date;
+
 export const isOfSum = (one: Bought, other: Bought): boolean =>
   mayBeSameShop(one, other) && one.sums.some(a => other.sums.some(b => isAboutSame(a, b)));
 
 export const holdsAll = ({material: whole}: Bought, {material: part}: Bought): boolean =>
   part.size > 0 && [...part].every(([id, qty]) => isAboutSame(whole.get(id) ?? 0, qty));
 
-/** Of one day, half of the material is enough: numbers are misheard, and a shop is printed under its owner's name. */
+/**
+ * Half of the material is enough: numbers are misheard, and a shop is printed under its owner's name. In a shop
+ * of another name the other half must be there in its quantity.
+ */
 function isMuchAlike(paper: Bought, told: Bought): boolean {
-  const shared = [...told.material.keys()].filter(id => paper.material.has(id));
-  const isOfDay = paper.doc_date === told.doc_date;
-  return isOfDay && shared.length > 0 && shared.length * 2 >= told.material.size;
+  const isOfShop = mayBeSameShop(paper, told);
+  const shared = [...told.material].filter(([id, qty]) => {
+    const printed = paper.material.get(id);
+    return printed !== undefined && (isOfShop || isAboutSame(printed, qty));
+  });
+  return shared.length > 0 && shared.length * 2 >= told.material.size;
 }
 
-/** The surest first. */
-const SIGNS = [isOfSum, holdsAll, isMuchAlike];
-
-/** Who tells a purchase rounds its figures, and forgets a line or the day. */
-export const isPaperOf = (paper: Bought, told: Bought): boolean =>
-  SIGNS.some(isAlike => isAlike(paper, told));
-
-/** The purchases for which the paper stands, of those that were told: one, or what was told of it in several breaths. */
+/**
+ * The purchases for which the paper stands, of those that were told: one, or what was told of it in several
+ * breaths. All are of one day: the paper's, or else another, for whoever forgets the day names the shop and
+ * the figures.
+ */
 export function toldOnPaper<Told extends Bought>(paper: Bought, told: readonly Told[]): Told[] {
-  const [first] = SIGNS.flatMap(isAlike => told.find(one => isAlike(paper, one)) ?? []);
+  const ofDay = told.filter(one => isOfDay(one, paper));
+  const ofShop = told.filter(one => !isOfDay(one, paper) && mayBeSameShop(one, paper));
+  const first =
+    surest(paper, ofDay, [holdsAll, isOfSum, isMuchAlike]) ??
+    surest(paper, ofShop, [holdsAll, isOfSum]);
   if (!first) return [];
   const found = [first];
   let rest = without(paper, first);
   for (const one of told) {
     const isOfShop = mayBeSameShop(one, first) || mayBeSameShop(one, paper);
-    const isPaidAlike = one.is_customer_supplied === first.is_customer_supplied;
-    const isBeside = isOfShop && isPaidAlike && daysBetween(one.doc_date, first.doc_date) <= 1;
-    if (found.includes(one) || !isBeside || !isPartOf(rest, one)) continue;
+    if (found.includes(one) || !isOfDay(one, first) || !isOfShop || !isPartOf(rest, one)) continue;
     found.push(one);
     rest = without(rest, one);
   }
   return found;
+}
+
+type Sign = (paper: Bought, told: Bought) => boolean;
+
+const surest = <Told extends Bought>(paper: Bought, told: readonly Told[], signs: Sign[]) =>
+  signs.flatMap(isAlike => told.find(one => isAlike(paper, one)) ?? [])[0];
+
+/** Whether nothing that was told can be another purchase: all of it is on the paper, or its very sum. */
+export function isSurelyOn(paper: Bought, told: readonly Bought[]): boolean {
+  const sum = told.reduce((all, {sums: [one = 0]}) => all + one, 0);
+  const material = summedQty(told.flatMap(one => [...one.material]));
+  const isOfPlaceAndDay = told.every(one => isOfDay(one, paper) && mayBeSameShop(one, paper));
+  return isOfPlaceAndDay && (paper.sums.includes(sum) || holdsAll(paper, {...paper, material}));
 }
 
 /** What is left of the paper for other purchases. */
@@ -74,6 +93,7 @@ function without(paper: Bought, {sums: [told = 0], material}: Bought): Bought {
   return {...paper, sums: [sum - told], material: new Map(left)};
 }
 
+/** Rounded, a small purchase would pass for what the rounding of another leaves. */
 function isPartOf(rest: Bought, one: Bought): boolean {
   const [sum = 0] = rest.sums;
   if (sum <= 0) return false;
@@ -81,5 +101,5 @@ function isPartOf(rest: Bought, one: Bought): boolean {
     const left = rest.material.get(id) ?? 0;
     return qty <= left || isAboutSame(qty, left);
   };
-  return isOfSum(rest, one) || (one.material.size > 0 && [...one.material].every(fits));
+  return sum === one.sums[0] || (one.material.size > 0 && [...one.material].every(fits));
 }

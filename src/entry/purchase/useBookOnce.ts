@@ -1,20 +1,23 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
 import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
-import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {BookedBefore} from './booked-receipt';
 import {bookedBefore} from './booked-receipt';
-import {notOnPaper, takeForBooked, takePaper} from './taken-receipt';
+import {changesByPaper, takeForBooked, takePaper} from './taken-receipt';
 
 type BookOnce = (input: PurchaseInput, book: () => void) => void;
 
@@ -52,19 +55,30 @@ export function useBookOnce(jobId?: string): BookOnce {
         const amount = totalToStore(items);
         attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
       };
-      const {what, purchases} = before;
+      const {what, purchases, isSure} = before;
       const ids = purchases.map(({id}) => id);
       const isOne = ids.length === 1;
-      const correct = () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps));
-      const lost = what === 'told' ? notOnPaper(db, ids, input) : [];
-      ask(isOne ? TITLES[what] : 'Похожие закупки уже проведены', purchases, lost, [
-        ...(what === 'told'
-          ? [{text: `Исправить ${isOne ? 'её' : 'их'} по чеку`, onPress: correct}]
-          : []),
-        ...(isOne ? [{text: 'Открыть закупку', onPress: () => open(ids[0]!)}] : []),
-        {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain},
-        {text: 'Отмена', style: 'cancel'},
-      ]);
+      const correct = {
+        text: `Исправить ${isOne ? 'её' : 'их'} по чеку`,
+        onPress: () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)),
+      };
+      const opening = isOne ? [{text: 'Открыть закупку', onPress: () => open(ids[0]!)}] : [];
+      const title = isOne ? TITLES[what] : 'Похожие закупки уже проведены';
+      const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
+      const answers: DialogButton[] =
+        what === 'told' && !isSure
+          ? // What may be another purchase isn't to go by a hasty press.
+            [
+              {text: 'Провести отдельно', onPress: bookAgain},
+              ...opening,
+              {...correct, style: 'destructive'},
+            ]
+          : [...(what === 'told' ? [correct] : []), ...opening, again];
+      appAlert(
+        `${title} ${dayInWords(localDay(purchases[0].created_at))}`,
+        whatStands(db, before, input),
+        [...answers, {text: 'Отмена', style: 'cancel'}],
+      );
     });
 }
 
@@ -76,18 +90,21 @@ const TITLES = {
 
 const purchaseRoute = (editId: string) => ({pathname: '/purchase/new', params: {editId}}) as const;
 
-function ask(
-  what: string,
-  purchases: readonly [Purchase, ...Purchase[]],
-  lost: readonly string[],
-  answers: DialogButton[],
-): void {
-  const heads = purchases.map(({supplier, doc_date, total}) =>
-    [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total)]
-      .filter(Boolean)
-      .join(' · '),
-  );
-  const missing = lost.length > 0 ? [`\nНет в чеке и уйдёт из закупки: ${lost.join('; ')}.`] : [];
-  const title = `${what} ${dayInWords(localDay(purchases[0].created_at))}`;
-  appAlert(title, [...heads, ...missing].join('\n'), answers);
+/** What is booked, and what its paper would make of it. */
+function whatStands(db: Database, {what, purchases}: BookedBefore, input: PurchaseInput): string {
+  const names = objectNames(db);
+  const booked = purchases.map(one => {
+    return headOf(one, one.object_id && placeName(names, one.object_id));
+  });
+  if (what !== 'told') return booked.join('\n');
+  const ids = purchases.map(({id}) => id);
+  const paper = headOf({...input, total: totalToStore(input.items)});
+  return [...booked, `\nПо чеку: ${paper}`, ...changesByPaper(db, ids, input)].join('\n');
 }
+
+type Head = Pick<PurchaseInput, 'supplier' | 'doc_date'> & {total: Money};
+
+const headOf = ({supplier, doc_date, total}: Head, place?: string | null): string =>
+  [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total), place]
+    .filter(Boolean)
+    .join(' · ');
