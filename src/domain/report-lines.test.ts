@@ -130,14 +130,15 @@ describe('applyReportLines', () => {
     ]);
   });
 
-  it('groups the work by zone, then comes the material', () => {
+  it('groups the work by zone, then come charges, which belong to none, and the material', () => {
     const inZone = (zone: string) => ({...work, zone});
-    const lines = [delivery, usedCable, inZone('Кухня'), inZone('Зал'), inZone('Кухня')];
+    const lines = [delivery, usedCable, inZone('Кухня'), work, inZone('Зал'), inZone('Кухня')];
     expect(applyReportLines(model, lines).rows.map(row => [row.name, row.zone])).toEqual([
       ['Розетка', 'Кухня'],
       ['Розетка', 'Кухня'],
       ['Розетка', 'Зал'],
-      ['Доставка', 'Без зоны'],
+      ['Розетка', 'Без зоны'],
+      ['Доставка', undefined],
       ['Кабель', undefined],
     ]);
   });

@@ -244,15 +244,21 @@ function billedRow(line: ReportLine): ReportRow {
   return {...row, section: 'work', ...(zone && {zone})};
 }
 
-/** The report as billed: its rows and total come from the given lines. */
+/**
+ * The report as billed: its rows and total come from the given lines. A discount or a visit belongs to no room,
+ * and stands below them without a heading.
+ */
 export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
-  const billed = lines.filter(isNamedOnBill).map(billedRow);
-  const zones = reportZones(billed);
+  const named = lines.filter(isNamedOnBill);
+  const isCharge = ({kind, zone}: ReportLine) => kind === 'extra' && !customerZone(zone);
+  const recorded = named.filter(line => !isCharge(line)).map(billedRow);
+  const zones = reportZones(recorded);
   const rows = zones
     ? [
         ...zones.flatMap(({title, rows: own}) => own.map(row => ({...row, zone: title}))),
-        ...billed.filter(row => row.section === 'material'),
+        ...named.filter(isCharge).map(billedRow),
+        ...recorded.filter(row => row.section === 'material'),
       ]
-    : billed;
+    : named.map(billedRow);
   return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
 }

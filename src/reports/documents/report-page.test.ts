@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {FactRow, ReportModel} from '#/domain';
-import {applyReportLines, buildReportModel, factLines} from '#/domain';
+import {applyReportLines, buildReportModel, extraLine, factLines} from '#/domain';
 import {renderReportHtml} from './report-page';
 
 const nobody = {name: '', phone: null};
@@ -82,6 +82,19 @@ describe('the table', () => {
       'Итого | 1 000 ₽',
     ]);
     expect(headings(withMaterial)).toEqual(['Работы и материалы']);
+  });
+
+  it('sets a discount below the rooms, under no heading', () => {
+    const model = modelOf([]);
+    const sockets = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00, zone: 'Зал'}]);
+    const lines = [...sockets, extraLine('Скидка', 'усл', 1, -50_00)];
+    expect(tableOf(renderReportHtml(applyReportLines(model, lines)))).toEqual([
+      'Зал',
+      '1 | Розетка | шт | 2 | 100 ₽ | 200 ₽',
+      'Итого: Зал | 200 ₽',
+      '2 | Скидка | усл | 1 | −50 ₽ | −50 ₽',
+      'Итого | 150 ₽',
+    ]);
   });
 
   it('has no section for work when there was none', () => {

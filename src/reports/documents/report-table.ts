@@ -14,10 +14,13 @@ export function reportTable({rows, total}: ReportModel): TableLine[] {
   let count = 0;
   const items = (own: readonly ReportRow[]) =>
     own.map((row): TableLine => ({kind: 'item', number: ++count, row}));
-  const worked = (own: readonly ReportRow[]) =>
-    reportZones(own)?.flatMap(zone =>
-      part('zone', zone, items(zone.rows), `Итого: ${zone.title}`),
-    ) ?? items(own);
+  const worked = (own: readonly ReportRow[]) => {
+    const zones = reportZones(own.filter(row => row.zone)) ?? [];
+    return [
+      ...zones.flatMap(zone => part('zone', zone, items(zone.rows), `Итого: ${zone.title}`)),
+      ...items(own.filter(row => !row.zone)),
+    ];
+  };
   const lines =
     reportSections(rows)?.flatMap(section =>
       section.title === 'Работы'
