@@ -159,7 +159,7 @@ test('a new report with nothing new leads to the bill that the late work belongs
   await work(page, 2, 0, '2026-03-20');
   await page.goto(`/report/${id}`);
   await button(page, 'Новый отчёт').click();
-  await answer(page, 'Новых работ и материала нет', 'Открыть за 10.03.2026 - 31.03.2026');
+  await answer(page, 'ещё на 700 ₽', 'Открыть за 10.03.2026 - 31.03.2026');
   await expect(shown(page, /в отчёте 3\s500\s₽, по учёту сейчас 4\s200\s₽/)).toBeVisible();
 });
 

@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {linesToStore} from '#/domain';
+import {extraLine, linesToStore} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp} from '#/ledger/money/cash';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
@@ -10,6 +10,7 @@ import {deleteOutput, planOutputMove, updateOutput} from '#/ledger/output/output
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {createReport, saveDraft, saveSentEdits} from '#/reports/records/records';
+import {reportChecks} from '#/reports/screen/data-checks';
 import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
@@ -298,4 +299,23 @@ it('bills material that comes after a draft was begun, until the user leaves it 
   saveDraft(db, id, {period: DAYS, lines: linesToStore(draft().lines, false)}, deps);
   writeOff();
   expect(draft()).toMatchObject({includeMaterials: false});
+});
+
+it('warns of work done late where the user could charge it a second time with a line of his own', () => {
+  const site = openSite();
+  const {db, deps, send, work, socket, later} = site;
+  send();
+  work(socket, 2, '2026-04-05');
+  const days = {from: '2026-04-06', to: '2026-04-06'};
+  const checks = () => reportChecks(db, site.site, days, days.to).join().replaceAll('\u00a0', ' ');
+  expect(checks()).toContain('10.03.2026 - 05.04.2026 записано ещё на 700 ₽');
+  expect(changedReports(db, site.site)).toMatchObject([{now: 5_600_00}]);
+
+  const own = [extraLine('Две розетки', 'усл', 1, 700_00)];
+  const id = createReport(db, site.site, () => own, deps, days);
+  sendReport(db, id, {period: days, lines: own, format: 'pdf'}, deps);
+  later('06T10:00');
+  expect(changedReports(db, site.site)).toMatchObject([{chargedIn: days}]);
+  site.saveByBooks();
+  expect(checks()).toBe('');
 });

@@ -5,9 +5,13 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  formatPeriod,
   formatRub,
   groupBy,
+  hasOwnCharges,
   isWithin,
+  isWorthReminding,
+  kopecks,
   lineAmount,
   reportTotals,
   roundQty,
@@ -34,6 +38,8 @@ export interface ReportChange {
   now: Money;
   /** The same work by now stands in other rooms. */
   isInOtherRooms?: boolean;
+  /** The days of a bill sent since, whose own line may stand for what this one lacks. */
+  chargedIn?: Period;
 }
 
 /** Less is only rounding. */
@@ -59,19 +65,15 @@ export function billedAnew(db: Database, report: Report): Money {
 /** The sent reports of the object that a new version would bill otherwise or find other work in. */
 export function changedReports(db: Database, objectId: string, reportId?: string): ReportChange[] {
   if (isBrigadeObject(db, objectId)) return [];
-  const sent = db
+  const all = db
     .select()
     .from(reports)
     .where(
-      and(
-        eq(reports.object_id, objectId),
-        isNull(reports.deleted_at),
-        isNotNull(reports.sent_at),
-        reportId === undefined ? undefined : eq(reports.id, reportId),
-      ),
+      and(eq(reports.object_id, objectId), isNull(reports.deleted_at), isNotNull(reports.sent_at)),
     )
     .orderBy(reports.period_from, storageOrder(reports))
     .all();
+  const sent = all.filter(({id}) => reportId === undefined || id === reportId);
   if (sent.length === 0) return [];
   const ids = sent.map(report => report.id);
   const lines = recordedLines(db, ids);
@@ -84,8 +86,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const period = periodOf(report);
     const recorded = works.get(report.id) ?? [];
     const isOtherWork = holdsOtherWork(held, recorded);
-    const readAt = report.edited_at ?? report.sent_at!;
-    const isCorrected = recorded.some(work => work.last_change > readAt);
+    const isCorrected = recorded.some(work => work.last_change > readAt(report));
     const used = material.filter(({date}) => isWithin(date, period));
     // Making the report anew takes a hundred times as long as these sums.
     if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return [];
@@ -94,11 +95,42 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
     const change = {id: report.id, period, inReport, now: isOtherBill ? now : inReport};
+    if (billsMore(change)) return [{...change, ...chargedSince(db, report, all)}];
     if (isOtherBill || (isOtherWork && !isCorrectedToBill(held, anew))) return [change];
     const told = storedLines(db, report.id);
     const isInOtherRooms = told.some(({zone}) => zone) && billedByRoom(told) !== billedByRoom(anew);
     return isInOtherRooms ? [{...change, isInOtherRooms}] : [];
   });
+}
+
+const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
+
+/** What a new version would charge beyond the one that went out. */
+export const lateSum = ({inReport, now}: ReportChange): Money => kopecks(now - inReport);
+
+const billsMore = (change: ReportChange): boolean => isWorthReminding(lateSum(change));
+
+/** The sent reports that lack what was recorded for their days later: a line in another bill would charge it twice. */
+export function reportsWithLateRecords(db: Database, objectId: string): ReportChange[] {
+  return changedReports(db, objectId).filter(billsMore);
+}
+
+function chargedSince(
+  db: Database,
+  report: Report,
+  sent: readonly Report[],
+): Pick<ReportChange, 'chargedIn'> | null {
+  const later = sent.find(
+    other => readAt(other) > readAt(report) && hasOwnCharges(storedLines(db, other.id)),
+  );
+  return later ? {chargedIn: periodOf(later)} : null;
+}
+
+/** What to look at before a new version goes out. */
+export function chargedNote({chargedIn}: ReportChange): string {
+  return chargedIn
+    ? ` В отчёте за ${formatPeriod(chargedIn)} есть ваша строка: если она за это же, сначала уберите её там.`
+    : '';
 }
 
 /** How much of each work the bill has in each room. */

@@ -3,12 +3,14 @@ import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
-import {formatRub, sumKopecks} from '#/domain';
+import {formatPeriod, formatRub, sumKopecks} from '#/domain';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {lateSum, reportsWithLateRecords} from '#/reports/lines/report-changes';
 import {firstDayAhead} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 
@@ -30,7 +32,11 @@ export function reportChecks(
   const drafts = outputDraftPool(db, objectId);
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
+  const late = reportsWithLateRecords(db, objectId).filter(
+    change => change.period.to < period.from || change.period.from > period.to,
+  );
   return [
+    ...late.map(lateNote),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите в «Требует внимания».`,
@@ -44,6 +50,9 @@ export function reportChecks(
         : `Списано больше, чем пришло: ${names} - возможно, не внесён чек.`),
   ].filter(line => line !== false);
 }
+
+const lateNote = (change: ReportChange) =>
+  `За дни отправленного отчёта за ${formatPeriod(change.period)} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
 
 /** Of this object, or not assigned to any yet. */
 function waitingReceipts(db: Database, objectId: string): number {

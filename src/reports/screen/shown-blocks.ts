@@ -5,6 +5,7 @@ import {
   formatRub,
   kopecksToInput,
   messageOf,
+  paidBefore,
   parseRuDate,
   qtyWithUnit,
   reportSections,
@@ -16,7 +17,7 @@ import {comparison} from '#/reports/editor/editor-view';
 import {billedLines, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
-import {changeSides} from '#/reports/lines/report-changes';
+import {changeSides, chargedNote} from '#/reports/lines/report-changes';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
@@ -153,7 +154,7 @@ function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
   return {
     warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
-    text: 'Долг считается по отправленной версии. Отправьте новую или сохраните изменения.',
+    text: `Долг считается по отправленной версии. Отправьте новую или сохраните изменения.${chargedNote(change)}`,
     button: 'Сохранить по учёту',
   };
 }
@@ -176,7 +177,7 @@ function headCard(standing: Standing): HeadCard {
         : null,
     sum: formatRub(current ? totals.billed : head.total_billed),
     notes: [
-      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : [savingNote(session.dirty)]),
+      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(session, model)),
       ...(isNameless ? [NAMELESS] : []),
     ],
     buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(head, around))],
@@ -189,12 +190,16 @@ const NAMELESS: ViewNote = {
 };
 const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
 
-function savingNote(dirty: boolean): ViewNote {
-  return {
-    text: dirty
-      ? 'Сохраняю…'
-      : 'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
-  };
+function draftNotes({dirty}: ReportSession, model: ReportModel | null): ViewNote[] {
+  const paid = model ? paidBefore(model).map(({title, sum}) => `${title}: ${formatRub(sum)}`) : [];
+  return [
+    {
+      text: dirty
+        ? 'Сохраняю…'
+        : 'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
+    },
+    ...(paid.length > 0 ? [{text: paid.join(' · ')}] : []),
+  ];
 }
 
 function sentNotes(

@@ -1,6 +1,8 @@
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit} from '#/domain';
+import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit, sumKopecks} from '#/domain';
 import type {NeverBilled} from '#/reports/lines/never-billed';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {lateSum} from '#/reports/lines/report-changes';
 import type {SentPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {appAlert} from '#/ui/dialogs/app-alert';
@@ -50,28 +52,36 @@ export function askToContinue(
 /** Of many reports the latest are enough: the others follow once these are sent. */
 const MOST_VERSIONS = 3;
 
-/** Late work and what was left out belong to the reports of their days. */
+/**
+ * Late work and what was left out belong to the reports of their days: in a bill of its own lines it would be
+ * charged twice.
+ */
 export function tellNothingNew(
   ask: Ask,
   {versions, ahead}: Pick<NeverBilled, 'versions' | 'ahead'>,
+  late: readonly ReportChange[],
   answers: {open: (id: string) => void; begin: (() => void) | null},
 ): void {
-  const latest = versions.slice(-MOST_VERSIONS);
-  const named = latest.map(formatPeriod).join(' и ');
-  ask(
-    'Новых работ и материала нет',
-    versions.length > 0
-      ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
-      : `${ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.'} Отчёт можно составить из своих строк.`,
-    [
-      {text: 'Отмена', style: 'cancel'},
-      ...latest.map(version => ({
-        text: `Открыть за ${formatPeriod(version)}`,
-        onPress: () => answers.open(version.id),
-      })),
-      ...(answers.begin ? [{text: 'Отчёт из своих строк', onPress: answers.begin}] : []),
-    ],
+  const isLate = late.length > 0;
+  const latest = (isLate ? late.map(({id, period}) => ({id, ...period})) : versions).slice(
+    -MOST_VERSIONS,
   );
+  const named = latest.map(formatPeriod).join(' и ');
+  const message = isLate
+    ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: заказчик увидит в ней, сколько уже оплатил и сколько осталось.`
+    : versions.length > 0
+      ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
+      : `${ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.'} Отчёт можно составить из своих строк.`;
+  ask(isLate ? 'Новое - за дни отправленного отчёта' : 'Новых работ и материала нет', message, [
+    {text: 'Отмена', style: 'cancel'},
+    ...latest.map(version => ({
+      text: `Открыть за ${formatPeriod(version)}`,
+      onPress: () => answers.open(version.id),
+    })),
+    ...(answers.begin
+      ? [{text: isLate ? 'Отчёт на другое' : 'Отчёт из своих строк', onPress: answers.begin}]
+      : []),
+  ]);
 }
 
 export function askToDelete(ask: Ask, period: Period | null, remove: () => void): void {
