@@ -1,5 +1,17 @@
 import type {Money, ReportLine} from '#/domain';
-import {factLines, groupBy, pairLines, roundQty, zoneKey} from '#/domain';
+import {
+  factLines,
+  groupBy,
+  isUsedByWork,
+  pairLines,
+  percentOfMaterial,
+  reportTotals,
+  roundQty,
+  zoneKey,
+} from '#/domain';
+
+/** Customers round to the next hundred. */
+const ROUND: Money = 100_00;
 
 /** Work is read as a whole, in its rooms; material by its card. */
 const partOf = ({kind, stock, source_id}: ReportLine) =>
@@ -25,10 +37,23 @@ function asRecorded({kind, qty_fact: qty, price_fact: price, ...words}: ReportLi
 }
 
 /**
+ * Whether the user has made the sum round with a discount or a charge of his own, as one does who has agreed on
+ * it with the customer.
+ */
+function isSumAgreed(lines: readonly ReportLine[]): boolean {
+  const isTyped = (line: ReportLine) => line.kind === 'extra' && percentOfMaterial(line) === null;
+  const isRound = (sum: Money) => sum % ROUND === 0;
+  const {billed} = reportTotals(lines);
+  const recorded = reportTotals(lines.filter(line => !isTyped(line))).billed;
+  return isRound(billed) && (recorded === 0 || !isRound(recorded));
+}
+
+/**
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
  * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
  * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost; but none
- * where it went out at 0 ₽, because its receipt was still to come.
+ * where it went out at 0 ₽, because its receipt was still to come. Where they have agreed on the sum, only other
+ * work is news, and all material stays as it was billed.
  */
 export function asSent(
   fact: readonly ReportLine[],
@@ -42,10 +67,17 @@ export function asSent(
   const now = groupBy(fact, partOf);
   const rooms = new Map(sent.map(({zone}) => [zoneKey(zone), zone]));
 
+  const [work, sentWork] = [now, before].map(parts => amounts(parts.get('work') ?? [], false));
+  const isMaterialSettled =
+    isAgreed && work === sentWork && sent.some(isUsedByWork) && isSumAgreed(sent);
+
   function partAsSent(part: string): readonly ReportLine[] {
     const own = now.get(part) ?? [];
     const earlier = before.get(part);
     const [first] = own;
+    if (isMaterialSettled && [...own, ...(earlier ?? [])].every(isUsedByWork)) {
+      return (earlier ?? []).flatMap(line => asRecorded(line));
+    }
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
     const isPriceAgreed = isAgreed && isPriced;

@@ -73,6 +73,13 @@ const typedQty =
   (lines: ReportLine[]) =>
     lines.map(line => (line.kind === kind ? {...line, qty_billed, is_adjusted: true} : line));
 
+/** A discount of 127,40 ₽ makes the sum round, and the customer accepts it. */
+function agreeOn4800({db, deps, id, send, correctReceipt}: Site): void {
+  correctReceipt(71_37);
+  send(lines => [...lines, extraLine('Скидка', 'усл', 1, -127_40)]);
+  acceptReport(db, id, deps);
+}
+
 describe('after a bill for 4 900 ₽ went out', () => {
   it.each<[string, (site: Site) => void, string | null, number?]>([
     ['nothing happened', ({send}) => send(), null],
@@ -244,6 +251,37 @@ describe('after a bill for 4 900 ₽ went out', () => {
         correctReceipt(71_40);
       },
       null,
+    ],
+    [
+      'a sum was agreed, accepted, and it was other and more cable',
+      site => {
+        const {writeOff, material, buy, correctMaterial} = site;
+        agreeOn4800(site);
+        correctMaterial(5);
+        const thick = material({name: 'Кабель 3×2,5'});
+        buy(thick, 50, 110_00);
+        writeOff(22, thick);
+      },
+      null,
+    ],
+    [
+      'a sum was agreed, accepted, and more work is done',
+      site => {
+        agreeOn4800(site);
+        site.work(site.socket, 2);
+        site.writeOff(10);
+      },
+      '4 800 ₽ → 6 213,70 ₽',
+      700_00,
+    ],
+    [
+      'a discount was given off a round price, accepted, and forgotten material is added',
+      ({db, deps, id, send, writeOff}) => {
+        send(lines => [...lines, extraLine('Скидка', 'усл', 1, -400_00)]);
+        acceptReport(db, id, deps);
+        writeOff(10);
+      },
+      '4 500 ₽ → 5 200 ₽',
     ],
     [
       'an advance was paid for it, and a receipt is corrected',
