@@ -94,6 +94,8 @@ interface AuditPurchase {
   doc_date: string;
   supplier: string | null;
   total: Money;
+  /** The document's own total, where all its lines were booked and can be measured by it. */
+  printed?: Money | null;
   is_customer_supplied: boolean;
   items: {material_id: string; qty: Quantity; price: Money}[];
 }
@@ -243,7 +245,9 @@ function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFi
     ]);
 }
 
-function sumMismatch({id, object_id, supplier, total, items}: AuditPurchase): AuditFinding[] {
+function sumMismatch(purchase: AuditPurchase): AuditFinding[] {
+  const {id, object_id, supplier, items} = purchase;
+  const total = purchase.printed ?? purchase.total;
   const sum = sumKopecks(items.map(({qty, price}) => lineAmount(qty, price)));
   if (Math.abs(total - sum) <= MONEY_TOLERANCE) return [];
   return [

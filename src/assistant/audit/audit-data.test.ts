@@ -2,7 +2,12 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {objects, purchases, writeoffs} from '#/db/schema/ledger';
 import {setSetting} from '#/db/settings';
-import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+} from '#/ledger/buying/purchase-edits';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -76,6 +81,40 @@ describe('what the audit looks over', () => {
     expect(kinds()).toEqual(['purchase_price_outlier']);
     sum(fair, 100_101);
     expect(kinds()).toEqual(['receipt_sum_mismatch', 'purchase_price_outlier']);
+  });
+
+  it('finds a receipt whose booked lines miss what was printed', () => {
+    const {db, deps, object, material, buy} = openWorkBooks();
+    const [pipe, tap] = [material(), material({name: 'Кран'})];
+    const lines = [
+      {material_id: pipe, qty: 4, price: 104_00},
+      {material_id: tap, qty: 1, price: 900_00},
+    ];
+    const read = (total: number | null, items = lines) =>
+      JSON.stringify({total, items: items.map(({qty, price}) => ({name: 'Труба', qty, price}))});
+    const book = (llm_raw: string, items = lines) =>
+      buy(pipe, 0, 0, null, {source: 'receipt_llm', llm_raw, items});
+    const told = () =>
+      auditFindings(db).flatMap(({kind, detail}) =>
+        kind === 'receipt_sum_mismatch' ? detail : [],
+      );
+    book(read(1316_00));
+    book(read(null));
+    book('{"total": ');
+    // A line was left out on purpose.
+    book(read(5060_00), lines.slice(1));
+    expect(told()).toEqual([]);
+    const misread = book(read(5060_00));
+    expect(told()).toEqual([
+      expect.stringMatching(/^Итог 5\s060 ₽, по позициям 1\s316 ₽\. Проверьте количество/),
+    ]);
+    const {purchase, items} = getPurchaseForEdit(db, misread)!;
+    const whole = items.map(line => ({...line, qty: line.qty === 4 ? 40 : line.qty}));
+    const mended = updatePurchase(db, misread, {...purchase, items: whole}, deps);
+    expect(told()).toEqual([]);
+    const [first] = getPurchaseForEdit(db, mended)!.items;
+    splitPurchase(db, mended, [first!.id], object(), deps);
+    expect(told()).toEqual([]);
   });
 
   it('names the one mistyped price, and none of the right ones', () => {

@@ -1,19 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {
-  and,
-  count,
-  desc,
-  eq,
-  gt,
-  inArray,
-  isNotNull,
-  isNull,
-  lt,
-  lte,
-  notInArray,
-  or,
-  sql,
-} from 'drizzle-orm';
+import {and, count, desc, eq, gt, inArray, isNotNull, isNull, lt, lte, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
@@ -37,7 +23,6 @@ import {
   groupBy,
   isIsoDate,
   localDay,
-  MONEY_TOLERANCE,
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
@@ -54,9 +39,8 @@ import {hiddenBrigadeMaterials, isOwnObject} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
+import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
 import {workWithoutMaterial} from './missing-material';
-
-type PurchaseLines = AuditData['purchases'][number]['items'];
 
 /** All but what takes too long for one step. */
 type Readers = {
@@ -195,53 +179,6 @@ function readMaterials(db: Database): AuditData['materials'] {
   return cards;
 }
 
-/** Names the few purchases that don't count: looking up the lines of all others takes longer. */
-const isPaidLine = and(
-  gt(purchaseItems.price, 0),
-  isNull(purchaseItems.deleted_at),
-  notInArray(
-    purchaseItems.purchase_id,
-    sql`(select ${purchases.id} from ${purchases}
-      where ${purchases.deleted_at} is not null or ${purchases.is_customer_supplied})`,
-  ),
-);
-
-/** What the purchases paid for each material, in the order in which they were entered. */
-function pricesPaid(db: Database): Map<string, Money[]> {
-  const {material_id, price} = purchaseItems;
-  const row = storageOrder(purchaseItems);
-  const rows = db
-    .select({
-      id: material_id,
-      prices: sql`json_group_array(${price} order by ${row})`.mapWith(
-        (list: string) => JSON.parse(list) as Money[],
-      ),
-    })
-    .from(purchaseItems)
-    .where(isPaidLine)
-    .groupBy(material_id)
-    .all();
-  return new Map(rows.map(({id, prices}) => [id, prices]));
-}
-
-/** The purchases with a price far from the usual one: few, as are the materials that have any. */
-function outlyingPurchases(
-  db: Database,
-  paid: ReadonlyMap<string, Money[]>,
-  usual: ReadonlyMap<string, readonly Money[]>,
-): string[] {
-  const isOutlying = (id: string, price: Money) => priceDeviation(price, usual.get(id)!) !== null;
-  const doubtful = [...paid].filter(([id, prices]) => prices.some(price => isOutlying(id, price)));
-  const {purchase_id, material_id, price} = purchaseItems;
-  const ids = doubtful.map(([id]) => id);
-  return db
-    .select({purchase_id, material_id, price})
-    .from(purchaseItems)
-    .where(and(isPaidLine, isOneOf(material_id, ids)))
-    .all()
-    .flatMap(line => (isOutlying(line.material_id, line.price) ? line.purchase_id : []));
-}
-
 function readWorkTypes(db: Database): AuditData['workTypes'] {
   const priced = references(db, objectWorks, objectWorks.work_type_id);
   const {id, name, unit, default_price} = workTypes;
@@ -295,40 +232,6 @@ function agreedPrices(db: Database): Set<string> {
     )
     .all();
   return new Set(rows.map(row => row.id));
-}
-
-/** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
-function readPurchases(
-  db: Database,
-  which: SQL,
-  outlying: readonly string[],
-): AuditData['purchases'] {
-  const {material_id, qty, price} = purchaseItems;
-  // Each line is rounded by half a kopeck at most.
-  const mismatch = sql`abs(${purchases.total} - coalesce(sum(${qty} * ${price}), 0)) > ${MONEY_TOLERANCE} - count(*)`;
-  const isDoubtful = db
-    .select({is: mismatch})
-    .from(purchaseItems)
-    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
-  const line = sql`json_object('material_id', ${material_id}, 'qty', ${qty}, 'price', ${price})`;
-  const lines = db
-    .select({packed: sql`json_group_array(${line} order by ${storageOrder(purchaseItems)})`})
-    .from(purchaseItems)
-    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
-  const items = sql`${lines}`.mapWith((packed: string) => JSON.parse(packed) as PurchaseLines);
-  const {id, object_id, doc_date, supplier, total, is_customer_supplied} = purchases;
-  return db
-    .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items})
-    .from(purchases)
-    .where(
-      and(
-        which,
-        isNull(purchases.deleted_at),
-        or(isOneOf(purchases.id, outlying), sql`${isDoubtful}`),
-      ),
-    )
-    .orderBy(storageOrder(purchases))
-    .all();
 }
 
 function readOutputs(db: Database, objects: readonly BuildingObject[]): AuditData['outputs'] {

@@ -1,0 +1,109 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, gt, isNull, notInArray, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {purchaseItems, purchases} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import {storedJson} from '#/db/stored-json';
+import type {AuditData, Money} from '#/domain';
+import {MONEY_TOLERANCE, priceDeviation} from '#/domain';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
+
+type PurchaseLines = AuditData['purchases'][number]['items'];
+
+/** Names the few purchases that don't count: looking up the lines of all others takes longer. */
+const isPaidLine = and(
+  gt(purchaseItems.price, 0),
+  isNull(purchaseItems.deleted_at),
+  notInArray(
+    purchaseItems.purchase_id,
+    sql`(select ${purchases.id} from ${purchases}
+      where ${purchases.deleted_at} is not null or ${purchases.is_customer_supplied})`,
+  ),
+);
+
+/** What the purchases paid for each material, in the order in which they were entered. */
+export function pricesPaid(db: Database): Map<string, Money[]> {
+  const {material_id, price} = purchaseItems;
+  const row = storageOrder(purchaseItems);
+  const rows = db
+    .select({
+      id: material_id,
+      prices: sql`json_group_array(${price} order by ${row})`.mapWith(
+        (list: string) => JSON.parse(list) as Money[],
+      ),
+    })
+    .from(purchaseItems)
+    .where(isPaidLine)
+    .groupBy(material_id)
+    .all();
+  return new Map(rows.map(({id, prices}) => [id, prices]));
+}
+
+/** The purchases with a price far from the usual one: few, as are the materials that have any. */
+export function outlyingPurchases(
+  db: Database,
+  paid: ReadonlyMap<string, Money[]>,
+  usual: ReadonlyMap<string, readonly Money[]>,
+): string[] {
+  const isOutlying = (id: string, price: Money) => priceDeviation(price, usual.get(id)!) !== null;
+  const doubtful = [...paid].filter(([id, prices]) => prices.some(price => isOutlying(id, price)));
+  const {purchase_id, material_id, price} = purchaseItems;
+  const ids = doubtful.map(([id]) => id);
+  return db
+    .select({purchase_id, material_id, price})
+    .from(purchaseItems)
+    .where(and(isPaidLine, isOneOf(material_id, ids)))
+    .all()
+    .flatMap(line => (isOutlying(line.material_id, line.price) ? line.purchase_id : []));
+}
+
+/** Differs from what the receipt was read to say, be that in rubles or in kopecks. */
+const missesPrinted = (() => {
+  const {total, llm_raw, source} = purchases;
+  const read = sql`iif(json_valid(${llm_raw}), ${llm_raw} ->> '$.total', null)`;
+  const isOff = (printed: SQL) => sql`abs(${total} - ${printed}) > ${MONEY_TOLERANCE}`;
+  return and(eq(source, 'receipt_llm'), isOff(read), isOff(sql`100 * ${read}`));
+})();
+
+/** The printed total. Where lines were left out, or went to another place, it says nothing of the others. */
+function printedTotal(read: string | null, lines: PurchaseLines): Money | null {
+  const receipt = ReceiptResultSchema.safeParse(storedJson(read)).data;
+  return receipt && lines.length >= receipt.items.length ? receipt.total || null : null;
+}
+
+/** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
+export function readPurchases(
+  db: Database,
+  which: SQL,
+  outlying: readonly string[],
+): AuditData['purchases'] {
+  const {material_id, qty, price} = purchaseItems;
+  // Each line is rounded by half a kopeck at most.
+  const mismatch = sql`abs(${purchases.total} - coalesce(sum(${qty} * ${price}), 0)) > ${MONEY_TOLERANCE} - count(*)`;
+  const isDoubtful = db
+    .select({is: mismatch})
+    .from(purchaseItems)
+    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
+  const line = sql`json_object('material_id', ${material_id}, 'qty', ${qty}, 'price', ${price})`;
+  const lines = db
+    .select({packed: sql`json_group_array(${line} order by ${storageOrder(purchaseItems)})`})
+    .from(purchaseItems)
+    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
+  const items = sql`${lines}`.mapWith((packed: string) => JSON.parse(packed) as PurchaseLines);
+  const {id, object_id, doc_date, supplier, total, is_customer_supplied} = purchases;
+  const read = sql<string | null>`iif(${missesPrinted}, ${purchases.llm_raw}, null)`;
+  return db
+    .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items, read})
+    .from(purchases)
+    .where(
+      and(
+        which,
+        isNull(purchases.deleted_at),
+        or(isOneOf(purchases.id, outlying), sql`${isDoubtful}`, missesPrinted),
+      ),
+    )
+    .orderBy(storageOrder(purchases))
+    .all()
+    .map(({read, ...purchase}) => ({...purchase, printed: printedTotal(read, purchase.items)}));
+}
