@@ -119,6 +119,8 @@ interface Told {
   are: StockRecord[];
 }
 
+const WEEK = 7 * 86_400_000;
+
 /** What has happened since some moment before the given one, and what was told of it till now. */
 function tell(
   tx: Database,
@@ -134,10 +136,16 @@ function tell(
   };
   // What has worn a reusable material is told from the beginning only.
   if (card.is_reusable) return since(FIRST);
-  const beginning = beginningOf(tx, card.id, first);
-  const told = since(beginning);
-  // What was used before it was there gets its price later, and perhaps another place.
-  return [...told.start.places.values()].some(({own}) => own < 0) ? since(FIRST) : told;
+  const owes = ({start}: Told) => [...start.places.values()].some(({own}) => own < 0);
+  let beginning = beginningOf(tx, card.id, first);
+  let told = since(beginning);
+  // What was used before it was there gets its price later, and perhaps another place: so it has to be told.
+  for (let back = WEEK; beginning.after && owes(told); back *= 4) {
+    const before = new Date(Date.parse(beginning.after) - back).toISOString();
+    beginning = card.merged_at === null ? beginningOf(tx, card.id, before) : FIRST;
+    told = since(beginning);
+  }
+  return told;
 }
 
 const termsOf = ({is_reusable, resource_objects, avg_price}: Material) => ({
