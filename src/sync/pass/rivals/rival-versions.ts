@@ -122,8 +122,12 @@ export class RivalVersions {
       const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
       const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
       const lead = Date.parse(here.at) - Date.parse(onServer.at);
-      const isLaterHere = lead > 0;
-      const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
+      const [joinsHere, joinsThere] = [here, onServer].map(
+        ({versions}, i) =>
+          versions.length > 0 && hasJoined(tx, found, record, [goneHere, updated_at][i]!),
+      );
+      const isWinnerHere = joinsHere === joinsThere ? lead > 0 : joinsHere;
+      const [winner, loser] = isWinnerHere ? [here, onServer] : [onServer, here];
       // After a settling both roads end in one act. If it was another device's, the server has the winner;
       // of one of its own that a copy has made, the server may not have heard.
       const isSettledHere =
@@ -140,7 +144,7 @@ export class RivalVersions {
       if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
       if (this.isOpen(record)) setVersions(tx, [record]);
       if (lead !== 0 && winner.versions.length > 0) {
-        setGoneAt(tx, record, isLaterHere ? goneHere : updated_at);
+        setGoneAt(tx, record, isWinnerHere ? goneHere : updated_at);
       }
       followHeirs(tx, entity, [record.id], this.deps);
     }
@@ -172,6 +176,22 @@ export const live = (versions: readonly Version[]) =>
   versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
 
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
+
+/**
+ * Whether the side's version stands for other purchases, too: they would go with it, so it stands whatever the
+ * other side has done to one. Those that are versions of the same purchase have its time of making.
+ */
+function hasJoined(tx: Database, found: readonly Rivals[], record: RemoteRecord, at: string) {
+  if (record.entity !== 'purchases') return false;
+  const {created_at} = record.data as {created_at: string};
+  const isOther = ({record: other, here}: Rivals) =>
+    other.entity === 'purchases' &&
+    other.data.created_at !== created_at &&
+    [here, other.updated_at].includes(at);
+  const others = tx.values(sql`
+    SELECT 1 FROM purchases WHERE deleted_at = ${at} AND created_at <> ${created_at} LIMIT 1`);
+  return others.length > 0 || found.some(isOther);
+}
 
 /** The time of the original tells which versions came of it, also where the other side deleted it later. */
 function setGoneAt(tx: Database, {entity, id}: RemoteRecord, at: string): void {
