@@ -342,6 +342,33 @@ describe('a split purchase', () => {
     expect(payments()).toEqual([]);
   });
 
+  it('has a second part that stays while its material is used up', () => {
+    const {db, deps, pipe, id, lines, object, later} = twoLines();
+    const site = object();
+    later();
+    const [, carried] = splitPurchase(db, id, [lines[1]!], site, deps);
+    later();
+    createManualWriteoff(db, {material_id: pipe, qty: 1, object_id: site}, deps);
+    expectRefused(
+      db,
+      () => deletePurchase(db, carried, deps),
+      '«Труба» из этой закупки уже израсходован: на объекте 3\u00a0м, в закупке 4. Сначала уменьшите списания.',
+    );
+  });
+
+  it('has a second part that goes where its material was used before it came', () => {
+    const {db, deps, cable, material, buy, writeOff, object, at, later} = editBooks();
+    writeOff(5);
+    const pipe = {material_id: material({name: 'Труба'}), qty: 1, price: 100};
+    const id = buy(1, 1, null, {items: [pipe, {material_id: cable, qty: 4, price: 60}]});
+    const line = getPurchaseForEdit(db, id)!.items[1]!.id;
+    later();
+    const [, carried] = splitPurchase(db, id, [line], object(), deps);
+    later();
+    deletePurchase(db, carried, deps);
+    expect(at(cable, null)).toEqual([-5, 0]);
+  });
+
   it('is refused when it makes no sense', () => {
     const {db, deps, object, crewObject, id, lines, writeOff} = twoLines();
     const site = object();

@@ -14,8 +14,9 @@ import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
 import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
-import {placesAfter} from '#/ledger/past/history';
+import {placesBefore} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
+import {placeInOrder} from '#/ledger/past/records';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
@@ -129,10 +130,9 @@ function takeableQty(tx: Database, purchase: Purchase, material: Material): Quan
 
 /** What was lacking before the purchase was used without it. */
 function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Quantity {
-  const {object_id, is_customer_supplied, created_at, entered_at} = purchase;
+  const {object_id, is_customer_supplied} = purchase;
   if (is_customer_supplied || isBrigadeObject(tx, object_id)) return 0;
-  const before = new Date(Date.parse(entered_at ?? created_at) - 1).toISOString();
-  return owedIn(placesAfter(tx, materialId, before));
+  return owedIn(placesBefore(tx, materialId, placeInOrder(purchase)));
 }
 
 function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
@@ -246,7 +246,7 @@ function postInstead(
     for (const {old, input} of versions) {
       const {created_at, entered_at} = old.purchase;
       // Each part of a split has a place of its own in the order, or their order would change with every edit.
-      const place = newIds.length > 0 ? `${entered_at ?? created_at} ${deps.now()}` : entered_at;
+      const place = newIds.length > 0 ? `${placeInOrder(old.purchase)} ${deps.now()}` : entered_at;
       const newId = postPurchase(tx, input, deps);
       const order = {created_at, entered_at: place};
       tx.update(purchases).set(order).where(eq(purchases.id, newId)).run();

@@ -83,6 +83,9 @@ function standing(tx: Database, lines: SQL, records: SQL, given: SQL): StockReco
   ];
 }
 
+/** The parts of a split purchase were all created when it was, which their places in the order begin with. */
+const MOMENT = '2026-03-10T09:00:00.000Z'.length;
+
 /** The last moment at which its card was merged into another one. */
 const LAST_MERGE = sql`substr(merged_at, -24)`;
 
@@ -101,7 +104,7 @@ export function recordsAfter(tx: Database, materialId: string, after: string): S
   const since = standing(
     tx,
     sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id AND +i.${ofMaterial}
-      WHERE p.created_at >= ${after} AND coalesce(p.entered_at, p.created_at) > ${after}`,
+      WHERE p.created_at >= ${after.slice(0, MOMENT)} AND coalesce(p.entered_at, p.created_at) > ${after}`,
     // Whatever was entered since was changed since, by which the index finds it.
     sql`${ofMaterial} AND updated_at >= ${after} AND coalesce(entered_at, created_at) > ${after}`,
     sql`${ofMaterial} AND created_at > ${after}`,
@@ -121,6 +124,11 @@ export function recordsAfter(tx: Database, materialId: string, after: string): S
 /** What lay where once all was entered that has that place in the order, or an earlier one. */
 export function placesAfter(tx: Database, materialId: string, at: string): Places {
   return addUp(recordsAfter(tx, materialId, at), -1, placesOf(tx, materialId));
+}
+
+/** What lay where before that place in the order: nothing stands between it and itself without the last letter. */
+export function placesBefore(tx: Database, materialId: string, at: string): Places {
+  return placesAfter(tx, materialId, at.slice(0, -1));
 }
 
 /** What stands of the records that brought these materials to the object or took them from there. */

@@ -5,6 +5,17 @@ import type {PlaceQty} from '#/ledger/stock/places';
 /** An object; null is the warehouse. */
 export type Place = string | null;
 
+/**
+ * Where a record stands in the order of all entries, whatever version of it this is. It compares as a text and is
+ * no time: each part of a split purchase adds a moment of its own.
+ */
+export const placeInOrder = ({entered_at, created_at}: Placed): string => entered_at ?? created_at;
+
+interface Placed {
+  created_at: string;
+  entered_at: string | null;
+}
+
 export interface Entry {
   id: string;
   material_id: string;

@@ -13,6 +13,7 @@ import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
 import {placesAfter} from '#/ledger/past/history';
+import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import {orFromThere} from './elsewhere';
 import {getMaterialOrThrow, reusableOf} from './materials';
@@ -153,7 +154,7 @@ export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): voi
 function redateMove(tx: Database, old: StockMove, move_date: string, deps: ServiceDeps): string {
   if (!isIsoDate(move_date)) throw new DomainError(WRONG_DATE);
   retireMove(tx, old.id, deps);
-  const entered_at = old.entered_at ?? old.created_at;
+  const entered_at = placeInOrder(old);
   const move = {...old, ...stamp(deps), entered_at, move_date};
   tx.insert(stockMoves).values(move).run();
   return move.id;
@@ -163,7 +164,7 @@ function redateMove(tx: Database, old: StockMove, move_date: string, deps: Servi
 function moveInstead(tx: Database, old: StockMove, input: MoveInput, deps: ServiceDeps): string {
   const {material_id, from_object_id: from = null} = input;
   const {elsewhere} = old;
-  const at = old.entered_at ?? old.created_at;
+  const at = placeInOrder(old);
   const isSameSource = old.material_id === material_id && samePlace(old.from_object_id, from);
   const {own = 0} = placesAfter(tx, material_id, at).get(from || null) ?? {};
   const lay = roundQty(own + (isSameSource ? old.qty : 0));

@@ -10,6 +10,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {isPlaceLive, placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
+import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
@@ -164,7 +165,7 @@ export function useAgain(
   change: Partial<Pick<MaterialUse, 'object_id' | 'output_id' | 'use_date'>>,
   deps: ServiceDeps,
 ): string | null {
-  const entered_at = old.entered_at ?? old.created_at;
+  const entered_at = placeInOrder(old);
   const use = {...old, ...sideStamp(deps), entered_at, deleted_at: null, ...change};
   use.use_date = dayToStore(use.use_date);
   placeToStore(tx, use.object_id);

@@ -18,6 +18,7 @@ import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {placeInOrder} from '#/ledger/past/records';
 import {elsewhere} from './elsewhere';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
@@ -211,7 +212,7 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
 
 /** Of another material only the place in the order stays, and whose warehouse it is. */
 export function historyOf(old: Writeoff, materialId: string): History {
-  const entered_at = old.entered_at ?? old.created_at;
+  const entered_at = placeInOrder(old);
   const {elsewhere, merged_at, priced_at} = old;
   if (old.material_id !== materialId) return {entered_at, elsewhere};
   return {entered_at, elsewhere, merged_at, priced_at};
