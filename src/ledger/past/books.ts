@@ -23,6 +23,8 @@ export interface Cost {
   /** How much of it was used before it was there, and has come since. */
   late: Quantity;
   priced: string | null;
+  /** Whether these books had a price where it was used. */
+  isTold: boolean;
 }
 
 /** Some of what a write-off has taken, at one price. */
@@ -211,7 +213,8 @@ export class CardBooks {
   private use(record: Used): void {
     const qty = ownOf(record);
     const price = this.average ?? (qty > 0 ? record.cost / qty : 0);
-    const cost = {sum: qty * price, late: 0, priced: this.average === null ? record.priced : null};
+    const isTold = this.average !== null;
+    const cost = {sum: qty * price, late: 0, priced: isTold ? null : record.priced, isTold};
     this.costs.set(record.id, cost);
     this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
   }

@@ -1,5 +1,7 @@
+import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {writeoffs} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -142,6 +144,21 @@ test.each(Object.entries(RECEIPTS))('the late receipt %s', (_, [happens, right])
   const averages = listMaterials(db).map(material => material.avg_price);
   expect({costs: booked().map(({cost}) => cost), average: averages[0]}).toEqual(right);
   expectCostsMatchPurchases(db);
+});
+
+test('a purchase that comes back after its price was lost costs what it says', () => {
+  const {db, deps, buy, writeOff, later, booked} = editBooks();
+  const receipt = buy(100, 50);
+  later();
+  deletePurchase(db, receipt, deps);
+  const used = writeOff(10);
+  buy(9, 130);
+  // Earlier releases left the rest at the price of old.
+  const cost = 9 * 130 + 50;
+  db.update(writeoffs).set({cost}).where(eq(writeoffs.id, used)).run();
+  later();
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  expect(booked()).toMatchObject([{cost: 10 * 50}]);
 });
 
 /** On an object more was used than there was; what lies there, and what the warehouse owes. */

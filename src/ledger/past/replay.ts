@@ -155,18 +155,19 @@ class Replay {
 
   private priceOf(is: Used): Used {
     if (this.card.isReusable) return is;
-    const {sum, late, priced} = this.now.costs.get(is.id)!;
+    const {sum, late, priced, isTold} = this.now.costs.get(is.id)!;
     const was = this.earlier(is);
-    // What is brought back of another device's has the price of its warehouse.
-    if (!was && is.elsewhere && is.cost > 0) return is;
-    if (!was) return {...is, cost: nearestKopeck(sum), priced};
-    const before = this.before.costs.get(was.id)!;
-    const unexplained = was.cost - nearestKopeck(before.sum);
+    const before = was && this.before.costs.get(was.id)!;
+    // Another device's use has the price of its warehouse, unless it was the one that these books told.
+    const isToldHere = before && (!isTold || (before.isTold && is.priced === null));
+    if (is.elsewhere && is.cost > 0 && !isToldHere) return is;
+    if (!before) return {...is, cost: nearestKopeck(sum), priced};
     if (ownOf(was) === ownOf(is) && nearestKopeck(before.sum) === nearestKopeck(sum)) {
       return {...is, cost: was.cost};
     }
-    // It stays in the cost of what lay there: other devices know other purchases.
-    const lay = roundQty(ownOf(was) - before.late);
+    // What two prices don't explain stays in the cost of what lay there: other devices know other purchases.
+    const lay = before.isTold && isTold ? roundQty(ownOf(was) - before.late) : 0;
+    const unexplained = was.cost - nearestKopeck(before.sum);
     const left = was.cost > 0 && lay > 0 ? (unexplained * (ownOf(is) - late)) / lay : 0;
     return {...is, cost: Math.max(0, nearestKopeck(sum + left)), priced};
   }

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -148,6 +148,25 @@ test('what is deleted and brought back here keeps the price that it had there', 
   await meet();
   const after = [30_00, 120_00];
   expect(costs()).toEqual([after, after]);
+});
+
+test('a purchase that is deleted and brought back here leaves alone what was used there', async () => {
+  const {phone, desk, use, meet, costs, buy, later} = await openDevices();
+  use(desk, 1);
+  await meet();
+  buy(phone, 18_00);
+  use(desk, 5);
+  await meet();
+  const costsThere = [30_00, 150_00];
+  const right = [costsThere, costsThere];
+  expect(costs()).toEqual(right);
+  const [id] = column(phone.db, 'SELECT id FROM purchases');
+  deletePurchase(phone.db, id!, later(phone));
+  expect(costs()).toEqual(right);
+  restoreFromTrash(phone.db, listTrash(phone.db, phone.deps)[0]!.id, later(phone));
+  expect(costs()).toEqual(right);
+  await meet();
+  expect(costs()).toEqual(right);
 });
 
 test.each(['before', 'after'])(
