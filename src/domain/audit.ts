@@ -73,6 +73,8 @@ export interface RepeatedEntry {
   /** "Закупка" */
   name: string;
   date: string;
+  /** Where the same stands under an earlier day. */
+  firstDate?: string;
   object_id: string | null;
   amount: Money;
   times: number;
@@ -453,7 +455,7 @@ export function repeatedId({target, crew, date, object_id, amount, times}: Repea
 }
 
 function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
-  const {name, object_name, date, amount, times, crew, target} = entry;
+  const {name, object_name, date, firstDate, amount, times, crew, target} = entry;
   const place = object_name && ` · ${object_name}`;
   return {
     id: repeatedId(entry),
@@ -462,7 +464,9 @@ function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
     title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name} ${wholeRubles(amount)}${place}, ${formatDate(date)}`,
     detail: crew
       ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
-      : 'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
+      : firstDate
+        ? `Те же строки и сумма стоят за ${formatDate(firstDate)}. Если чек один, откройте и удалите лишнюю запись.`
+        : 'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
     target,
   };
 }

@@ -59,6 +59,19 @@ it('names what stands several times alike, with the last of it', () => {
   ]);
 });
 
+it.each<[string, string[], boolean]>([
+  ['two evenings later', ['2026-03-08', '2026-03-10'], true],
+  ['a month later', ['2026-02-10', '2026-03-10'], false],
+  ['every day or two', ['2026-03-07', '2026-03-08', '2026-03-10'], false],
+])('names a purchase that was typed again %s: %s', (_, days, isNamed) => {
+  const {db, material, buy} = openPaid();
+  const cable = material();
+  const ids = days.map(doc_date => buy(cable, 100, 51_00, null, {doc_date}));
+  buy(cable, 100, 52_00, null, {doc_date: days[0]});
+  const named = {firstDate: days[0], date: days[1], times: 2, target: {id: ids.at(-1)}};
+  expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+});
+
 it('names work that two devices have entered, and no other of that day', () => {
   const {db, object, priced, work} = openWorkBooks();
   const house = object();

@@ -46,6 +46,7 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
 export const REPEATED_ENTRIES: readonly ((db: Database) => RepeatedEntry[])[] = [
   repeatedOps,
   repeatedPurchases,
+  retypedPurchases,
   repeatedPayouts,
   repeatedWork,
 ];
@@ -153,6 +154,43 @@ function purchaseLines(db: Database, ids: readonly string[]): Map<string, string
     .groupBy(purchase_id)
     .all();
   return new Map(rows.map(({id, lines}) => [id, lines]));
+}
+
+const DAYS_TO_RETYPE = 7;
+
+/**
+ * A receipt that was typed again days later, under another date. What is bought alike more often, such as fuel,
+ * is a habit.
+ */
+function retypedPurchases(db: Database): RepeatedEntry[] {
+  const {doc_date, object_id, total: amount, is_customer_supplied, photo_uri} = purchases;
+  const daysBetween = sql`julianday(max(${doc_date})) - julianday(min(${doc_date}))`;
+  const pairs = db
+    .select({
+      ...{object_id, amount, ids: idsOf(purchases)},
+      date: sql<string>`max(${doc_date})`,
+      firstDate: sql<string>`min(${doc_date})`,
+    })
+    .from(purchases)
+    .where(and(isNull(purchases.deleted_at), eq(is_customer_supplied, false), gt(amount, 0)))
+    .groupBy(object_id, amount)
+    // Two papers are two purchases.
+    .having(
+      sql`count(*) = 2 and count(${photo_uri}) < 2 and ${daysBetween} between 1 and ${DAYS_TO_RETYPE}`,
+    )
+    .all();
+  const linesOf = purchaseLines(
+    db,
+    pairs.flatMap(({ids}) => ids),
+  );
+  return pairs
+    .filter(({ids: [first, last]}) => linesOf.get(first!) === linesOf.get(last!))
+    .map(({ids, ...purchase}) => ({
+      ...purchase,
+      name: 'Закупка',
+      times: 2,
+      target: {screen: 'purchase', id: ids.at(-1)!, object_id: purchase.object_id},
+    }));
 }
 
 const isRepeated: SQL = gt(sql`count(*)`, 1);
