@@ -223,3 +223,28 @@ it('names material that was written off after the last bill of a closed object',
   send();
   expect(leftBehind(db, TODAY)).toEqual([]);
 });
+
+it('asks whether the last two hundred roubles were let go, and no longer once they are a discount', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Щит', 45_200_00), 1);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {period_from: from, period_to: to} = getReportHead(db, id)!;
+  const send = (more: ReportLine[]) => {
+    const lines = [...startLines(db, site, {from, to}), ...more];
+    sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  };
+  const pay = (amount: number) =>
+    createCashOp(
+      db,
+      {kind: 'in', category: 'customer_payment', amount, op_date: TODAY, object_id: site},
+      deps,
+    );
+  const told = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
+  send([]);
+  pay(20_000_00);
+  expect(told()).toEqual([]);
+  pay(25_000_00);
+  expect(told()).toEqual([expect.stringContaining('осталось 200 ₽. Если 200 ₽ простили')]);
+  send([extraLine('Скидка', 'усл', 1, -200_00)]);
+  expect(told()).toEqual([]);
+});

@@ -14,6 +14,7 @@ import {draftRoute} from '#/entry/drafts/draft-route';
 import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {paymentNote, reportPayments, restNote} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
@@ -51,6 +52,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     // Money first: with much to name, the question ends below its fold.
     ...toBill(db, objectId, never),
     ...perhapsToBill(objectId, never),
+    ...perhapsForgiven(db, objectId),
     ...unposted(drafts),
     ...unheard(unheardDays(db, objectId)),
     ...unbooked(receipts),
@@ -144,6 +146,17 @@ function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
 const perhapsToBill = (objectId: string, {perhaps}: NeverBilled): Waiting[] =>
   perhaps > 0 ? [{text: takenOutText(perhaps), way: reportsWay(objectId)}] : [];
+
+/** An owner's crew can't change what he has accepted. */
+function perhapsForgiven(db: Database, objectId: string): Waiting[] {
+  if (isBrigadeObject(db, objectId)) return [];
+  return [...reportPayments(db, objectId).values()].flatMap(payment => {
+    const text = restNote(payment, formatRub);
+    return text
+      ? [{text: `Отчёт ${paymentNote(payment, formatRub)}. ${text}`, way: reportsWay(objectId)}]
+      : [];
+  });
+}
 
 const takenOutText = (amount: Money) =>
   `Из отчётов убраны работы на ${formatRub(amount)}. Проверьте, заменяет ли их ваша строка.`;

@@ -11,6 +11,9 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
 
+/** A rest of one in so many parts may be one that nobody asks for. */
+const SMALL_PART = 20;
+
 export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
   billed: Money;
@@ -240,4 +243,15 @@ export function paymentNote(
   if (status === 'paid') return 'оплачен';
   if (paid <= 0) return `ждём оплату ${format(billed)}`;
   return `оплачено ${format(paid)} из ${format(billed)}, осталось ${format(kopecks(billed - paid))}`;
+}
+
+/** Of a bill that is all but paid: who has let the rest go in cash must say so, or it is owed for good. */
+export function restNote(
+  {status, billed, paid}: ReportPayment,
+  format: (amount: Money) => string,
+): string | null {
+  const rest = kopecks(billed - paid);
+  if (status === 'draft' || status === 'paid' || rest <= 0 || rest * SMALL_PART > billed)
+    return null;
+  return `Если ${format(rest)} простили, добавьте в отчёт строку «Скидка» на эту сумму, и долга не будет.`;
 }

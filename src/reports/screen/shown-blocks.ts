@@ -12,7 +12,7 @@ import {
   reportTotals,
 } from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {holdsEarlierVersion, paymentNote} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
 import {billedLines, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
@@ -209,7 +209,10 @@ function sentNotes(
 ): ViewNote[] {
   const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
   const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
-  if (payment && payment.billed > 0) notes.push({text: paymentNote(payment, formatRub)});
+  if (payment && payment.billed > 0) {
+    const said = [paymentNote(payment, formatRub), restNote(payment, formatRub)];
+    notes.push(...said.filter(text => text !== null).map(text => ({text})));
+  }
   if (withdrawing) {
     notes.push({
       text: 'Отправка отменяется: отчёт станет черновиком, когда сервер закроет ссылку.',
