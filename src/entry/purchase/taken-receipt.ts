@@ -14,6 +14,7 @@ import {getJob, jobFiles, jobResult, noteBooked} from '#/ledger/jobs/jobs';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {withNewCards} from './new-cards';
+import {withToldCards} from './told-cards';
 import {materialOf} from './told-purchases';
 
 /** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
@@ -57,7 +58,12 @@ export function takePaper(
     ...(paper.is_customer_supplied && {is_customer_supplied: true}),
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
-  const parts = sharedOut(withNewCards(tx, paper.items, deps), told, paper.object_id ?? null);
+  const lines = withToldCards(
+    tx,
+    paper.items,
+    told.flatMap(({items}) => items),
+  );
+  const parts = sharedOut(withNewCards(tx, lines, deps), told, paper.object_id ?? null);
   const inputs = [...parts].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
@@ -109,25 +115,33 @@ export function changesByPaper(
   toldIds: readonly string[],
   paper: PurchaseInput,
 ): string[] {
-  const told = materialOf(toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []));
-  const printed = materialOf(paper.items);
+  const items = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
+  const lines = withToldCards(db, paper.items, items);
+  const [told, printed] = [materialOf(items), materialOf(lines)];
   const known = [...new Set([...told.keys(), ...printed.keys()])].map(id => {
     const {name, unit} = materialForRevert(db, id);
     return {name, unit, was: told.get(id) ?? 0, is: printed.get(id) ?? 0};
   });
-  const unknown = paper.items.flatMap(({new_material: card, qty}) => {
+  const unknown = lines.flatMap(({new_material: card, qty}) => {
     return card ? [{name: card.name, unit: card.unit, was: 0, is: qty}] : [];
   });
-  const lines = [...known, ...unknown].filter(({was, is}) => was !== is);
-  const kindOf = ({was, is}: (typeof lines)[number]) => {
+  const renamed = lines.flatMap(({material_id: id, new_material}, i) => {
+    const card = new_material ? null : paper.items[i]!.new_material;
+    return card ? [`${materialForRevert(db, id!).name} - «${card.name}»`] : [];
+  });
+  const changed = [...known, ...unknown].filter(({was, is}) => was !== is);
+  const kindOf = ({was, is}: (typeof changed)[number]) => {
     if (is === 0) return 'Нет в чеке и уйдёт из закупки';
     return was === 0 ? 'Добавится' : 'Изменится';
   };
-  return [...groupBy(lines, kindOf)].map(([kind, ones]) => {
+  const changes = [...groupBy(changed, kindOf)].map(([kind, ones]) => {
     const texts = ones.map(({name, unit, was, is}) => {
       const amounts = [was, is].filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
       return `${name}, ${amounts.join(' → ')}`;
     });
     return `${kind}: ${texts.join('; ')}.`;
   });
+  return renamed.length > 0
+    ? [`В чеке названо иначе: ${renamed.join('; ')}.`, ...changes]
+    : changes;
 }

@@ -1,7 +1,7 @@
-import {isNull} from 'drizzle-orm';
+import {eq, isNull} from 'drizzle-orm';
 import {expect, test} from 'vitest';
-import {purchases, writeoffs} from '#/db/schema/ledger';
-import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {materials, purchases, writeoffs} from '#/db/schema/ledger';
+import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
@@ -241,6 +241,27 @@ test.each<[string, Lines[], Lines, number[][]]>([
     expect(lying).toEqual(lies);
     expect(standing().reduce((sum, {total}) => sum + total, 0)).toBe(totalToStore(paper.items));
   }
+});
+
+test.each<[string, Partial<PurchaseLine>, cards: string[]]>([
+  ['of its unit, quantity and price', {}, ['Кабель']],
+  ['in another quantity', {qty: 5}, ['Кабель', 'ВВГнг 3х2,5']],
+  ['at another price', {price: 900_00}, ['Кабель', 'ВВГнг 3х2,5']],
+])('a new name on the paper is told material %s', (_, other, names) => {
+  const {db, deps, tell, bought, object, cards} = openShop();
+  const object_id = object();
+  const told = tell(CABLE, {object_id});
+  createManualWriteoff(db, {object_id, material_id: cards.cable, qty: 100}, deps);
+  const card = {name: 'ВВГнг 3х2,5', unit: 'м', is_consumable: false};
+  const paper = bought([], {items: [{new_material: card, qty: 100, price: 62_00, ...other}]});
+  const isSame = names.length === 1;
+  const changes = changesByPaper(db, [told], paper).join();
+  expect(changes.includes('В чеке названо иначе: Кабель - «ВВГнг 3х2,5».')).toBe(isSame);
+  expect(changes.includes('уйдёт')).toBe(!isSame);
+  takePaper(db, [told], paper, undefined, deps);
+  const bearing = db.select().from(materials).where(eq(materials.unit, 'м')).all();
+  expect(bearing.map(({name}) => name)).toEqual(names);
+  if (isSame) expect(db.select().from(writeoffs).all()).toMatchObject([{cost: 6200_00}]);
 });
 
 test('names what goes, changes and comes by the paper', () => {
