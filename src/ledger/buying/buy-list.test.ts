@@ -18,7 +18,13 @@ import {
   updateBuyItem,
 } from './buy-list';
 import {customerObjects, customerRequestText, selfListText} from './buy-texts';
-import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+  updatePurchases,
+} from './purchase-edits';
 import type {PurchaseInput, PurchaseItem} from './purchases';
 import {createManualPurchase, postPurchase} from './purchases';
 
@@ -326,6 +332,28 @@ describe('a purchase', () => {
       later();
       restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
       expect([left(), listDoneBuy(db).map(({qty}) => qty)]).toEqual(before);
+    });
+
+    it('serves no further items when it is made one with another', () => {
+      const {db, deps, material, places, cable, wish, add, bring, later, buy} = openWishes();
+      const pipe = material({name: 'Труба'});
+      const object_id = places.house;
+      for (const _ of [1, 2]) {
+        wish('house', 100);
+        add({material_id: pipe, qty: 50, object_id});
+      }
+      const first = bring('house', 100).id;
+      later();
+      const second = buy(pipe, 50, 100, object_id);
+      const left = listOpenBuy(db);
+      expect(left.map(({qty}) => qty)).toEqual([100, 50]);
+      later();
+      const items = [cable, pipe].map((material_id, i) => {
+        return {material_id, qty: [100, 50][i]!, price: 100};
+      });
+      const whole = {doc_date: '2026-03-10', object_id, items, replaces: first};
+      updatePurchases(db, [whole], [second], deps);
+      expect(listOpenBuy(db)).toEqual(left);
     });
 
     it('serves the same items when it is split between two places', () => {

@@ -250,23 +250,24 @@ export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): 
 
 type EarlierPurchase = Pick<typeof purchases.$inferSelect, 'id' | 'created_at' | 'object_id'>;
 
-/** An edit has put new purchases in the place of the old one: only what they bring anew is given out anew. */
+/** An edit has put new purchases in the place of old ones: only what they bring anew is given out anew. */
 export function followInBuy(
   tx: Database,
-  old: EarlierPurchase,
+  olds: readonly EarlierPurchase[],
   newIds: readonly string[],
   deps: ServiceDeps,
 ): void {
-  if (newIds.every(newId => bringsSame(tx, old, newId))) {
+  const [old] = olds;
+  if (olds.length === 1 && newIds.every(newId => bringsSame(tx, old!, newId))) {
     const [done_purchase_id] = newIds;
     tx.update(buyItems)
       .set({done_purchase_id, updated_at: deps.now()})
-      .where(and(eq(buyItems.done_purchase_id, old.id), isNull(buyItems.deleted_at)))
+      .where(and(eq(buyItems.done_purchase_id, old!.id), isNull(buyItems.deleted_at)))
       .run();
     return;
   }
-  reopenBuy(tx, old.id, deps);
-  closeBuyAgain(tx, old, newIds, deps);
+  for (const {id} of olds) reopenBuy(tx, id, deps);
+  closeBuyAgain(tx, olds, newIds, deps);
 }
 
 function bringsSame(tx: Database, old: EarlierPurchase, newId: string): boolean {
@@ -277,27 +278,30 @@ function bringsSame(tx: Database, old: EarlierPurchase, newId: string): boolean 
 }
 
 /**
- * Gives out what an edit or a restore has made of an earlier purchase: to the items that it had served, and
+ * Gives out what an edit or a restore has made of earlier purchases: to the items that they had served, and
  * to others only if nobody has written them since, or what the user has opened again would close.
  */
 export function closeBuyAgain(
   tx: Database,
-  {id, created_at}: Omit<EarlierPurchase, 'object_id'>,
+  olds: readonly Omit<EarlierPurchase, 'object_id'>[],
   newIds: readonly string[],
   deps: ServiceDeps,
 ): void {
-  const served = tx
-    .select({id: buyItems.id, material: buyItems.material_id})
-    .from(buyItems)
-    .where(and(isOpen, eq(buyItems.done_purchase_id, id)))
-    .all();
-  const bought = boughtQty(tx, id);
-  for (const item of served) {
-    // It was content with something else, and is so again.
-    if (!bought.has(item.material ?? '')) setBuyDone(tx, item.id, true, deps, newIds[0]);
-  }
-  const order = {first: served.map(item => item.id), writtenBefore: created_at};
-  for (const newId of newIds) giveOut(tx, newId, deps, order);
+  const first = olds.flatMap(({id}) => {
+    const bought = boughtQty(tx, id);
+    const served = tx
+      .select({id: buyItems.id, material: buyItems.material_id})
+      .from(buyItems)
+      .where(and(isOpen, eq(buyItems.done_purchase_id, id)))
+      .all();
+    for (const item of served) {
+      // It was content with something else, and is so again.
+      if (!bought.has(item.material ?? '')) setBuyDone(tx, item.id, true, deps, newIds[0]);
+    }
+    return served.map(item => item.id);
+  });
+  const [writtenBefore] = olds.map(({created_at}) => created_at).sort();
+  for (const newId of newIds) giveOut(tx, newId, deps, {first, writtenBefore});
 }
 
 type StoredItem = typeof buyItems.$inferSelect;

@@ -209,7 +209,7 @@ export function restorePurchase(
     tx.update(purchases).set({created_at, entered_at}).where(eq(purchases.id, restored)).run();
     return {stands: [restored]};
   });
-  closeBuyAgain(tx, {id, created_at}, [restored], deps);
+  closeBuyAgain(tx, [{id, created_at}], [restored], deps);
   return restored;
 }
 
@@ -254,10 +254,9 @@ function postInstead(
     }
     return {gone: olds.map(({purchase}) => purchase.id), stands: newIds};
   });
-  for (const {purchase} of olds) {
-    takeVersionsAlong(tx, 'purchase', purchase.id);
-    followInBuy(tx, purchase, newIds, deps);
-  }
+  const gone = olds.map(({purchase}) => purchase);
+  for (const {id} of gone) takeVersionsAlong(tx, 'purchase', id);
+  followInBuy(tx, gone, newIds, deps);
   return newIds;
 }
 
