@@ -224,6 +224,13 @@ export function hasOwnCharges(lines: readonly ReportLine[]): boolean {
   );
 }
 
+/** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */
+export function chargedWithoutRecords(lines: readonly ReportLine[]): Money {
+  return hasOwnCharges(lines) && lines.every(line => line.qty_fact === 0)
+    ? reportTotals(lines).billed
+    : 0;
+}
+
 export function sectionTotals(
   lines: readonly ReportLine[],
 ): Record<ReportLineKind | 'all', LineTotals> {

@@ -1,5 +1,6 @@
 import type {Money, ReportLine} from '#/domain';
 import {
+  chargedWithoutRecords,
   formatRub,
   hasOwnCharges,
   isUsedByWork,
@@ -67,6 +68,13 @@ export function workWarning({lines}: ReportEditState): string | null {
     ? 'если их не заменяет ваша строка, верните их здесь'
     : 'чтобы выставить их позже, верните строки здесь';
   return `Работы на ${formatRub(taken)} убраны из отчёта. В следующий они сами не войдут: ${back} и отправьте новую версию.`;
+}
+
+/** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
+export function earlyWarning({lines}: ReportEditState): string | null {
+  return chargedWithoutRecords(lines) > 0
+    ? 'Работ за эти дни в учёте нет: сумма сразу станет долгом, а работы, записанные потом, прибавятся к ней. Цену вперёд назовите заказчику без отчёта.'
+    : null;
 }
 
 /** What is stored, with the lines of these places as they were edited; one taken away stays away. */

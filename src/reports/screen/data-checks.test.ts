@@ -3,9 +3,15 @@ import {expect, it} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
+import type {Period, ReportLine} from '#/domain';
+import {extraLine} from '#/domain';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {startLines} from '#/reports/lines/draft-lines';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {openBooks} from '../../../tests/books/books';
+import {openReportBooks} from '../../../tests/books/report-books';
 import {reportChecks} from './data-checks';
 
 const TODAY = '2026-03-10';
@@ -61,4 +67,21 @@ it('names missing material only where it was used', () => {
   deps.at('2026-03-12T09:00:00.000Z');
   use(first, 1);
   expect(missing()).toEqual([1, 1]);
+});
+
+it('says that a price billed before the work began stands beside the work', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const bill = (period: Period, lines: ReportLine[]) => {
+    const id = createReport(db, site, () => lines, deps, period);
+    sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  };
+  const [first, second, third] = ['2026-03-08', '2026-03-09', '2026-03-10'].map(day => {
+    return {from: day, to: day};
+  });
+  bill(first!, [extraLine('Под ключ', 'усл', 1, 11_500_00)]);
+  work(priced('Розетка', 350_00), 2, second!.from);
+  const [note] = reportChecks(db, site, second!, TODAY);
+  expect(note?.replaceAll('\u00a0', ' ')).toContain('08.03.2026 11 500 ₽ выставлены вашей строкой');
+  bill(second!, startLines(db, site, second!));
+  expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });

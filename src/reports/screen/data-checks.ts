@@ -3,15 +3,17 @@ import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
-import {formatPeriod, formatRub, sumKopecks} from '#/domain';
+import {chargedWithoutRecords, formatPeriod, formatRub, sumKopecks} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
+import {storedLines} from '#/reports/lines/draft-lines';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {lateSum, reportsWithLateRecords} from '#/reports/lines/report-changes';
-import {firstDayAhead} from '#/reports/records/records';
+import {firstDayAhead, sentPeriods} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 
 /** What may be missing from the customer's report on the object for these days. */
@@ -37,6 +39,7 @@ export function reportChecks(
   );
   return [
     ...late.map(lateNote),
+    ...chargedBefore(db, objectId, period),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите в «Требует внимания».`,
@@ -53,6 +56,19 @@ export function reportChecks(
 
 const lateNote = (change: ReportChange) =>
   `За дни отправленного отчёта за ${formatPeriod(change.period)} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
+
+/** Where the bill before this one was for a price agreed beforehand, this one lists the same work again. */
+function chargedBefore(db: Database, objectId: string, {from}: Period): string[] {
+  if (isBrigadeObject(db, objectId)) return [];
+  const last = sentPeriods(db, objectId)
+    .filter(({to}) => to < from)
+    .at(-1);
+  const charged = last ? chargedWithoutRecords(storedLines(db, last.id)) : 0;
+  if (!last || charged === 0) return [];
+  return [
+    `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
+  ];
+}
 
 /** Of this object, or not assigned to any yet. */
 function waitingReceipts(db: Database, objectId: string): number {

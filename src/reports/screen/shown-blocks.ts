@@ -14,7 +14,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines, workWarning} from '#/reports/lines/edited-lines';
+import {billedLines, earlyWarning, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
@@ -138,7 +138,9 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
       model &&
       contentsCard(model, totals, [
         ...droppedNotes(session.dropped),
-        ...[workWarning(session)].filter(text => text !== null),
+        ...[workWarning(session), draft ? earlyWarning(session) : null].filter(
+          text => text !== null,
+        ),
         ...checks,
       ]),
     canEdit: model !== null,
