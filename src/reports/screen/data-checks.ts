@@ -55,7 +55,7 @@ export function reportChecks(
 }
 
 const lateNote = (change: ReportChange) =>
-  `За дни отправленного отчёта за ${formatPeriod(change.period)} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
+  `К отправленному отчёту за ${formatPeriod(change.period)} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
 
 /** Where the bill before this one was for a price agreed beforehand, this one lists the same work again. */
 function chargedBefore(db: Database, objectId: string, {from}: Period): string[] {
