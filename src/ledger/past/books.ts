@@ -297,10 +297,10 @@ export class CardBooks {
   }
 }
 
-/** How much comes to which object from outside the books of this device. */
+/** How much of the user's own comes to which object. What its warehouse can give, that doesn't owe. */
 function comingTo(record: StockRecord): [Place, Quantity] {
   if (record.kind === 'brought') return [record.place, record.part === 'own' ? record.qty : 0];
-  if (record.kind !== 'moved' || record.from !== null || !record.elsewhere) return [null, 0];
+  if (record.kind !== 'moved' || (record.from === null && !record.elsewhere)) return [null, 0];
   return [record.to, record.qty];
 }
 

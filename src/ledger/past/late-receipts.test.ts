@@ -4,6 +4,7 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {writeoffs} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {listMaterials} from '#/ledger/stock/materials';
+import {deleteMove, moveAllFromObject, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
@@ -235,6 +236,49 @@ const ON_OBJECT: Record<string, [(books: EditBooks, site: string) => unknown, Pl
       updateWriteoff(db, used, {material_id: cable, qty: 2, object_id: site}, deps);
     },
     {warehouse: 0, object: 1},
+  ],
+  'leftovers come from another object': [
+    ({buy, writeOff, move, object}, site) => {
+      const other = object('Дача');
+      buy(3, 650, other);
+      writeOff(2, site);
+      move(3, other, site);
+    },
+    {warehouse: 0, object: 1},
+  ],
+  'all leftovers of another object come there': [
+    ({db, deps, buy, writeOff, later, object}, site) => {
+      const other = object('Дача');
+      buy(3, 650, other);
+      writeOff(2, site);
+      later();
+      moveAllFromObject(db, other, site, '2026-03-10', deps);
+    },
+    {warehouse: 0, object: 1},
+  ],
+  'leftovers came from another object by mistake': [
+    ({db, deps, buy, writeOff, move, later, object}, site) => {
+      const other = object('Дача');
+      buy(3, 650, other);
+      writeOff(2, site);
+      const wrong = move(3, other, site);
+      later();
+      deleteMove(db, wrong, deps);
+    },
+    {warehouse: -2, object: 0},
+  ],
+  'fewer leftovers came than is written': [
+    ({db, deps, cable, buy, writeOff, move, later, object}, site) => {
+      const other = object('Дача');
+      buy(3, 650, other);
+      writeOff(2, site);
+      const wrong = move(3, other, site);
+      later();
+      const places = {from_object_id: other, to_object_id: site};
+      const right = {material_id: cable, qty: 1, move_date: '2026-03-10', ...places};
+      updateMove(db, wrong, right, deps);
+    },
+    {warehouse: -1, object: 0},
   ],
   'the receipt for the warehouse lies in the trash meanwhile': [
     ({db, deps, object, buy, writeOff, later}, site) => {

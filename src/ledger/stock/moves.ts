@@ -16,7 +16,7 @@ import {placesAfter} from '#/ledger/past/history';
 import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import {orFromThere} from './elsewhere';
-import {getMaterialOrThrow, reusableOf} from './materials';
+import {getMaterialOrThrow, reusableOf, usedBefore} from './materials';
 import type {PlaceId} from './places';
 import {addToPlace, freeOwn, samePlace} from './places';
 import type {StockLine} from './warehouse';
@@ -33,7 +33,6 @@ export interface MoveInput {
 }
 
 const WRONG_DATE = 'Некорректная дата перемещения';
-const FLOAT_ERROR = 1e-9;
 
 function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
   if (samePlace(from, to)) throw new DomainError('Откуда и куда - одно и то же место');
@@ -95,8 +94,16 @@ export function insertMove(
   return move.id;
 }
 
+/** What was used on an object before it came there is made good by it. */
 export function createMove(db: Database, input: MoveInput, deps: ServiceDeps): string {
-  return db.transaction(tx => insertMove(tx, input, deps));
+  return db.transaction(tx => {
+    let id = '';
+    changePast(tx, input.to_object_id ? usedBefore(tx, [input]) : [], deps, () => {
+      id = insertMove(tx, input, deps);
+      return {stands: [id]};
+    });
+    return id;
+  });
 }
 
 export function getMove(db: Database, moveId: string): StockMove | null {
@@ -130,14 +137,22 @@ function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): void {
   retireMove(tx, id, deps);
 }
 
+/** What the object had used before the move brought it: that stands without the move, too. */
+function lackedBefore(tx: Database, move: StockMove): Quantity {
+  const {material_id, to_object_id, entered_at, created_at} = move;
+  const before = new Date(Date.parse(entered_at ?? created_at) - 1).toISOString();
+  const {own = 0} = placesAfter(tx, material_id, before).get(to_object_id) ?? {};
+  return Math.max(0, -own);
+}
+
 export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
     const move = changeableMove(tx, moveId);
     const {material_id, to_object_id, qty, elsewhere} = move;
-    if (
-      isKnown(to_object_id, elsewhere) &&
-      freeOwn(tx, material_id, to_object_id) + FLOAT_ERROR < qty
-    ) {
+    const lacks = isKnown(to_object_id, elsewhere)
+      ? roundQty(qty - freeOwn(tx, material_id, to_object_id))
+      : 0;
+    if (lacks > 0 && (!to_object_id || lacks > lackedBefore(tx, move))) {
       throw new DomainError(
         'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
       );
@@ -232,7 +247,7 @@ export function moveAllFromObject(
     const movable = movableStock(tx, from);
     for (const {material_id, own: qty} of movable) {
       const places = {from_object_id: from, to_object_id: to};
-      insertMove(tx, {material_id, qty, ...places, move_date: moveDate}, deps);
+      createMove(tx, {material_id, qty, ...places, move_date: moveDate}, deps);
     }
     return movable.length;
   });

@@ -12,7 +12,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
 import {isOffered, worksByName} from '#/ledger/prices/works-by-name';
-import {insertMove} from '#/ledger/stock/moves';
+import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {fixedId, shareDictionaryTx, toWorkUnit} from './dictionaries';
 import type {Handler, Handlers} from './handler';
@@ -99,7 +99,7 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
   stock_move(tx, move, deps) {
     liveObject(tx, move.from_object_id);
     liveObject(tx, move.to_object_id);
-    insertMove(tx, move, deps);
+    createMove(tx, move, deps);
     return [];
   },
 
