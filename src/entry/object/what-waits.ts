@@ -108,7 +108,8 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 /** Written off on a day of a sent report, it would change what the customer may have paid already. */
 function lying(db: Database, objectId: string, today: string): Waiting[] {
   const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
-  return [lyingMaterial(db, objectId, open)].filter(found => found !== null);
+  const found = lyingMaterial(db, objectId, open);
+  return found ? [{text: found.text, way: found.ways[0]}] : [];
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;

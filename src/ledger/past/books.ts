@@ -297,7 +297,7 @@ export class CardBooks {
   }
 }
 
-/** How much of the user's own comes to which object. What its warehouse can give, that doesn't owe. */
+/** How much of the user's own comes to which object. What the warehouse can give it doesn’t owe. */
 function comingTo(record: StockRecord): [Place, Quantity] {
   if (record.kind === 'brought') return [record.place, record.part === 'own' ? record.qty : 0];
   if (record.kind !== 'moved' || (record.from === null && !record.elsewhere)) return [null, 0];

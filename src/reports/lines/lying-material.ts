@@ -3,15 +3,25 @@ import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import type {Period} from '#/domain';
-import {formatRub, isWorthReminding} from '#/domain';
+import {formatDate, formatRub, isWorthReminding, qtyWithUnit, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {movableStock} from '#/ledger/stock/moves';
+import type {OwedUse} from '#/ledger/stock/owed-uses';
+import {owedUses} from '#/ledger/stock/owed-uses';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {likeFirst} from '#/ledger/stock/similar-materials';
+import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStockValue} from '#/ledger/stock/warehouse';
 
-/** Material that may have been used up without a word, and where it is written off. */
+interface Way {
+  label: string;
+  route: Href;
+}
+
+/** Material that may have been used up without a word, and where that is put right, the likeliest first. */
 export interface LyingMaterial {
   text: string;
-  way: {label: string; route: Href};
+  ways: [Way, ...Way[]];
 }
 
 /** The user's own on his object: few works have norms that write it off by themselves. */
@@ -24,11 +34,47 @@ export function lyingMaterial(
   const value = objectStockValue(db, objectId, lines);
   if (!isWorthReminding(value)) return null;
   const params = {lying: objectId, date: lastWorkDay(db, objectId, period) ?? period.to};
-  return {
-    text: `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. Если он израсходован, спишите его.`,
-    way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
-  };
+  const lies = `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт.`;
+  const writeOff = {
+    label: 'Списать израсходованное',
+    route: {pathname: '/writeoff/new', params},
+  } as const;
+  const counted = countedAlready(db, objectId, lines);
+  return counted
+    ? {text: `${lies} ${counted.text}`, ways: [counted.way, writeOff]}
+    : {text: `${lies} Если он израсходован, спишите его.`, ways: [writeOff]};
 }
+
+/** What lies here may have been written off as something else, or elsewhere: once more would cost it twice. */
+function countedAlready(db: Database, objectId: string, lines: readonly StockLine[]) {
+  for (const use of owedUses(db)) {
+    const isHere = use.object_id === objectId;
+    const [lying] = isHere
+      ? likeFirst(
+          use.name,
+          lines.filter(
+            line => line.material_id !== use.material_id && unitsAgree(line.unit, use.unit),
+          ),
+        )
+      : lines.filter(({material_id}) => material_id === use.material_id);
+    if (!lying) continue;
+    const place = isHere ? '' : ` на объекте «${placeName(objectNames(db), use.object_id)}»`;
+    const used = `${formatDate(use.day)}${place} уже списано: ${use.name} ${qtyWithUnit(use.qty, use.unit)}`;
+    const instead = isHere
+      ? `Если вместо этого пошло «${lying.name}», замените материал в той записи`
+      : 'Если это он и есть, исправьте объект в той записи';
+    return {
+      text: `${used}, хотя ни там, ни на складе столько не было. ${instead}, а не списывайте второй раз.`,
+      way: {label: 'Исправить списанное', route: recordOf(use)},
+    };
+  }
+  return null;
+}
+
+const recordOf = ({id, output_id, object_id: objectId}: OwedUse): Href =>
+  output_id
+    ? {pathname: '/output/new', params: {editId: output_id, objectId}}
+    : {pathname: '/writeoff/new', params: {editId: id}};
 
 /** It was the work that used the material up. */
 function lastWorkDay(db: Database, objectId: string, {from, to}: Period): string | null {

@@ -1,0 +1,92 @@
+import {expect, test} from 'vitest';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {lyingMaterial} from './lying-material';
+
+/** 100 m of a thick cable lie on the object. */
+function openSite() {
+  const books = openReportBooks();
+  const {db, deps, site, material, object, buy} = books;
+  const [thin, thick, paint] = [
+    material({name: 'Кабель 3×1,5'}),
+    material({name: 'Кабель 3×2,5'}),
+    material({name: 'Краска', unit: 'л'}),
+  ];
+  const dacha = object('Дача');
+  buy(thick, 100, 92_00, site);
+  const spend = (material_id: string, qty: number, object_id = site) =>
+    createManualWriteoff(db, {material_id, qty, object_id, for_date: '2026-03-12'}, deps);
+  const lying = () => lyingMaterial(db, site, MARCH);
+  return {...books, thin, thick, paint, dacha, spend, lying};
+}
+
+type Site = ReturnType<typeof openSite>;
+
+const LABELS = ['Исправить списанное', 'Списать израсходованное'];
+
+test.each<[string, (site: Site) => unknown, RegExp, string[]]>([
+  [
+    'nothing else was used',
+    () => null,
+    /^На объекте лежит материал на 9\s200\s₽: .+ Если он израсходован, спишите его\.$/,
+    LABELS.slice(1),
+  ],
+  [
+    'another cable was used that was never there',
+    ({spend, thin}) => spend(thin, 84),
+    /12\.03\.2026 уже списано: Кабель 3×1,5 84\sм, .+пошло «Кабель 3×2,5», замените материал/,
+    LABELS,
+  ],
+  [
+    'the same cable was used elsewhere, where it never was',
+    ({spend, thick, dacha}) => spend(thick, 50, dacha),
+    /12\.03\.2026 на объекте «Дача» уже списано: Кабель 3×2,5 50\sм, .+исправьте объект/,
+    LABELS,
+  ],
+  [
+    'the other cable came from the warehouse',
+    ({spend, thin, buy}) => (buy(thin, 84, 58_00), spend(thin, 84)),
+    /спишите его\.$/,
+    LABELS.slice(1),
+  ],
+  [
+    'what was never there is no cable',
+    ({spend, paint}) => spend(paint, 3),
+    /спишите его\.$/,
+    LABELS.slice(1),
+  ],
+])('asks after material that lies on the object: %s', (_, happens, text, labels) => {
+  const site = openSite();
+  happens(site);
+  const {text: told, ways} = site.lying()!;
+  expect(told).toMatch(text);
+  expect(ways.map(({label}) => label)).toEqual(labels);
+});
+
+test('the record that took something else is put right, and then the rest alone lies there', () => {
+  const site = openSite();
+  const {db, deps, thin, thick, priced, work, lying, at} = site;
+  const output = work(priced('Прокладка', 100_00, 'м'), 80, '2026-03-12', {
+    writeoffs: [{material_id: thin, qty: 84}],
+  });
+  const [{route}] = lying()!.ways;
+  expect(route).toEqual({
+    pathname: '/output/new',
+    params: {editId: output, objectId: site.site},
+  });
+  const {output: old, items} = getOutputForEdit(db, output)!;
+  updateOutput(db, output, {...old, items, writeoffs: [{material_id: thick, qty: 84}]}, deps);
+  expect([at(thin, null)[0], at(thick, site.site)[0]]).toEqual([0, 16]);
+  expect(lying()!.text).toMatch(/на 1\s472\s₽: .+ Если он израсходован, спишите его\.$/);
+});
+
+test('what was written off elsewhere is put right there, and lies here no more', () => {
+  const {db, deps, site, thick, dacha, spend, lying} = openSite();
+  const wrong = spend(thick, 100, dacha);
+  const [{route}] = lying()!.ways;
+  expect(route).toEqual({pathname: '/writeoff/new', params: {editId: wrong}});
+  updateWriteoff(db, wrong, {material_id: thick, qty: 100, object_id: site}, deps);
+  expect(lying()).toBeNull();
+});
