@@ -99,6 +99,11 @@ export function customerZone(note: string | null | undefined): string | null {
   return note?.replace(CREW_PREFIX, '').trim() || null;
 }
 
+/** The crew that an output's note names in front; null for the user's own work. */
+export function crewInNote(note: string | null | undefined): string | null {
+  return zoneKey(note?.match(CREW_PREFIX)?.[0]);
+}
+
 /** Two texts with one key name the same zone. */
 export function zoneKey(zone: string | null | undefined): string | null {
   const folded = (zone ?? '').toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ' ');

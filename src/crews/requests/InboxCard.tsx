@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import {refreshTeamNow} from '#/team/hosts/team-sync';
@@ -14,6 +13,7 @@ import {Muted} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
 import {ApplyErrorCard} from './ApplyErrorCard';
+import {askToAccept} from './ask-to-accept';
 import {CorrectionCard} from './CorrectionCard';
 import {editBody} from './edit-form';
 import {inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
@@ -21,7 +21,7 @@ import {InboxHead} from './InboxHead';
 import {LinesCard, useEditForm} from './LinesCard';
 import {KnownMaterials} from './KnownMaterials';
 import type {OwnerSession} from './owner-session';
-import {acceptNow, fetchInbox} from './owner-session';
+import {fetchInbox} from './owner-session';
 import {ProposalsCard} from './ProposalsCard';
 import {RejectForm} from './RejectForm';
 import {RequestFiles} from './RequestFiles';
@@ -50,8 +50,7 @@ export function InboxCard({session, req}: InboxCardProps) {
       const body = editBody(db, req, edit.form);
       run(() => team.ownerEdit(space, req.id, body).then(edit.saved));
     });
-  const accept = () =>
-    askForRates(req, rates => run(() => acceptNow(session, req, choices, rates)));
+  const accept = () => askToAccept(session, req, choices, run);
   // Outside the exclusive pass: it waits for a pass of its own.
   const takeProposal = (proposal: ProposalLine, decision: ProposalDecision) =>
     run(() => acceptProposal(db, team, space, req, proposal, decision, seedDeps, refreshTeamNow));

@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {Fragment} from 'react';
 import {ToRates} from '#/crews/rates/ToRates';
-import {askForRates} from '#/crews/rates/changed-rates';
 import {formatRub} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -15,6 +14,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
+import {askToAccept} from './ask-to-accept';
 import {AS_CHOSEN_BEFORE} from './KnownMaterials';
 import {IN_CREW_REPORT, inboxFlags, missingRateNote, PROPOSALS_FIRST} from './inbox-card';
 import type {ChoiceLine, Picks} from './material-choices';
@@ -23,7 +23,6 @@ import {MaterialButtons} from './MaterialButtons';
 import {MaterialChoices} from './MaterialChoices';
 import {MaterialTerms} from './MaterialTerms';
 import type {OwnerSession} from './owner-session';
-import {acceptNow} from './owner-session';
 import {RejectForm} from './RejectForm';
 import {lineText, requestTitle} from './request-lines';
 import {RequestFiles} from './RequestFiles';
@@ -128,9 +127,7 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
         <Button
           title={pending ? 'Принять' : 'Повторить проводку'}
           disabled={busy}
-          onPress={() =>
-            askForRates(req, rates => run(() => acceptNow(session, req, choices, rates)))
-          }
+          onPress={() => askToAccept(session, req, choices, run)}
         />
       )}
       {pending && !isRejecting && (

@@ -5,15 +5,17 @@ import {outputItems, outputs} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
+  crewInNote,
+  customerZone,
   dayInWords,
   formatRub,
   groupBy,
   isAboutSame,
   localDay,
-  normalizeName,
   qtyWithUnit,
   roundQty,
   sumKopecks,
+  zoneKey,
 } from '#/domain';
 import {standing} from '#/ledger/trash/versions';
 import {summedQty} from './corrected-material';
@@ -44,10 +46,12 @@ export interface RecordedWork {
   materials: Sums;
 }
 
-/** A dictation names no room, and may repeat what was typed for one. */
+/** A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. */
 function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
-  const [one, other] = [recorded, entered].map(note => normalizeName(note ?? ''));
-  return Boolean(one && other) && one !== other;
+  const notes = [recorded, entered];
+  return [notes.map(crewInNote), notes.map(note => zoneKey(customerZone(note)))].some(
+    ([one, other]) => Boolean(one && other) && one !== other,
+  );
 }
 
 const volumes = (lines: readonly WorkVolume[]) =>

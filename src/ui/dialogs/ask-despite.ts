@@ -2,14 +2,14 @@ import {attempt} from '#/ui/errors/show-error';
 import type {DialogButton} from './app-alert';
 import {appAlert} from './app-alert';
 
-interface Proceeding {
+export interface Proceeding {
   text: string;
   onPress: () => void;
   /** Raises what would refuse it, and writes nothing. */
   rehearse?: () => void;
 }
 
-interface Help {
+export interface Help {
   advice?: string;
   /** Lead to what speaks against it, or take it away. */
   ways?: readonly DialogButton[];

@@ -6,7 +6,7 @@ import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
-import type {DialogButton} from '#/ui/dialogs/app-alert';
+import type {Help, Proceeding} from '#/ui/dialogs/ask-despite';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -51,21 +51,23 @@ export function useWorkQuestion(): (booking: Booking) => void {
       const {object_id, work_date: date} = work;
       acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
     };
-    askDespite(
-      'Эта работа уже записана',
-      [recorded.text],
+    askAboutRecorded(
+      recorded,
       {text: 'Провести ещё раз', onPress: () => askAboutMaterial(bookAgain), ...refusal},
-      {ways: waysOut(recorded, leaveOut)},
+      leaveOut && {ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}]},
     );
   };
   return booking => askAboutDay(booking.day, () => askToBook(booking));
 }
 
-function waysOut(recorded: RecordedWork, leaveOut: Booking['leaveOut']): DialogButton[] {
-  const [editId] = recorded.records;
+export function askAboutRecorded(
+  {records: [editId], text}: RecordedWork,
+  proceed: Proceeding,
+  {advice, ways = []}: Help = {},
+): void {
   const open = () => router.push({pathname: '/output/new', params: {editId}});
-  return [
-    ...(leaveOut ? [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}] : []),
-    {text: 'Открыть запись', onPress: open},
-  ];
+  askDespite('Эта работа уже записана', [text], proceed, {
+    advice,
+    ways: [...ways, {text: 'Открыть запись', onPress: open}],
+  });
 }

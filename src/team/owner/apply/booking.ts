@@ -46,7 +46,7 @@ export function bookRequest(tx: Database, booking: Booking, deps: ServiceDeps): 
   return kind === 'writeoff' ? bookWriteoffs(tx, booking, deps) : bookPurchase(tx, booking, deps);
 }
 
-function crewNote({brigade, note}: OwnerRequest): string {
+export function crewNote({brigade, note}: OwnerRequest): string {
   const crew = brigade ? `Бригада «${brigade}»` : 'Бригада';
   return note?.trim() ? `${crew}: ${note.trim()}` : crew;
 }
@@ -109,7 +109,11 @@ function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
 }
 
 /** Another line may have taken its place, or another device of the owner's put it there beside this one's. */
-function priceLineOf(tx: Database, objectId: string, {ref, work_type_id}: RequestWorkLine): string {
+export function priceLineOf(
+  tx: Database,
+  objectId: string,
+  {ref, work_type_id}: RequestWorkLine,
+): string {
   if (objectWorksByIds(tx, [ref]).length > 0) return liveTwinOf(tx, ref) ?? ref;
   const ofSameWork = listObjectPrice(tx, objectId).find(line => line.work_type_id === work_type_id);
   return ofSameWork?.object_work_id ?? ref;

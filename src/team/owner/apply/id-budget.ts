@@ -20,11 +20,14 @@ export function requestIds(id: string, sha1: Sha1, count = ID_BUDGET, gen = 0): 
   return Promise.all(names(gen, count).map(name => uuidV5(id, name, sha1)));
 }
 
+/** Those that the acceptance's rows have or will have. */
+export const idsOf = ({id, gen}: Generation): string[] =>
+  names(gen, ID_BUDGET).map(name => uuid5(id, name));
+
 /** Tells which rows the acceptance has made. */
-export function isMadeBy({id, gen}: Generation): (recordId: string) => boolean {
+export function isMadeBy(acceptance: Generation): (recordId: string) => boolean {
   let ids: string[] | undefined;
-  return recordId =>
-    (ids ??= names(gen, ID_BUDGET).map(name => uuid5(id, name))).includes(recordId);
+  return recordId => (ids ??= idsOf(acceptance)).includes(recordId);
 }
 
 /** The budgets of all the request's undone acceptances. */

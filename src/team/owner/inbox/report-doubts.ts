@@ -3,14 +3,15 @@ import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {recordedBefore} from '#/team/owner/apply/recorded-before';
 import {hasOpenUndo} from '#/team/owner/apply/request-terms';
 import {correctedSince} from './corrected-since';
 import {viewsWhere} from './stored-requests';
 
 /** Why a record of a waiting report may be billed wrongly. */
 export interface Doubt {
-  /** The crew wants it back, its acceptance was undone and nothing else, or the owner's books differ. */
-  kind: 'asked' | 'undone' | 'corrected';
+  /** The crew wants it back, its acceptance was undone and nothing else, the owner's books differ or hold that work already. */
+  kind: 'asked' | 'undone' | 'corrected' | 'recorded';
   text: string;
   /** The crew's own words. */
   reason?: string | null;
@@ -24,12 +25,17 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
   for (const [id, text] of correctedSince(db, lines)) doubts.set(id, {kind: 'corrected', text});
   const billed = lines.flatMap(line => (line.counted ? line.request_id : []));
   for (const request of viewsWhere(db, isOneOf(teamInbox.request_id, billed))) {
-    const doubt = undoDoubt(request);
+    const doubt = undoDoubt(request) ?? recordedDoubt(db, request);
     if (!doubt) continue;
     const text = [doubt.text, doubts.get(request.id)?.text].filter(Boolean).join('. ');
     doubts.set(request.id, {...doubt, text});
   }
   return doubts;
+}
+
+function recordedDoubt(db: Database, request: OwnerRequest): Doubt | null {
+  const recorded = request.status === 'pending' && recordedBefore(db, request);
+  return recorded ? {kind: 'recorded', text: `Эта работа уже записана: ${recorded.text}`} : null;
 }
 
 /** A crew's edit makes a new request, so that an undone one is as wrong as before until the owner edits it. */
