@@ -1,6 +1,7 @@
 import {isWithin} from './dates';
 import type {Period} from './dates';
 import type {CashCategory, CashKind, ConsumablesMode} from './enumerations';
+import {groupBy} from './group-by';
 import {kopecks, sumKopecks} from './money';
 import type {Money} from './money';
 
@@ -35,6 +36,13 @@ export interface BilledReport extends Period {
   unrecorded?: Money;
 }
 
+/** What is owed on an object, below zero for an advance. */
+export interface Balance {
+  debt: Money;
+  /** Of a crew's object: what he pays a crew ahead on one of his objects is for its work on the others, too. */
+  owner?: string | undefined;
+}
+
 export interface OpenDebts {
   /** What customers owe. */
   owed: Money;
@@ -59,7 +67,14 @@ export function isWorthReminding(debt: Money): boolean {
   return debt >= SMALLEST_DEBT;
 }
 
-export function openDebts(debts: readonly Money[]): OpenDebts {
+export function openDebts(balances: readonly Balance[]): OpenDebts {
+  const ofOwners = balances.filter(({owner}) => owner !== undefined);
+  const debts = [
+    ...balances.flatMap(({owner, debt}) => (owner === undefined ? debt : [])),
+    ...Array.from(groupBy(ofOwners, ({owner}) => owner).values(), objects =>
+      sumKopecks(objects.map(({debt}) => debt)),
+    ),
+  ];
   return {
     owed: sumKopecks(debts.filter(debt => debt > 0)),
     advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),

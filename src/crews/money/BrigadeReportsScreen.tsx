@@ -117,7 +117,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     if (!report) return target;
     const {id: report_id, object_id, total} = report;
     const amount = left.get(report_id) ?? total;
-    return {...target, preset: {object_id, report_id, amount}, debt: amount, unbilledLeft: 0};
+    return {...target, preset: {object_id, report_id, amount}, debt: amount, unbilled: []};
   }
   const closing = (set: (nothing: null) => void) => ({
     onCancel: () => set(null),

@@ -17,6 +17,9 @@ const NO_REPORT_TO_COME =
   'Доступ к объекту закрыт - отчёта по этой работе не будет. Верните бригаде доступ, и она сможет его прислать.';
 
 export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
+  const basis = rows.some(row => row.unbilled.length > 0)
+    ? 'Долг - по принятым отчётам и принятой работе, отчёта по которой не будет'
+    : 'Долг - по принятым отчётам';
   return (
     <Card>
       <Title>Долг бригадам</Title>
@@ -29,15 +32,13 @@ export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
             tone={row.debt > 0 ? 'minus' : 'neutral'}
           />
           <Muted>{row.figures}</Muted>
-          {row.unbilledLeft > 0 && <Muted>{NO_REPORT_TO_COME}</Muted>}
+          {row.debt > 0 && row.unbilled.length > 0 && <Muted>{NO_REPORT_TO_COME}</Muted>}
           {row.unsent > 0 && <Muted>{`ещё не дошло: ${formatRub(row.unsent)}`}</Muted>}
           {onPay && <Button title="Выплатить" kind="secondary" onPress={() => onPay(row)} />}
         </Fragment>
       ))}
       <Muted>
-        {payoutsOn
-          ? 'Долг - по принятым отчётам минус выплаты. Выплата сверх долга - аванс бригаде.'
-          : 'Долг - по принятым отчётам.'}
+        {payoutsOn ? `${basis}, минус выплаты. Выплата сверх долга - аванс бригаде.` : `${basis}.`}
       </Muted>
     </Card>
   );

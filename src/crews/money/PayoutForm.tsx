@@ -33,7 +33,6 @@ import {
   lineKey,
   lineLabel,
   objectOptions,
-  owedText,
   payoutQuestion,
   planOf,
   startAdvanceObject,
@@ -61,7 +60,7 @@ interface Typed {
 
 /** A new payout, spread over the crew's unpaid reports. */
 export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: PayoutTarget}) {
-  const {space, objects, preset, unbilledLeft} = target;
+  const {space, objects, preset, debt, unbilled} = target;
   const today = formatDate(useToday());
   // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
   const [opened] = useState(() => startAmount(target));
@@ -120,7 +119,7 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
   return (
     <Card>
       <Title>{`Выплата · ${crewName(target)}`}</Title>
-      <Muted>{`Долг: ${owedText(target)}. Сначала гасится самый ранний принятый отчёт, ${unbilledLeft > 0 ? 'потом работа без отчёта, ' : ''}остаток - аванс.`}</Muted>
+      <Muted>{`Долг: ${formatRub(debt)}. Сначала гасится самый ранний принятый отчёт, ${unbilled.length > 0 ? 'потом работа без отчёта, ' : ''}остаток - аванс.`}</Muted>
       <Field
         label="Сумма, ₽"
         parse={parseRubles}

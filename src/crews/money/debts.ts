@@ -1,5 +1,5 @@
 import type {AcceptedReport, Money, UnbilledWork} from '#/domain';
-import {debtAfterWork, formatRub, groupBy, sumKopecks} from '#/domain';
+import {formatRub, groupBy, sumKopecks} from '#/domain';
 import type {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import type {Member} from '#/server/formats/team/crews';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
@@ -23,12 +23,10 @@ export type AcceptedCrewReport = Pick<OwnerReport, keyof AcceptedReport | keyof 
 /** What the owner owes one person, under the name of the crew that he is or was last. */
 export interface Owed extends Crew {
   crews: readonly Crew[];
-  /** Below zero for an advance. */
+  /** On all objects together, that work included; below zero for an advance. */
   debt: Money;
   /** Accepted on objects to which he has no access any more, so that he can't report it. */
   unbilled: readonly UnbilledWork[];
-  /** What no payment has covered of that. */
-  unbilledLeft: Money;
 }
 
 export interface DebtRow extends Owed {
@@ -39,7 +37,7 @@ export interface DebtRow extends Owed {
 
 export const nothingOwed = ({member_id, brigade}: Crew): Owed => ({
   ...{member_id, brigade, crews: [{member_id, brigade}]},
-  ...{debt: 0, unbilled: [], unbilledLeft: 0},
+  ...{debt: 0, unbilled: []},
 });
 
 export function countedPayouts(payouts: readonly PayoutRow[]): Map<string, Money> {
@@ -67,11 +65,10 @@ export function debtRows(
     const paid = since.filter(isOneOfCrews(crews));
     const late = sumKopecks(paid.map(row => row.late));
     const unsent = sumKopecks(crews.map(account => unsentOf(account.member_id)));
-    const accepted = acceptedWork(accounts, crews, paid, unbilledOn);
+    const accepted = acceptedWork(accounts, crews, unbilledOn);
     const unbilled = accepted.filter(work => !work.hasAccess);
     const unbilledTotal = sumOf(unbilled);
-    const covered = sumKopecks(unbilled.map(work => work.covered));
-    const debt = total('debt') - late - unsent + covered;
+    const debt = total('debt') + unbilledTotal - late - unsent;
     const figures = [
       `принято ${formatRub(total('accepted'))}`,
       `выплачено ${formatRub(total('payouts') + late)}`,
@@ -81,7 +78,6 @@ export function debtRows(
     ];
     return {
       ...{member_id, brigade, crews, debt, unsent, unbilled},
-      unbilledLeft: unbilledTotal - covered,
       value: debt < 0 ? `аванс ${formatRub(-debt)}` : formatRub(debt),
       figures: figures.join(' · '),
     };
@@ -94,40 +90,27 @@ const named = (label: string, amount: Money, remark = '') =>
   amount > 0 ? [`${label} ${formatRub(amount)}${remark}`] : [];
 
 /** What a payout has moved since the server was asked; what it hasn't heard of yet is counted apart. */
-function paidSince(
-  {counted}: Accounts,
-  {id, member_id, object_id, status, via, amount}: PayoutRow,
-) {
+function paidSince({counted}: Accounts, {id, member_id, status, via, amount}: PayoutRow) {
   const now = status === 'sent' ? amount : 0;
   // Those of the cabinet are in the settlement before they are here.
   const late = now - (counted.get(id) ?? (via === 'phone' ? 0 : now));
-  return {member_id, object_id, late, unsent: status === 'queued' ? amount : 0};
+  return {member_id, late};
 }
 
 const sumOf = (work: readonly UnbilledWork[]) => sumKopecks(work.map(({amount}) => amount));
 
-/**
- * What no report of the crew lists yet, with what payments have covered of it where none can come. The
- * server counts such work as waiting, and can't tell it apart.
- */
+/** What no report of the crew lists yet. The server counts such work as waiting, and can't tell it apart. */
 function acceptedWork(
   {settlement, members}: Accounts,
   crews: Person,
-  paid: readonly ReturnType<typeof paidSince>[],
   unbilledOn: UnbilledOn,
-): (UnbilledWork & {covered: Money; hasAccess: boolean})[] {
+): (UnbilledWork & {hasAccess: boolean})[] {
   const objects = groupBy(settlement.rows.filter(isOneOfCrews(crews)), row => row.object_id);
   return [...objects].flatMap(([object_id, rows]) => {
     const waiting = sumKopecks(rows.map(row => row.potential));
     if (waiting === 0) return [];
-    const isOpen = hasAccess(members, crews[0], object_id);
     const amount = Math.min(waiting, unbilledOn(memberIds(crews), object_id));
-    const paidHere = paid.filter(row => row.object_id === object_id);
-    const debt = sumKopecks([
-      ...rows.map(row => row.debt),
-      ...paidHere.map(row => -row.late - row.unsent),
-    ]);
-    const covered = isOpen ? 0 : debtAfterWork(debt, amount) - debt;
-    return amount > 0 ? {object_id, amount, covered, hasAccess: isOpen} : [];
+    if (amount === 0) return [];
+    return {object_id, amount, hasAccess: hasAccess(members, crews[0], object_id)};
   });
 }

@@ -83,9 +83,9 @@ describe('the debt to a crew', () => {
   });
 
   it.each([
-    ['paid beyond closed work', 100_00, 0, '160 ₽', 0],
-    ['paid for a part of it, which the server has yet to hear', 0, 50_00, '170 ₽', 40_00],
-  ])('is one for whoever joined again: %s', (_, paid, unsent, value, unbilledLeft) => {
+    ['paid beyond closed work', 100_00, 0, '160 ₽'],
+    ['paid for a part of it, which the server has yet to hear', 0, 50_00, '210 ₽'],
+  ])('is one for whoever joined again: %s', (_, paid, unsent, value) => {
     const member = (id: string, object: string, revoked_at: string | null) => {
       return {id, account_id: 7, name: null, objects: [object], revoked_at, pending: 0};
     };
@@ -110,7 +110,7 @@ describe('the debt to a crew', () => {
       unsentOf,
       () => 120_00,
     );
-    expect(rows).toMatchObject([{brigade: 'Снова', member_id: 'now', unbilledLeft}]);
+    expect(rows).toMatchObject([{brigade: 'Снова', member_id: 'now'}]);
     expect(plain(rows[0]!.value)).toBe(value);
     expect(plain(rows[0]!.figures)).toMatch(/принято без отчёта 90 ₽$/);
   });

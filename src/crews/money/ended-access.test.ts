@@ -1,6 +1,7 @@
 import {expect, it} from 'vitest';
 import {acceptedWithoutReport, brigadePotential} from '#/ledger/crews/potential';
 import {brigadeRecordMark} from '#/ledger/crews/record-status';
+import {getHomeMoney} from '#/ledger/money/home-money';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
@@ -50,10 +51,10 @@ async function twoSides() {
       return [plain([row.value, ...figures].join(' · ')), crew.finance().debt, ...sums];
     },
     /** Pays what the form offers, or so much; gives the amount. */
-    pay: async (amount?: string): Promise<string> => {
+    pay: async (amount?: string, advanceOn = house.id): Promise<string> => {
       const {target} = await desk();
       const offered = startAmount(target);
-      const {lines} = planOf(owner.db, target, amount ?? offered, house.id);
+      const {lines} = planOf(owner.db, target, amount ?? offered, advanceOn);
       for (const paid of linesByCrew(target, lines)) {
         queuePayout(owner.db, {space, pay_date: '2026-03-10', ...paid}, deps);
       }
@@ -78,10 +79,11 @@ it('is paid once for accepted work that the end of the access left without a rep
   await accept(id);
   expect(await view()).toEqual(['0 ₽ · принято, ждёт отчёта бригады 540 ₽', 0, 0, 0]);
   await close();
-  expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 540_00]);
+  expect(await view()).toEqual(['540 ₽ · принято без отчёта 540 ₽', 540_00, 0, 540_00]);
   expect(await pay('200')).toBe('200');
-  expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 540_00]);
+  expect(await view()).toEqual(['340 ₽ · принято без отчёта 540 ₽', 340_00, 0, 540_00]);
   expect(await pay()).toBe('340');
+  expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 540_00]);
   expect(await pay()).toBe('');
   expect(await pay('100')).toBe('100');
   expect(await view()).toEqual(['аванс 100 ₽ · принято без отчёта 540 ₽', -100_00, 0, 540_00]);
@@ -105,6 +107,27 @@ it('is paid once for accepted work that the end of the access left without a rep
   expect(await view()).toEqual(['0 ₽', 0, 0, 0]);
 });
 
+it('is owed for accepted work what an advance on another object leaves, on both phones', async () => {
+  const {owner, db, space, member, work, pass, accept, view, pay, close} = await twoSides();
+  const {house, garage} = owner;
+  const total = () => {
+    const {owed, advances} = getHomeMoney(db, march(1, 31));
+    return {owed, advances};
+  };
+  await owner.team.scope(space, member.id, [house.id, garage.id]);
+  const id = work(10);
+  await pass();
+  await accept(id);
+  await pay('300', garage.id);
+  expect((await view())[0]).toBe('аванс 300 ₽ · принято, ждёт отчёта бригады 540 ₽');
+  await close();
+  expect(await view()).toEqual(['240 ₽ · принято без отчёта 540 ₽', 540_00, 0, 540_00]);
+  expect(total()).toEqual({owed: 240_00, advances: 0});
+  expect(await pay()).toBe('240');
+  expect((await view())[0]).toBe('0 ₽ · принято без отчёта 540 ₽');
+  expect(total()).toEqual({owed: 0, advances: 0});
+});
+
 it('waits for nothing of which he can’t hear any more, and what he is paid for it is no advance', async () => {
   const {db, site, work, pass, accept, view, pay, close, joinAgain} = await twoSides();
   const marks = () => ids.map(id => brigadeRecordMark(db, 'outputs', id)!.label);
@@ -115,7 +138,7 @@ it('waits for nothing of which he can’t hear any more, and what he is paid for
   await pass();
   expect([marks(), brigadePotential(db, site)]).toEqual([['доступ закрыт', 'доступ закрыт'], 0]);
   await accept(ids[0]!);
-  expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
+  expect(await view()).toEqual(['540 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
   await pay();
   expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
   await joinAgain();

@@ -29,12 +29,9 @@ export const ADVANCE = '';
 
 export const lineKey = ({report_id, object_id}: PayoutLine) => report_id ?? object_id;
 
-/** What he has coming altogether: work that no report will bill is owed, too, once his access has ended. */
-const dueTo = ({debt, unbilledLeft}: PayoutTarget): Money => Math.max(0, debt + unbilledLeft);
-
 /** Empty where nothing is due: an advance typed before a 0 would be ten times as much. */
 export function startAmount(target: PayoutTarget): string {
-  const due = target.preset?.amount ?? dueTo(target);
+  const due = target.preset?.amount ?? target.debt;
   return due > 0 ? kopecksToInput(due) : '';
 }
 
@@ -73,11 +70,6 @@ export function withOverrides(
   return {lines, total, isPayable: Boolean(total) && lines.every(line => line.amount > 0)};
 }
 
-export function owedText({debt, unbilledLeft}: PayoutTarget): string {
-  const owed = formatRub(debt);
-  return unbilledLeft > 0 ? `${owed}, принято без отчёта ${formatRub(unbilledLeft)}` : owed;
-}
-
 interface PayoutQuestion {
   title: string;
   text: string;
@@ -93,8 +85,8 @@ export function payoutQuestion(
   day: string,
   total: Money,
 ): PayoutQuestion | null {
-  const isOver = total > dueTo(target);
-  const over = `Долг бригаде ${owedText(target)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
+  const isOver = total > Math.max(0, target.debt);
+  const over = `Долг бригаде ${formatRub(target.debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
   const enteredAt = payoutLike(db, memberIds(target.crews), day, total);
   if (enteredAt) {
     const like = `${crewName(target)} · от ${formatDate(day)} · ${formatRub(total)}.`;

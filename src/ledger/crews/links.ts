@@ -45,8 +45,14 @@ export function worksFor(db: Database, space: string): boolean {
 }
 
 export function brigadeObjectIds(db: Database): Set<string> {
-  const links = db.select({id: brigadeLinks.object_id}).from(brigadeLinks).all();
-  return new Set(links.map(link => link.id));
+  return new Set(objectOwners(db).keys());
+}
+
+/** The owner's space by the member's object. */
+export function objectOwners(db: Database): Map<string, string> {
+  const {object_id: id, space} = brigadeLinks;
+  const links = db.select({id, space}).from(brigadeLinks).all();
+  return new Map(links.map(link => [link.id, link.space]));
 }
 
 /** For queries: whether the object isn't one of an owner's. */

@@ -4,7 +4,7 @@ import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
-import {debtAfterWork, isWithin, sumKopecks, writeoffDay} from '#/domain';
+import {debtAfterWork, isWithin, kopecks, sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
@@ -185,12 +185,12 @@ export function acceptedWithoutReport(db: Database, objectId: string): Money {
 
 /**
  * What is owed on any object, below zero for an advance. Once the owner has closed it to the member,
- * payments for work without a report are none, nor for work that he may have accepted unheard.
+ * accepted work is owed without a report, and payments for what he may have accepted unheard are no advance.
  */
 export function debtAfterAccess(db: Database, objectId: string, debt: Money): Money {
-  if (debt >= 0 || !brigadeLink(db, objectId)?.revoked_at) return debt;
+  if (!brigadeLink(db, objectId)?.revoked_at) return debt;
   const {unbilled, unheard} = openWork(db, objectId);
-  return debtAfterWork(debt, unbilled + unheard);
+  return debtAfterWork(kopecks(debt + unbilled), unheard);
 }
 
 /** Work that the owner has refused. It stays in the member's revenue until he corrects or deletes it. */

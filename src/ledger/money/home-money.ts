@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
+import type {Balance, Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
 import {
   debtAfterWork,
   isWithin,
@@ -17,7 +17,7 @@ import {workInReports, workOutsideReports, workOutsideReportsIn} from '#/ledger/
 import type {CountedReport} from '#/ledger/bills/billing';
 import {countedReportsByObject} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {objectOwners} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
 import {isWithinLimit} from '#/ledger/limits';
@@ -49,9 +49,7 @@ export interface RevenuePart {
   repaid: Money;
 }
 
-export interface ObjectBalance {
-  /** Below zero for an advance. */
-  debt: Money;
+export interface ObjectBalance extends Balance {
   /** Recorded work that no report bills yet. */
   unbilled: Money;
 }
@@ -239,12 +237,13 @@ export function objectBalances(
   for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
-  const ofOwners = brigadeObjectIds(db);
+  const owners = objectOwners(db);
   return new Map(
     newestObjects(db).map(id => {
       const [debt, work] = [kopecks(debts.get(id) ?? 0), unbilled.get(id) ?? 0];
-      const left = ofOwners.has(id) ? debtAfterAccess(db, id, debt) : debtAfterWork(debt, work);
-      return [id, {debt: left, unbilled: work}];
+      const owner = owners.get(id);
+      const left = owner ? debtAfterAccess(db, id, debt) : debtAfterWork(debt, work);
+      return [id, {debt: left, unbilled: work, owner}];
     }),
   );
 }
@@ -257,7 +256,7 @@ export function openBalances(
   const own = [...balances].filter(([id]) => !crewObjects.has(id));
   const ofCrews = [...balances.keys()].filter(id => crewObjects.has(id));
   return {
-    ...openDebts([...balances.values()].map(balance => balance.debt)),
+    ...openDebts([...balances.values()]),
     unbilled: sumKopecks(own.map(([, balance]) => balance.unbilled)),
     brigadePending: sumKopecks(ofCrews.map(id => crewObjects.get(id)!.waiting)),
     brigadeToReport: sumKopecks(ofCrews.map(id => crewObjects.get(id)!.toReport)),

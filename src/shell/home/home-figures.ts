@@ -92,13 +92,14 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
   if (left.length === 0) return figures;
   const balances = new Map(figures.balances);
   for (const {id, work, isOwn} of left) {
-    const {debt} = balances.get(id)!;
-    balances.set(id, {debt: isOwn ? debtAfterWork(debt, work) : debt, unbilled: work});
+    const balance = balances.get(id)!;
+    const debt = isOwn ? debtAfterWork(balance.debt, work) : balance.debt;
+    balances.set(id, {...balance, debt, unbilled: work});
   }
   const own = left.filter(({isOwn}) => isOwn).map(({work}) => work);
   const money = {
     ...figures.money,
-    ...openDebts([...balances.values()].map(balance => balance.debt)),
+    ...openDebts([...balances.values()]),
     unbilled: sumKopecks([figures.money.unbilled, ...own]),
   };
   return {...figures, balances, money};

@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {useEffect, useState} from 'react';
 import type {Database} from '#/db/database';
 import {OBJECT_STATUSES} from '#/domain';
+import {objectOwners} from '#/ledger/crews/links';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -37,7 +38,11 @@ function withFinance(db: Database, objects: readonly BuildingObject[]) {
     db,
     objects.map(object => object.id),
   );
-  return objects.map(object => ({...object, finance: finances.get(object.id)!}));
+  const owners = objectOwners(db);
+  return objects.map(object => {
+    const finance = {...finances.get(object.id)!, owner: owners.get(object.id)};
+    return {...object, finance};
+  });
 }
 
 type ObjectsView = {filter: ObjectFilter; byDebt: boolean};

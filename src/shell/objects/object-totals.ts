@@ -1,4 +1,4 @@
-import type {BilledObjectFinance, ObjectStatus} from '#/domain';
+import type {Balance, BilledObjectFinance, ObjectStatus} from '#/domain';
 import {formatRub, isWorthReminding, openDebts, sumKopecks} from '#/domain';
 import type {StatCell} from '#/ui/kit/StatGrid';
 
@@ -24,13 +24,14 @@ export function debtCaption({debt, unbilled}: Pick<BilledObjectFinance, 'debt' |
   return unbilled > 0 ? 'долга пока нет' : 'рассчитались';
 }
 
-type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin' | 'debt'>;
+type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin'> & Balance;
 
 /** The money of the shown objects altogether. */
 export function totalCells(finances: readonly Figures[]): StatCell[] {
-  const total = (figure: keyof Figures) => sumKopecks(finances.map(finance => finance[figure]));
+  const total = (figure: 'billed' | 'received' | 'margin') =>
+    sumKopecks(finances.map(finance => finance[figure]));
   const billed = total('billed');
-  const {owed, advances, hasAdvance} = openDebts(finances.map(finance => finance.debt));
+  const {owed, advances, hasAdvance} = openDebts(finances);
   const cells: StatCell[] = [
     {label: 'Выручка', value: formatRub(billed), tone: billed > 0 ? 'plus' : 'neutral'},
     {label: 'Получено', value: formatRub(total('received'))},
