@@ -267,11 +267,5 @@ export function applyReportLines(model: ReportModel, lines: readonly ReportLine[
         ...recorded.filter(row => row.section === 'material'),
       ]
     : named.map(billedRow);
-  const total = sumKopecks(rows.map(row => row.amount));
-  return {
-    ...model,
-    rows,
-    total,
-    ...(model.paid && {paid: Math.max(0, Math.min(model.paid, total))}),
-  };
+  return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
 }

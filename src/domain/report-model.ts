@@ -1,7 +1,7 @@
 import {formatDate} from './dates';
 import type {Period} from './dates';
 import {groupBy} from './group-by';
-import {formatRub, kopecks, lineAmount, sumKopecks} from './money';
+import {formatRub, lineAmount, sumKopecks} from './money';
 import type {Money} from './money';
 import {roundQty} from './quantity';
 import type {Quantity} from './quantity';
@@ -60,8 +60,6 @@ export interface ReportModel {
   period: Period;
   rows: ReportRow[];
   total: Money;
-  /** What the customer had paid of it before it went out. */
-  paid?: Money;
   photos: string[];
   intro: string | null;
   generated_at: string;
@@ -217,21 +215,8 @@ export function reportZones(rows: readonly ReportRow[]): ReportSection[] | null 
   ].map(([title, own]) => section(title, own));
 }
 
-/** What is left to pay, where the customer has paid some already: he would take the total for it. */
-export function paidBefore({
-  total,
-  paid = 0,
-}: Pick<ReportModel, 'total' | 'paid'>): {title: string; sum: Money}[] {
-  if (paid <= 0) return [];
-  return [
-    {title: 'Оплачено до отправки', sum: paid},
-    {title: 'Осталось оплатить', sum: kopecks(total - paid)},
-  ];
-}
-
 /** The report in a few words, to be sent as a message. */
-export function customerText(model: ReportModel): string {
-  const {object, period, rows, total} = model;
+export function customerText({object, period, rows, total}: ReportModel): string {
   const sections =
     reportSections(rows) ?? (rows.length > 0 ? [{title: 'Работы', subtotal: total}] : []);
   return [
@@ -241,6 +226,5 @@ export function customerText(model: ReportModel): string {
         `${title === 'Материалы' ? 'Материал' : title}: ${formatRub(subtotal)}`,
     ),
     `Итого: ${formatRub(total)}`,
-    ...paidBefore(model).map(({title, sum}) => `${title}: ${formatRub(sum)}`),
   ].join('\n');
 }

@@ -11,7 +11,6 @@ import {
   billedReports,
   billedReportsByObject,
   holdsEarlierVersion,
-  paidToward,
   paymentNote,
   reportPayments,
 } from './billing';
@@ -45,18 +44,6 @@ describe('payments', () => {
     payment(object, 70_000, second);
     expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', paid: 20_000});
     expect(reportPayments(db, object).get(second)).toMatchObject({status: 'paid', paid: 50_000});
-  });
-
-  it('for which no bill was sent yet go towards the next one, and towards more work in a paid one', () => {
-    const {db, object, first, second, report, payment} = twoReports();
-    const draft = report(object, ['2026-05-01', '2026-05-31'], {total_billed: 900});
-    payment(object, 50_000, second);
-    payment(object, 115_500);
-    const paid = () => [first, second, draft].map(id => paidToward(db, object, id));
-    expect(paid()).toEqual([115_500, 65_500, 15_500]);
-    const crew = twoReports(true);
-    crew.payment(crew.object, 10_000);
-    expect(paidToward(crew.db, crew.object, crew.first)).toBe(0);
   });
 
   it('beyond all bills belong to no report', () => {

@@ -95,9 +95,9 @@ export function billedReports(db: Database, objectId: string): (BilledReport & C
   return billedReportsByObject(db, [objectId]).get(objectId) ?? [];
 }
 
-/** The live reports of the object, the oldest first. */
-function reportsOf(db: Database, objectId: string) {
-  return db
+/** How the customer's payments cover each live report of the object. */
+export function reportPayments(db: Database, objectId: string): Map<string, ReportPayment> {
+  const rows = db
     .select({
       id: reports.id,
       sent_at: reports.sent_at,
@@ -108,23 +108,6 @@ function reportsOf(db: Database, objectId: string) {
     .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
     .orderBy(reports.created_at, reports.id)
     .all();
-}
-
-/**
- * What the customer has paid that this report would take, sent or not, however much it bills. An owner sees for
- * himself what he has paid his crew.
- */
-export function paidToward(db: Database, objectId: string, reportId: string): Money {
-  if (isBrigadeObject(db, objectId)) return 0;
-  const counted = reportsOf(db, objectId)
-    .filter(({id, sent_at}) => id === reportId || sent_at)
-    .map(({id, billed}) => ({id, billed: id === reportId ? Number.MAX_SAFE_INTEGER : billed}));
-  return allocatePayments(counted, customerPayments(db, [objectId])).get(reportId) ?? 0;
-}
-
-/** How the customer's payments cover each live report of the object. */
-export function reportPayments(db: Database, objectId: string): Map<string, ReportPayment> {
-  const rows = reportsOf(db, objectId);
   const acceptedOnly = isBrigadeObject(db, objectId);
   const counted = rows.filter(row => row.sent_at && (row.accepted_at || !acceptedOnly));
   const paid = allocatePayments(counted, customerPayments(db, [objectId]));

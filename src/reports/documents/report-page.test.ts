@@ -97,20 +97,6 @@ describe('the table', () => {
     ]);
   });
 
-  it('says what is left to pay of a total that was paid in part', () => {
-    const paid = (amount: number) => {
-      const model = {...modelOf([{name: 'Розетка'}]), paid: amount};
-      const sockets = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00}]);
-      return tableOf(renderReportHtml(applyReportLines(model, sockets))).slice(1);
-    };
-    expect(paid(150_00)).toEqual([
-      'Итого | 200 ₽',
-      'Оплачено до отправки | 150 ₽',
-      'Осталось оплатить | 50 ₽',
-    ]);
-    expect(paid(300_00).at(-1)).toBe('Осталось оплатить | 0 ₽');
-  });
-
   it('has no section for work when there was none', () => {
     expect(tableOf(renderReportHtml(modelOf([], ['Гофра'])))).toEqual([
       'Материалы',

@@ -1,5 +1,5 @@
 import type {Money, ReportModel, ReportRow, ReportSection} from '#/domain';
-import {paidBefore, reportSections, reportZones} from '#/domain';
+import {reportSections, reportZones} from '#/domain';
 
 type PartKind = 'section' | 'zone';
 
@@ -7,11 +7,10 @@ type PartKind = 'section' | 'zone';
 export type TableLine =
   | {kind: PartKind | 'none'; title: string}
   | {kind: 'item'; number: number; row: ReportRow}
-  | {kind: `${PartKind}-sum` | 'total' | 'paid'; title: string; sum: Money};
+  | {kind: `${PartKind}-sum` | 'total'; title: string; sum: Money};
 
-/** The rows, numbered through, under their sections and zones with the sum of each; last the total and what is left of it. */
-export function reportTable(model: ReportModel): TableLine[] {
-  const {rows, total} = model;
+/** The rows, numbered through, under their sections and zones with the sum of each; last the total. */
+export function reportTable({rows, total}: ReportModel): TableLine[] {
   let count = 0;
   const items = (own: readonly ReportRow[]) =>
     own.map((row): TableLine => ({kind: 'item', number: ++count, row}));
@@ -29,8 +28,7 @@ export function reportTable(model: ReportModel): TableLine[] {
         : part('section', section, items(section.rows), 'Итого по материалам'),
     ) ?? worked(rows);
   if (lines.length === 0) lines.push({kind: 'none', title: 'За период работ нет'});
-  const rest = paidBefore(model).map((line): TableLine => ({kind: 'paid', ...line}));
-  return [...lines, {kind: 'total', title: 'Итого', sum: total}, ...rest];
+  return [...lines, {kind: 'total', title: 'Итого', sum: total}];
 }
 
 function part(

@@ -5,7 +5,6 @@ import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/s
 import {storageOrder} from '#/db/storage-order';
 import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
 import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/domain';
-import {paidToward} from '#/ledger/bills/billing';
 import {periodWriteoffs} from './period-writeoffs';
 import {reportWords} from './sent-words';
 
@@ -96,8 +95,7 @@ export function getReportModel(
   {zones, reportId}: {zones?: boolean; reportId?: string} = {},
 ): ReportModel {
   const {materials, ...parties} = reportWords(db, objectId, reportId);
-  const paid = reportId === undefined ? 0 : paidToward(db, objectId, reportId);
-  const model = buildReportModel({
+  return buildReportModel({
     ...parties,
     period,
     lines: workOfPeriod(db, objectId, period),
@@ -109,7 +107,6 @@ export function getReportModel(
       .map(({source_id, customer_qty: qty}) => ({...materials[source_id]!, qty})),
     zones,
   });
-  return {...model, ...(paid > 0 && {paid})};
 }
 
 /** Under how many different zones the work of the period is recorded. */

@@ -15,7 +15,6 @@ export const ReportModelSchema = z.object({
   period: CalendarPeriod,
   rows: z.array(Measured.extend({price: Kopecks, amount: Kopecks, section: Section.optional()})),
   total: Kopecks,
-  paid: Kopecks.optional(),
   photos: z.array(z.string()),
   intro: z.string().nullable(),
   generated_at: z.string(),
