@@ -5,7 +5,6 @@ import {
   formatRub,
   kopecksToInput,
   messageOf,
-  paidBefore,
   parseRuDate,
   qtyWithUnit,
   reportSections,
@@ -179,7 +178,7 @@ function headCard(standing: Standing): HeadCard {
         : null,
     sum: formatRub(current ? totals.billed : head.total_billed),
     notes: [
-      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(session, model)),
+      ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(session)),
       ...(isNameless ? [NAMELESS] : []),
     ],
     buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(head, around))],
@@ -192,15 +191,13 @@ const NAMELESS: ViewNote = {
 };
 const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
 
-function draftNotes({dirty}: ReportSession, model: ReportModel | null): ViewNote[] {
-  const paid = model ? paidBefore(model).map(({title, sum}) => `${title}: ${formatRub(sum)}`) : [];
+function draftNotes({dirty}: ReportSession): ViewNote[] {
   return [
     {
       text: dirty
         ? 'Сохраняю…'
         : 'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
     },
-    ...(paid.length > 0 ? [{text: paid.join(' · ')}] : []),
   ];
 }
 

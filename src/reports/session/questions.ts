@@ -68,7 +68,7 @@ export function tellNothingNew(
   );
   const named = latest.map(formatPeriod).join(' и ');
   const message = isLate
-    ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: заказчик увидит в ней, сколько уже оплатил и сколько осталось.`
+    ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: что он уже оплатил, в ней зачтётся.`
     : versions.length > 0
       ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
       : `${ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.'} Отчёт можно составить из своих строк.`;
