@@ -110,6 +110,28 @@ test('material is bought, brought by the customer, corrected and split', async (
   ]);
 });
 
+test('a purchase takes what was written off of it along to its right object', async ({page}) => {
+  const {cable} = await openBooks(page);
+  const id = await page.evaluate(material_id => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const [house] = expoDb.getAllSync<{id: string}>('SELECT id FROM objects');
+    ledger.createObject(db, {name: 'Дача'}, deps);
+    const place = {object_id: house!.id};
+    const items = [{material_id, qty: 50, price: 5000}];
+    const bought = {doc_date: '2026-03-02', items, ...place};
+    const id = ledger.createManualPurchase(db, bought, deps);
+    ledger.createManualWriteoff(db, {material_id, qty: 40, ...place}, deps);
+    return id;
+  }, cable);
+  await page.goto(`/purchase/new?editId=${id}`);
+  await radio(page, 'Дача').click();
+  await button(page, 'Сохранить изменения').click();
+  const asked = /«Дом» из этой закупки списано: Кабель 40\sм/;
+  await answer(page, asked, 'Перенести и списания');
+  await expect(button(page, 'Сохранить изменения')).toBeHidden();
+  expect(await books(page)).toEqual(['Кабель Дача 10', 'Коронка склад 1', '3500 ₽']);
+});
+
 test('material is used up, a tool is marked, both are deleted and one is brought back', async ({
   page,
 }) => {

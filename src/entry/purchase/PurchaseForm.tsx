@@ -14,6 +14,7 @@ import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -43,6 +44,7 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {askForWriteoffs} from './ask-for-writeoffs';
 import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
@@ -135,13 +137,13 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const saveEntry = () => {
     if (!savable) return;
     const input = purchaseInput(entry, savable);
-    const write = () =>
+    const write = (along: readonly Writeoff[] = []) =>
       save(() => {
-        book(tx => savePurchase(tx, opened, input, seedDeps));
+        book(tx => savePurchase(tx, opened, input, seedDeps, along));
         const left = start.photos.filter(uri => !photos.includes(uri));
         left.forEach(uri => deleteUnusedPhoto(db, uri));
       });
-    if (edited) write();
+    if (edited) askForWriteoffs(db, edited, input, write);
     else bookOnce(input, write);
   };
 

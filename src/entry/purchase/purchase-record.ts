@@ -8,8 +8,10 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {takeAlong} from '#/ledger/buying/writeoffs-along';
 import {capturedOn, getJob, jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {openingPlace} from './opening-place';
 import type {PurchaseEntry} from './purchase-form';
@@ -111,15 +113,23 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
   return {edited, buyId: null, date: purchase.doc_date, start};
 }
 
-/** A new purchase also ticks off what it brought on the buy list, and is refused where another has. */
+/**
+ * A new purchase also ticks off what it brought on the buy list, and is refused where another has. A corrected
+ * one takes write-offs `along` to its object.
+ */
 export function savePurchase(
   db: Database,
   {edited, buyId, enteredFor, jobId}: Omit<OpenedPurchase, 'date' | 'start'>,
   input: PurchaseInput,
   deps: ServiceDeps,
+  along: readonly Writeoff[] = [],
 ): string {
-  if (edited) return updatePurchase(db, edited.purchase.id, input, deps);
   return db.transaction(tx => {
+    if (edited) {
+      const id = updatePurchase(tx, edited.purchase.id, input, deps);
+      takeAlong(tx, along, input.object_id, deps);
+      return id;
+    }
     const item = buyId ? getBuyItem(tx, buyId) : null;
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);

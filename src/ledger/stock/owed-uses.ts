@@ -12,12 +12,14 @@ export interface OwedUse {
   name: string;
   unit: string;
   qty: Quantity;
+  /** What of it was nowhere. */
+  lacking: Quantity;
   day: string;
 }
 
 /**
  * What was written off on objects though it lay neither there nor in the warehouse, the latest first: another
- * material may have been used, or on another object.
+ * material may have been used, or some that lies on another object.
  */
 export function owedUses(db: Database): OwedUse[] {
   const entered = sql`coalesce(${writeoffs.entered_at}, ${writeoffs.created_at})`;
@@ -58,6 +60,8 @@ export function owedUses(db: Database): OwedUse[] {
   return uses.flatMap(({asked, left: _, work_date, for_date, created_at, ...use}) => {
     const open = owed.get(use.material_id)!;
     owed.set(use.material_id, roundQty(open - asked));
-    return open > 0 ? {...use, day: work_date ?? writeoffDay({for_date, created_at})} : [];
+    if (open <= 0) return [];
+    const day = work_date ?? writeoffDay({for_date, created_at});
+    return {...use, day, lacking: Math.min(asked, open)};
   });
 }

@@ -1,7 +1,9 @@
 import {expect, test} from 'vitest';
+import {readMove} from '#/entry/move/move-form';
+import {openMove} from '#/entry/move/open-move';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {lyingMaterial} from './lying-material';
 
@@ -42,8 +44,8 @@ test.each<[string, (site: Site) => unknown, RegExp, string[]]>([
   [
     'the same cable was used elsewhere, where it never was',
     ({spend, thick, dacha}) => spend(thick, 50, dacha),
-    /12\.03\.2026 на объекте «Дача» уже списано: Кабель 3×2,5 50\sм, .+исправьте объект/,
-    LABELS,
+    /На объекте «Дача» уже списано: Кабель 3×2,5 50\sм, .+переместите его туда/,
+    ['Переместить', 'Списать израсходованное'],
   ],
   [
     'the other cable came from the warehouse',
@@ -82,11 +84,15 @@ test('the record that took something else is put right, and then the rest alone 
   expect(lying()!.text).toMatch(/на 1\s472\s₽: .+ Если он израсходован, спишите его\.$/);
 });
 
-test('what was written off elsewhere is put right there, and lies here no more', () => {
-  const {db, deps, site, thick, dacha, spend, lying} = openSite();
-  const wrong = spend(thick, 100, dacha);
+test('what another object has used of one receipt is moved there, and the rest alone lies here', () => {
+  const {db, deps, site, thick, dacha, spend, lying, at} = openSite();
+  spend(thick, 50, dacha);
+  spend(thick, 20, dacha);
   const [{route}] = lying()!.ways;
-  expect(route).toEqual({pathname: '/writeoff/new', params: {editId: wrong}});
-  updateWriteoff(db, wrong, {material_id: thick, qty: 100, object_id: site}, deps);
-  expect(lying()).toBeNull();
+  const params = {materialId: thick, from: site, to: dacha, qty: '70'};
+  expect(route).toEqual({pathname: '/move/new', params});
+  const {start} = openMove(db, params, '2026-03-31')!;
+  createMove(db, readMove(start, '2026-03-31')!, deps);
+  expect([null, site, dacha].map(place => at(thick, place)[0])).toEqual([0, 30, 0]);
+  expect(lying()!.text).toMatch(/на 2\s760\s₽: .+ Если он израсходован, спишите его\.$/);
 });

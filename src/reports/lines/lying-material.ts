@@ -3,7 +3,7 @@ import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import type {Period} from '#/domain';
-import {formatDate, formatRub, isWorthReminding, qtyWithUnit, unitsAgree} from '#/domain';
+import {formatDate, formatRub, isWorthReminding, qtyWithUnit, roundQty, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {movableStock} from '#/ledger/stock/moves';
 import type {OwedUse} from '#/ledger/stock/owed-uses';
@@ -12,6 +12,7 @@ import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {likeFirst} from '#/ledger/stock/similar-materials';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStockValue} from '#/ledger/stock/warehouse';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 interface Way {
   label: string;
@@ -45,30 +46,55 @@ export function lyingMaterial(
     : {text: `${lies} Если он израсходован, спишите его.`, ways: [writeOff]};
 }
 
-/** What lies here may have been written off as something else, or elsewhere: once more would cost it twice. */
-function countedAlready(db: Database, objectId: string, lines: readonly StockLine[]) {
-  for (const use of owedUses(db)) {
-    const isHere = use.object_id === objectId;
-    const [lying] = isHere
-      ? likeFirst(
-          use.name,
-          lines.filter(
-            line => line.material_id !== use.material_id && unitsAgree(line.unit, use.unit),
-          ),
-        )
-      : lines.filter(({material_id}) => material_id === use.material_id);
-    if (!lying) continue;
-    const place = isHere ? '' : ` на объекте «${placeName(objectNames(db), use.object_id)}»`;
-    const used = `${formatDate(use.day)}${place} уже списано: ${use.name} ${qtyWithUnit(use.qty, use.unit)}`;
-    const instead = isHere
-      ? `Если вместо этого пошло «${lying.name}», замените материал в той записи`
-      : 'Если это он и есть, исправьте объект в той записи';
-    return {
-      text: `${used}, хотя ни там, ни на складе столько не было. ${instead}, а не списывайте второй раз.`,
-      way: {label: 'Исправить списанное', route: recordOf(use)},
-    };
+/** What lies here may be what was written off as something else, or elsewhere: once more would cost it twice. */
+function countedAlready(
+  db: Database,
+  objectId: string,
+  lines: readonly StockLine[],
+): {text: string; way: Way} | null {
+  const uses = owedUses(db);
+  for (const use of uses) {
+    const same = lines.find(line => line.material_id === use.material_id);
+    if (use.object_id !== objectId) {
+      if (same) return takenFromHere(db, objectId, same, uses, use);
+      continue;
+    }
+    const alike = lines.filter(line => line !== same && unitsAgree(line.unit, use.unit));
+    const [instead] = likeFirst(use.name, alike);
+    if (instead) {
+      return {
+        text:
+          `${formatDate(use.day)} уже списано: ${use.name} ${qtyWithUnit(use.qty, use.unit)}, ${NOWHERE} ` +
+          `Если вместо этого пошло «${instead.name}», замените материал в той записи, а не списывайте второй раз.`,
+        way: {label: 'Исправить списанное', route: recordOf(use)},
+      };
+    }
   }
   return null;
+}
+
+const NOWHERE = 'хотя ни там, ни на складе столько не было.';
+
+/** One receipt may have been for two objects. */
+function takenFromHere(
+  db: Database,
+  from: string,
+  {own}: StockLine,
+  uses: readonly OwedUse[],
+  {object_id: to, material_id: materialId, name, unit}: OwedUse,
+): {text: string; way: Way} {
+  const there = uses.filter(use => use.object_id === to && use.material_id === materialId);
+  const lacking = there.reduce((sum, use) => roundQty(sum + use.lacking), 0);
+  const qty = qtyToInput(Math.min(lacking, own));
+  return {
+    text:
+      `На объекте «${placeName(objectNames(db), to)}» уже списано: ${name} ${qtyWithUnit(lacking, unit)}, ${NOWHERE} ` +
+      'Если это взяли отсюда, переместите его туда, а не списывайте здесь.',
+    way: {
+      label: 'Переместить',
+      route: {pathname: '/move/new', params: {materialId, from, to, qty}},
+    },
+  };
 }
 
 const recordOf = ({id, output_id, object_id: objectId}: OwedUse): Href =>
