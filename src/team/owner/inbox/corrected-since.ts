@@ -2,8 +2,10 @@ import {and, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputs, purchases} from '#/db/schema/ledger';
-import {teamApplied} from '#/db/schema/team';
+import {teamApplied, teamInbox} from '#/db/schema/team';
+import type {Money} from '#/domain';
 import {formatRub, qtyWithUnit, sumKopecks} from '#/domain';
+import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordRefs} from '#/ledger/crews/origins';
 import {summedQty} from '#/ledger/output/corrected-material';
@@ -12,8 +14,15 @@ import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import {standingRecords} from '#/team/owner/apply/standing-records';
+import {IS_BILLED, viewsWhere} from './stored-requests';
 
 const GONE = 'У вас этой записи уже нет: она удалена';
+
+/** By request. */
+type Billed = ReadonlyMap<string, Pick<MemberReportLine, 'kind' | 'total' | 'lines'>>;
+
+/** What has become of the records that the owner has corrected or deleted, by request. */
+type Corrected = ReadonlyMap<string, readonly string[]>;
 
 /** By request: what the owner's books say of the work by now, where that isn't what the crew bills. */
 export function correctedSince(
@@ -21,11 +30,23 @@ export function correctedSince(
   lines: readonly MemberReportLine[],
 ): ReadonlyMap<string, string> {
   const billed = new Map(lines.flatMap(line => (line.counted ? [[line.request_id, line]] : [])));
+  const corrected = correctedAmong(db, [...billed.keys()]);
+  if (corrected.size === 0) return new Map();
+  const evened = evenedWork(db, billed, corrected);
+  return new Map(
+    [...corrected].flatMap(([id, ids]) => {
+      const text = difference(db, billed.get(id)!, ids, evened);
+      return text ? [[id, text] as const] : [];
+    }),
+  );
+}
+
+function correctedAmong(db: Database, requests: readonly string[]): Corrected {
   const {request_id, records, gen} = teamApplied;
   const journal = db
     .select({request_id, records, gen})
     .from(teamApplied)
-    .where(isOneOf(request_id, [...billed.keys()]))
+    .where(isOneOf(request_id, requests))
     .all()
     .map(row => ({...row, records: recordRefs(row.records)}));
   const gone = goneAmong(
@@ -33,17 +54,41 @@ export function correctedSince(
     journal.flatMap(row => row.records),
   );
   return new Map(
-    journal.flatMap(row => {
-      if (!row.records.some(({id}) => gone.has(id))) return [];
-      const next = {id: row.request_id, gen: row.gen + 1};
-      const text = difference(
-        db,
-        billed.get(row.request_id)!,
-        standingRecords(db, row.records, next),
-      );
-      return text ? [[row.request_id, text] as const] : [];
-    }),
+    journal
+      .filter(row => row.records.some(({id}) => gone.has(id)))
+      .map(row => {
+        const next = {id: row.request_id, gen: row.gen + 1};
+        return [row.request_id, standingRecords(db, row.records, next).map(({id}) => id)];
+      }),
   );
+}
+
+/**
+ * The works of which the crew bills as much as was done, over all its reports: what one that is accepted has
+ * too much of is taken off a later record, and the owner's books then have both as they were done.
+ */
+function evenedWork(db: Database, billed: Billed, corrected: Corrected): ReadonlySet<string> {
+  const [request] = viewsWhere(db, isOneOf(teamInbox.request_id, [...corrected.keys()]));
+  if (!request) return new Set();
+  const ofCrew = isOneOf(teamInbox.member_id, crewsOfPerson(db, request.member_id));
+  const before = new Map(
+    viewsWhere(db, and(ofCrew, IS_BILLED)).flatMap(({id, kind, lines}) =>
+      kind === 'work' && !billed.has(id) ? [[id, {kind, total: 0, lines}] as const] : [],
+    ),
+  );
+  const gaps = [
+    ...gapsIn(db, billed, corrected),
+    ...gapsIn(db, before, correctedAmong(db, [...before.keys()])),
+  ];
+  return new Set([...summedQty(gaps)].flatMap(([work, gap]) => (gap === 0 ? work : [])));
+}
+
+function gapsIn(db: Database, billed: Billed, corrected: Corrected) {
+  return [...corrected].flatMap(([id, ids]) => {
+    const {kind, lines} = billed.get(id)!;
+    if (kind !== 'work') return [];
+    return volumes(db, lines, ids).map(({work, sent, done}) => [work, done - sent] as const);
+  });
 }
 
 /** An edit makes a new record of the old one, so that one which stands is as the crew has sent it. */
@@ -58,13 +103,25 @@ function goneAmong(db: Database, records: readonly RecordRef[]): Set<string> {
   return new Set([...of(outputs), ...of(purchases)].map(({id}) => id));
 }
 
-function difference(db: Database, billed: MemberReportLine, now: readonly RecordRef[]) {
-  const ids = now.map(({id}) => id);
+function difference(
+  db: Database,
+  {kind, total, lines}: Pick<MemberReportLine, 'kind' | 'total' | 'lines'>,
+  ids: readonly string[],
+  evened: ReadonlySet<string>,
+): string | null {
+  if (kind !== 'work') return ids.length === 0 ? GONE : otherTotal(db, total, ids);
+  const others = volumes(db, lines, ids).filter(
+    ({work, sent, done}) => done !== sent && !evened.has(work),
+  );
+  if (others.length === 0) return null;
   if (ids.length === 0) return GONE;
-  return billed.kind === 'work' ? otherWork(db, billed, ids) : otherTotal(db, billed, ids);
+  const texts = others.map(
+    ({name, unit, done}) => `${name ?? 'работа'} - ${qtyWithUnit(done, unit)}`,
+  );
+  return `У вас в этой записи: ${texts.join(', ')}`;
 }
 
-function otherTotal(db: Database, {total}: MemberReportLine, ids: readonly string[]) {
+function otherTotal(db: Database, total: Money, ids: readonly string[]) {
   const rows = db
     .select({total: purchases.total})
     .from(purchases)
@@ -73,17 +130,16 @@ function otherTotal(db: Database, {total}: MemberReportLine, ids: readonly strin
   return now === total ? null : `У вас эта закупка на ${formatRub(now)}`;
 }
 
-function otherWork(db: Database, {lines}: MemberReportLine, ids: readonly string[]) {
+/** How much of each billed work the crew has sent, and how much the owner's records have. */
+function volumes(db: Database, lines: MemberReportLine['lines'], ids: readonly string[]) {
   const items = ids.flatMap(id => getOutputForEdit(db, id)?.items ?? []);
-  const sent = lines.map(({ref, qty}) => ({object_work_id: ref ?? '', qty: Number(qty)}));
-  const typeOf = workTypes(db, [...items, ...sent]);
-  const byWork = (volumes: readonly WorkVolume[]) =>
-    summedQty(volumes.map(line => [typeOf.get(line.object_work_id) ?? '', line.qty]));
-  const [billed, now] = [byWork(sent), byWork(items)];
-  const others = [...billed].flatMap(([work, qty]) => {
-    const done = now.get(work) ?? 0;
+  const billed = lines.map(({ref, qty}) => ({object_work_id: ref ?? '', qty: Number(qty)}));
+  const typeOf = workTypes(db, [...items, ...billed]);
+  const byWork = (all: readonly WorkVolume[]) =>
+    summedQty(all.map(line => [typeOf.get(line.object_work_id) ?? '', line.qty]));
+  const now = byWork(items);
+  return [...byWork(billed)].flatMap(([work, sent]) => {
     const line = lines.find(({ref}) => ref && typeOf.get(ref) === work);
-    return line && done !== qty ? `${line.name ?? 'работа'} - ${qtyWithUnit(done, line.unit)}` : [];
+    return line ? {work, sent, done: now.get(work) ?? 0, name: line.name, unit: line.unit} : [];
   });
-  return others.length > 0 ? `У вас в этой записи: ${others.join(', ')}` : null;
 }

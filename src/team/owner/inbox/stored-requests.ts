@@ -95,6 +95,10 @@ export function viewsWhere(db: Database, condition: SQL | undefined): OwnerReque
     .flatMap(({view}) => OwnerRequest.safeParse(storedJson(view)).data ?? []);
 }
 
+/** Accepted, and in a report of the crew. */
+export const IS_BILLED = sql`case when ${teamInbox.status} in ('approved', 'applied')
+  and json_valid(${teamInbox.view}) then ${teamInbox.view} ->> 'report_id' is not null end`;
+
 /** Accepted, and the crew's wish to undo that is unanswered, or an undo has begun. */
 export const IS_OPEN_UNACCEPT = sql`case
   when ${teamInbox.status} in ('approved', 'applied') and json_valid(${teamInbox.view})
