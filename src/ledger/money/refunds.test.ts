@@ -59,6 +59,21 @@ test('it takes as many payments as it needs', () => {
   expect(left).toEqual([['out', 50_00]]);
 });
 
+test('it lowers what was paid ahead, and leaves the larger payment of a bill before it', () => {
+  const {db, deps, object} = openOverpaid();
+  const site = object();
+  const paid = {kind: 'in', category: 'customer_payment', object_id: site} as const;
+  createCashOp(db, {...paid, amount: 5_000_00, op_date: '2026-03-11'}, deps);
+  createCashOp(db, {...paid, amount: 34_646_50, op_date: '2026-02-14'}, deps);
+  const refund = {...EXPENSE, object_id: site, amount: 3_750_00};
+  db.transaction(tx => returnToCustomer(tx, refund, deps));
+  const left = listCashOps(db, {objectId: site}).map(({op_date, amount}) => [op_date, amount]);
+  expect(left).toEqual([
+    ['2026-03-11', 1_250_00],
+    ['2026-02-14', 34_646_50],
+  ]);
+});
+
 test('a refund found later leaves what he has paid since', () => {
   const {db, deps, site} = openOverpaid();
   const expense = createCashOp(db, {...EXPENSE, object_id: site}, deps);

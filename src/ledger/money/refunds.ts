@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
@@ -81,8 +81,9 @@ export function recordedRefunds(db: Database): CashOp[] {
 }
 
 /**
- * Lowers what the customer had paid by that day, from his largest payment on; a part of the caller's
- * transaction. What he has paid since is only taken for the rest.
+ * Lowers what the customer had paid by that day, from his latest payment on: it was the one paid ahead, and
+ * earlier months stay as they were. What he has paid since is only taken for the rest. A part of the caller's
+ * transaction.
  */
 export function returnToCustomer(tx: Database, refund: CashInput, deps: ServiceDeps): void {
   const {object_id, op_date, note} = refund;
@@ -91,8 +92,9 @@ export function returnToCustomer(tx: Database, refund: CashInput, deps: ServiceD
     .select()
     .from(cashOps)
     .where(and(eq(cashOps.object_id, object_id!), isCustomerPayment))
+    .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
     .all()
-    .sort((a, b) => isLater(a) - isLater(b) || b.amount - a.amount);
+    .sort((a, b) => isLater(a) - isLater(b));
   let left = refund.amount;
   for (const payment of payments) {
     const returned = Math.min(left, payment.amount);
