@@ -7,6 +7,7 @@ import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {returnAllToWarehouse} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
@@ -222,6 +223,20 @@ it('names material that was written off after the last bill of a closed object',
   deps.at(`${TODAY}T11:00:00.000Z`);
   send();
   expect(leftBehind(db, TODAY)).toEqual([]);
+});
+
+it('names material whose receipt came after the object was closed, until it is taken away', () => {
+  const {db, deps, site, object, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const box = material();
+  buy(box, 12, 45_00, object('Дача'));
+  setObjectStatus(db, site, 'done', deps);
+  const told = () => leftBehind(db, TODAY).map(({title, route}) => [title, route]);
+  expect(told()).toEqual([]);
+  buy(box, 12, 45_00, site);
+  const params = {lying: site, date: TODAY};
+  expect(told()).toEqual([['Дом', {pathname: '/writeoff/new', params}]]);
+  returnAllToWarehouse(db, site, TODAY, deps);
+  expect(told()).toEqual([]);
 });
 
 it('asks whether the last two hundred roubles were let go, and no longer once they are a discount', () => {

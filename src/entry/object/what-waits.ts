@@ -26,6 +26,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {elsewhere} from '#/ledger/stock/elsewhere';
+import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -200,13 +201,18 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     ...workToBill(db, objectBalances(db)).keys(),
     ...objectsWithOpenLines(db),
   ]);
+  const hasStock = new Set(objectsWithOwnStock(db));
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(withQty).join(', ')}`;
-    const unbilled = isLookedAt.has(id) ? toBill(db, id, neverBilled(db, id, today)) : [];
+    const waiting = [
+      ...(isLookedAt.has(id) ? toBill(db, id, neverBilled(db, id, today)) : []),
+      // Its receipt may have come late.
+      ...(hasStock.has(id) ? lying(db, id, today) : []),
+    ];
     return [
       ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),
-      ...unbilled.map(({text, way}) => ({note: text, route: way.route})),
+      ...waiting.map(({text, way}) => ({note: text, route: way.route})),
     ].map(left => ({key: `${id}:${left.note}`, title, ...left}));
   });
 }

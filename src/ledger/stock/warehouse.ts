@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -98,6 +98,17 @@ export function objectStock(db: Database, objectId: string): StockLine[] {
   return stockLines(db, and(eq(materialStock.object_id, objectId), isLiveObject)).map(
     ({object_id: _, ...line}) => line,
   );
+}
+
+/** Where any of the user's own material lies. */
+export function objectsWithOwnStock(db: Database): string[] {
+  const {object_id, own_qty, deleted_at} = materialStock;
+  return db
+    .selectDistinct({id: object_id})
+    .from(materialStock)
+    .where(and(isNotNull(object_id), gt(own_qty, 0), isNull(deleted_at)))
+    .all()
+    .map(({id}) => id!);
 }
 
 /** Where each material lies: at the warehouse first, then on objects by name. */
