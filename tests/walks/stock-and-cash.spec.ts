@@ -113,6 +113,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await page.getByLabel('Дата', {exact: true}).fill('13.03.2062');
   await expect(page.getByLabel('Дата - этот день ещё не наступил')).toBeVisible();
   await exactly(page, 'Сохранить').click();
+  await expect(page.getByRole('dialog')).toContainText('долг, если это его оплата, уменьшится уже');
   await exactly(page, 'Сохранить всё равно').click();
   for (const title of [/^ДДС/, 'ДДС · март 2062']) {
     await exactly(page, 'Следующий месяц').click();

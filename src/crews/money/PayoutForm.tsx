@@ -153,7 +153,7 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
         <Button
           title="Выплатить"
           disabled={!date.iso || !isPayable}
-          onPress={() => askAboutDay(date.iso, pay)}
+          onPress={() => askAboutDay(date.iso, pay, 'payment')}
         />
         <Button title="Отмена" kind="secondary" onPress={onCancel} />
       </ButtonRow>
@@ -222,7 +222,7 @@ function PayoutEdit({
         <Button
           title="Сохранить"
           disabled={!values}
-          onPress={() => values && askAboutDay(values.pay_date, () => save(values))}
+          onPress={() => values && askAboutDay(values.pay_date, () => save(values), 'payment')}
         />
         <Button title="Отмена" kind="secondary" onPress={onCancel} />
       </ButtonRow>

@@ -115,6 +115,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             title="Сохранить"
             place={place}
             day={date.iso}
+            isPayment
             disabled={!input}
             refusal={isForNobody ? 'Выберите объект, за который заплатили.' : null}
             onPress={() => input && (edited ? correct(edited.id, input) : book(input))}

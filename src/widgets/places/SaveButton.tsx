@@ -17,17 +17,19 @@ type SaveButtonProps = {
   place: ChosenPlace;
   /** On which it was done or paid. */
   day?: string | null;
+  isPayment?: boolean;
   /** Why it can't be saved whatever is typed. */
   refusal?: string | null;
 };
 
 /** The main button of a record's form. Once its object is deleted or closed, a word about that stands there. */
-export function SaveButton({place, day, refusal, onPress, ...button}: SaveButtonProps) {
+export function SaveButton({place, day, isPayment, refusal, onPress, ...button}: SaveButtonProps) {
   const db = useWorkspaceDb();
   const version = useTableVersion(['objects']);
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the last one says when to read again
   const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
   if (!isLive) return <Body danger>Объект удалён - выберите другой.</Body>;
   if (refusal) return <Body danger>{refusal}</Body>;
-  return <Button {...button} onPress={() => askAboutDay(day, onPress)} />;
+  const ask = () => askAboutDay(day, onPress, isPayment ? 'payment' : 'record');
+  return <Button {...button} onPress={ask} />;
 }
