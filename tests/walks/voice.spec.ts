@@ -232,7 +232,11 @@ test('a day that was told twice without a network is booked once, with what the 
   await expectShown(page, 'Выручка 3 500 ₽');
   await shown(page, /^Черновик выработки · голос/).click();
   await post.click();
-  await answer(page, /Эта работа уже записана.*Установка розетки: 10\sшт/s, 'Убрать повтор');
+  await answer(
+    page,
+    /Эта работа уже записана.*Установка розетки: 10\sшт.*«Убрать повтор»/s,
+    'Убрать повтор',
+  );
   await expectShown(page, 'Итого выработка 2 000 ₽');
   await post.click();
   await expectShown(page, 'Выручка 5 500 ₽');

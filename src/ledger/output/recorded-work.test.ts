@@ -163,14 +163,17 @@ it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
   expect(recordedWork(db, {...day, ...entry}) !== null).toBe(isOne);
 });
 
-it('leaves nothing new of a day that was told in portions and then as a whole', () => {
+it.each([
+  [25, 0, []],
+  [40, 15, ['Штроба, 15\u00a0м']],
+])('of a day that was told in portions and then as %d m, %d m are new', (qty, left, growth) => {
   const {db, object, priced, work} = openWorkBooks();
   const house = object();
   const chase = priced(house);
   for (const qty of [10, 15]) work(house, chase, {items: [{object_work_id: chase, qty}]});
-  const items = [{object_work_id: chase, qty: 25}];
+  const items = [{object_work_id: chase, qty}];
   const told = {object_id: house, work_date: DAY, items, writeoffs: [], said_at: LATER};
-  expect(recordedWork(db, told)?.works).toEqual(new Map([[chase, 0]]));
+  expect(recordedWork(db, told)).toMatchObject({works: new Map([[chase, left]]), growth});
 });
 
 it('finds no repeat in a week of different days, told each evening and booked on Saturday', () => {

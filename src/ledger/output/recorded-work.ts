@@ -44,6 +44,8 @@ export interface RecordedWork {
   /** How much of each of those lines is new. */
   works: Sums;
   materials: Sums;
+  /** Names those works of which some is new. */
+  growth: readonly string[];
 }
 
 /** A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. */
@@ -151,14 +153,20 @@ export function recordedWork(
   if (!first) return null;
   const done = found.flatMap(record => record.done);
   const spent = found.flatMap(record => record.spent);
+  const works = grownBy(
+    entered,
+    done.map(line => [line.object_work_id, line.qty]),
+  );
+  const growth = done.flatMap(({object_work_id, name, unit}) => {
+    const more = works.get(object_work_id)!;
+    return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
+  });
   return {
     records: found.map(({id}) => id),
     total: first.total,
     text: found.map(({text}) => text).join('\n\n'),
-    works: grownBy(
-      entered,
-      done.map(line => [line.object_work_id, line.qty]),
-    ),
+    works,
+    growth: [...new Set(growth)],
     materials: grownBy(
       taken,
       spent.map(line => [line.material_id, line.qty]),

@@ -54,10 +54,20 @@ export function useWorkQuestion(): (booking: Booking) => void {
     askAboutRecorded(
       recorded,
       {text: 'Провести ещё раз', onPress: () => askAboutMaterial(bookAgain), ...refusal},
-      leaveOut && {ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}]},
+      leaveOut && {
+        advice: answersOf(recorded),
+        ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
+      },
     );
   };
   return booking => askAboutDay(booking.day, () => askToBook(booking));
+}
+
+/** Nobody can know whether he tells the day anew or what he has done since. */
+function answersOf({growth}: RecordedWork): string {
+  const rest =
+    growth.length > 0 ? `оставит здесь только разницу: ${growth.join('; ')}` : 'уберёт это отсюда';
+  return `«Убрать повтор» ${rest}. Если это сделано сверх записанного, нажмите «Провести ещё раз».`;
 }
 
 export function askAboutRecorded(
