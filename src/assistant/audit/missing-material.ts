@@ -12,6 +12,7 @@ import {
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {groupBy, writeoffDay} from '#/domain';
+import {withCrewsMaterial} from '#/ledger/crews/terms';
 
 interface Work {
   id: string;
@@ -21,7 +22,7 @@ interface Work {
 
 /**
  * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
- * that was written off on its object and day in another way.
+ * that was written off on its object and day in another way. A crew may bring its own.
  */
 export function workWithoutMaterial(db: Database): Work[] {
   const wanted = wantedMaterial(db);
@@ -33,7 +34,12 @@ export function workWithoutMaterial(db: Database): Work[] {
     works.set(work.id, work);
     if (spent.has(keyOf(work.object_id, material_id, work.work_date))) served.add(work.id);
   }
-  return [...works.values()].filter(({id}) => !served.has(id));
+  const missing = [...works.values()].filter(({id}) => !served.has(id));
+  const notOurs = withCrewsMaterial(
+    db,
+    missing.map(({id}) => id),
+  );
+  return missing.filter(({id}) => !notOurs.has(id));
 }
 
 const keyOf = (...parts: (string | null)[]) => parts.join('|');

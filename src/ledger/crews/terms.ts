@@ -4,11 +4,12 @@ import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isOneOf} from '#/db/one-of';
 import {outputs, writeoffs} from '#/db/schema/ledger';
-import {brigadeLabor, brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
+import {brigadeLabor, brigadeLinks, brigadeReports, teamDrafts, teamInbox} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import {brigadeLink} from './links';
+import {recordOrigins} from './origins';
 import {LATEST_FIRST, latestDraft} from './revisions';
 
 /** Who bears the cost of material a crew buys. */
@@ -34,6 +35,31 @@ function fixedTerms(body: string | undefined): string | null {
   const draft = storedJson(body) as {srv?: {material_terms?: unknown} | null} | null;
   const terms = draft?.srv?.material_terms;
   return typeof terms === 'string' && terms !== '' ? terms : null;
+}
+
+/** Those of the owner's records that came of work for which the crew brings its own material. */
+export function withCrewsMaterial(db: Database, recordIds: readonly string[]): Set<string> {
+  const origins = recordOrigins(db, recordIds);
+  const {request_id, view} = teamInbox;
+  const requests = db
+    .select({id: request_id, terms: sql<unknown>`${view} ->> 'material_terms'`})
+    .from(teamInbox)
+    .where(
+      and(
+        isOneOf(
+          request_id,
+          Array.from(origins.values(), origin => origin.request_id),
+        ),
+        sql`json_valid(${view})`,
+      ),
+    )
+    .all();
+  const ofMember = new Set(
+    requests.flatMap(({id, terms}) => (materialTerms(terms) === 'member' ? id : [])),
+  );
+  return new Set(
+    [...origins].flatMap(([id, origin]) => (ofMember.has(origin.request_id) ? id : [])),
+  );
 }
 
 /** What a write-off on an owner's object costs the crew member himself. */

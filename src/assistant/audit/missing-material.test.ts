@@ -1,0 +1,27 @@
+import {expect, test} from 'vitest';
+import type {MaterialTerms} from '#/ledger/crews/terms';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {listOutputs} from '#/ledger/output/outputs';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {openOwnerBooks, storeFeed} from '../../../tests/team/owner-books';
+import {workWithoutMaterial} from './missing-material';
+
+test.each<[MaterialTerms, missing: number]>([
+  ['compensate', 1],
+  ['given_only', 1],
+  ['member', 0],
+])('misses the owner’s material in a crew’s work on the terms "%s": %i', async (terms, missing) => {
+  const {db, deps, cable, work, apply} = openOwnerBooks();
+  const work_type_id = listWorkTypes(db)[0]!.id;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+  const request = work({material_terms: terms});
+  await storeFeed(db, [request]);
+  await apply(request);
+  expect(workWithoutMaterial(db)).toHaveLength(missing);
+
+  const {id} = listOutputs(db)[0]!;
+  const {output, items} = getOutputForEdit(db, id)!;
+  updateOutput(db, id, {...output, items, writeoffs: []}, deps);
+  expect(workWithoutMaterial(db)).toHaveLength(missing);
+});
