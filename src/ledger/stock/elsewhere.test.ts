@@ -1,11 +1,15 @@
+import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
+import {brigadeLinks} from '#/db/schema/team';
 import {localDay} from '#/domain';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
 import {noteOtherDevice} from '#/sync/capture/state';
+import {openBooks} from '../../../tests/books/books';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {handingOver} from '../../../tests/team/handing-over';
+import {elsewhere} from './elsewhere';
 import {createMaterial, listMaterials} from './materials';
 import {issuesOnObject} from './object-issues';
 import {createManualWriteoff} from './writeoff-booking';
@@ -29,6 +33,31 @@ test('a crew member is led to what the owner has handed over, and to no purchase
   expectAdvice(own, 10, 'На объекте лежит 40 м от заказчика: спишите его, закупку не вносите');
   expectAdvice(membersCable, 50, 'Его выдаёт заказчик: попросите передать ещё');
 });
+
+test.each([
+  ['compensate', {}, 'попросите заказчика переместить его сюда и передать вам'],
+  ['compensate', {revoked_at: '2026-03-09'}, 'попросите заказчика переместить его сюда'],
+  ['member', {}, 'уберите его отсюда и спишите там'],
+  ['member', {revoked_at: '2026-03-09'}, null],
+  ['compensate', {space: 'other'}, null],
+])(
+  'what a crew has left on another object is not to be bought again: %s, %o',
+  (terms, link, way) => {
+    const {db, material, crewObject, buy} = openBooks();
+    const [here, there] = [crewObject(), crewObject({material_terms: terms})];
+    const [grout, namesake] = [material({name: 'Затирка'}), material({name: 'затирка'})];
+    buy(grout, 2, 200_00, there);
+    db.update(brigadeLinks)
+      .set({material_terms: terms, ...link})
+      .where(eq(brigadeLinks.object_id, there))
+      .run();
+    for (const id of [grout, namesake]) {
+      const found = elsewhere(db, here, {id, name: 'затирка', unit: 'м'});
+      if (way) expect(found).toContain(`На объекте «Объект бригады» лежит 2\u00a0м: ${way}`);
+      else expect(found).toBeNull();
+    }
+  },
+);
 
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|внесите (приход|закупку)|Заведите приход/;

@@ -1,13 +1,14 @@
-import {and, eq, gt, isNotNull} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
-import {materialStock} from '#/db/schema/ledger';
-import {brigadeMaterials, teamState} from '#/db/schema/team';
+import {materials, materialStock, objects} from '#/db/schema/ledger';
+import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
-import {isBrigadeObject} from '#/ledger/crews/links';
+import {brigadeLink, isActiveLink, isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOfPerson} from '#/ledger/crews/reserve';
+import {materialTerms} from '#/ledger/crews/terms';
 import type {Material} from './materials';
 import {isBrigadeMaterial} from './materials';
 import type {PlaceId} from './places';
@@ -25,8 +26,12 @@ const PERHAPS_THERE =
  */
 export function elsewhere(db: Database, place: PlaceId, material?: Named): string | null {
   const isOfOwner = isBrigadeObject(db, place);
-  const ofOwner = place && material && isOfOwner && givenBy(db, place, material);
-  if (ofOwner) return ofOwner;
+  const known =
+    place &&
+    material &&
+    isOfOwner &&
+    (givenBy(db, place, material) ?? leftOnAnother(db, place, material));
+  if (known) return known;
   if (!hasOtherDevice(db)) return null;
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
   return isOfOwner ? PERHAPS_THERE : `${PERHAPS_THERE}, а там переместите материал на объект`;
@@ -86,6 +91,37 @@ function givenBy(db: Database, objectId: string, material: Named): string | null
   }
   const lying = qtyOf(lyingOfOwner(db, objectId));
   return lying && `На объекте лежит ${lying} от заказчика: спишите его, закупку не вносите`;
+}
+
+/**
+ * What the crew has bought for another object of the same owner. He has repaid it and can hand it over here;
+ * what the crew has paid itself is in nobody else's books, so that it counts alike wherever it is written off.
+ */
+function leftOnAnother(db: Database, objectId: string, material: Named): string | null {
+  const {id, name, unit} = materials;
+  const key = namesakeKey(material);
+  const [left] = db
+    .select({id, name, unit, qty: materialStock.own_qty, object: objects.name, link: brigadeLinks})
+    .from(brigadeLinks)
+    .innerJoin(objects, eq(objects.id, brigadeLinks.object_id))
+    .innerJoin(materialStock, eq(materialStock.object_id, brigadeLinks.object_id))
+    .innerJoin(materials, eq(materials.id, materialStock.material_id))
+    .where(
+      and(
+        ne(brigadeLinks.object_id, objectId),
+        eq(brigadeLinks.space, brigadeLink(db, objectId)!.space),
+        gt(materialStock.own_qty, 0),
+      ),
+    )
+    .all()
+    .filter(line => line.id === material.id || namesakeKey(line) === key)
+    .filter(({link}) => materialTerms(link.material_terms) !== 'member' || isActiveLink(link));
+  if (!left) return null;
+  const way =
+    materialTerms(left.link.material_terms) === 'member'
+      ? 'уберите его отсюда и спишите там'
+      : 'попросите заказчика переместить его сюда и передать вам';
+  return `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: ${way}, второй раз закупку не вносите`;
 }
 
 function lyingOfOwner(db: Database, objectId: string): (Named & {qty: Quantity})[] {
