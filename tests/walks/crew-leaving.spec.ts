@@ -73,9 +73,14 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
     await answer(owner, 'Не сделано', 'Отклонить');
     await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
     await openDesk(owner);
-    await expectShown(owner, 'Электрики 0 ₽', 'выплачено 0 ₽ · принято без отчёта 540 ₽');
+    await expectShown(owner, 'Электрики 540 ₽', 'выплачено 0 ₽ · принято без отчёта 540 ₽');
     await openObject();
-    await expectShown(worker, 'Заказчик должен 0 ₽', 'принято без отчёта: 540 ₽', 'доступ закрыт');
+    await expectShown(
+      worker,
+      'Заказчик должен 540 ₽',
+      'принято без отчёта: 540 ₽',
+      'доступ закрыт',
+    );
     await expect(shown(worker, /ожидает приёмки заказчиком:|отправлено/)).toHaveCount(0);
   });
 
@@ -106,4 +111,25 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
     await openObject();
     await expectShown(worker, 'Заказчик должен 0 ₽', 'выплачено заказчиком 540 ₽');
   });
+});
+
+test('a day that a crew sends twice is accepted again only on the owner’s word', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await enterWork(worker, 10, 10);
+  await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 2/).click();
+  await button(owner, 'Принять').first().click();
+  await expect(button(owner, 'Принять')).toHaveCount(1);
+  await button(owner, 'Принять').click();
+  await answer(owner, 'Эта работа уже записана', 'Вернуться');
+  await expect(button(owner, 'Принять')).toHaveCount(1);
+  await button(owner, 'Принять').click();
+  await answer(owner, 'Если бригада прислала её дважды, отклоните', 'Принять ещё раз');
+  await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
 });
