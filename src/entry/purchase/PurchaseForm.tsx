@@ -10,11 +10,11 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
+import type {Along} from '#/ledger/buying/writeoffs-along';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
-import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -137,7 +137,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const saveEntry = () => {
     if (!savable) return;
     const input = purchaseInput(entry, savable);
-    const write = (along: readonly Writeoff[] = []) =>
+    const write = (along: readonly Along[] = []) =>
       save(() => {
         book(tx => savePurchase(tx, opened, input, seedDeps, along));
         const left = start.photos.filter(uri => !photos.includes(uri));

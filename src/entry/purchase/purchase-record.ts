@@ -8,10 +8,10 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import type {Along} from '#/ledger/buying/writeoffs-along';
 import {takeAlong} from '#/ledger/buying/writeoffs-along';
 import {capturedOn, getJob, jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
-import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {openingPlace} from './opening-place';
 import type {PurchaseEntry} from './purchase-form';
@@ -114,15 +114,15 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
 }
 
 /**
- * A new purchase also ticks off what it brought on the buy list, and is refused where another has. A corrected
- * one takes write-offs `along` to its object.
+ * A new purchase also ticks off what it brought on the buy list, and is refused where another has. Write-offs
+ * go `along` with a corrected one.
  */
 export function savePurchase(
   db: Database,
   {edited, buyId, enteredFor, jobId}: Omit<OpenedPurchase, 'date' | 'start'>,
   input: PurchaseInput,
   deps: ServiceDeps,
-  along: readonly Writeoff[] = [],
+  along: readonly Along[] = [],
 ): string {
   return db.transaction(tx => {
     if (edited) {

@@ -75,3 +75,27 @@ test.each<[string, Happens, number[]]>([
   expect(at(cable, null)[0]).toBe(0);
   expect(booked().reduce((sum, use) => sum + use.cost, 0)).toBe(cost);
 });
+
+/** 300 m were typed for 30, and 21 m went into work. */
+test.each<[string, number[], number[], number]>([
+  ['as much as lay there', [279], [9], 0],
+  ['in two parts', [200, 79], [9], 0],
+  ['no more than there was', [5], [5], 4],
+])('what was written off of a purchase goes down with it: %s', (_, written, stays, lies) => {
+  const {db, deps, cable, object, buy, writeOff, priced, work, later, at, booked} = editBooks();
+  const site = object('Дом');
+  const purchase = buy(300, 900, site);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 21}]});
+  for (const qty of written) writeOff(qty, site);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const [line] = saved.items;
+  const input = {...saved.purchase, items: [{...line!, qty: 30}]};
+  const along = writeoffsAlong(db, saved, input);
+  later();
+  updatePurchase(db, purchase, input, deps);
+  takeAlong(db, along, site, deps);
+  const byHand = booked().filter(use => use.output_id === null);
+  expect(byHand.map(({qty}) => qty)).toEqual(stays);
+  expect([null, site].map(place => at(cable, place)[0])).toEqual([0, lies]);
+});

@@ -2,37 +2,44 @@ import {and, desc, eq, gt, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {writeoffs} from '#/db/schema/ledger';
-import {groupBy, roundQty} from '#/domain';
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {summedQty} from '#/ledger/output/corrected-material';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty, samePlace} from '#/ledger/stock/places';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
-import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {PurchaseForEdit} from './purchase-edits';
 import type {PurchaseInput} from './purchases';
 
+/** A write-off that changes with the purchase; `left` is what stays of it, on the object of the purchase. */
+export interface Along extends Pick<Writeoff, 'id' | 'material_id' | 'qty'> {
+  left: Quantity;
+}
+
 /**
- * What was written off by hand of a purchase on the object that it leaves for another one, the latest first:
- * who had the object wrong has written its material off there, too. Work stays where it was done.
+ * What was written off by hand of a purchase on its object, and can't have been used there once the purchase is
+ * for another one or brings less: who had it wrong has written its material off so, too. Work stays as it is.
  */
 export function writeoffsAlong(
   db: Database,
   {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
   {object_id: target, items: lines}: Pick<PurchaseInput, 'object_id' | 'items'>,
-): Writeoff[] {
+): Along[] {
   const {object_id: from, is_customer_supplied, entered_at, created_at} = purchase;
-  if (!from || !target || samePlace(from, target)) return [];
+  if (!from || !target) return [];
+  const isMoved = !samePlace(from, target);
   const [part, taken] = is_customer_supplied
     ? (['customer', writeoffs.customer_qty] as const)
     : (['own', writeoffs.object_own_qty] as const);
-  const kept = new Set(lines.map(({material_id}) => material_id));
-  const leaving = groupBy(
-    items.filter(({material_id}) => kept.has(material_id)),
-    ({material_id}) => material_id,
-  );
-  return [...leaving].flatMap(([material_id, its]) => {
+  const brought = qtyByMaterial(items);
+  const next = qtyByMaterial(lines);
+  return [...brought].flatMap(([material_id, qty]) => {
+    const now = next.get(material_id);
+    if (now === undefined) return [];
     const free = placeQty(db, material_id, from)[part] - reserveOf(db, from, material_id)[part];
-    let lacking = roundQty(its.reduce((sum, {qty}) => sum + qty, 0) - free);
+    let lacking = roundQty(qty - (isMoved ? 0 : now) - free);
     return db
       .select()
       .from(writeoffs)
@@ -48,23 +55,28 @@ export function writeoffsAlong(
       )
       .orderBy(desc(writeoffs.created_at))
       .all()
-      .filter(({qty}) => {
+      .flatMap(({id, qty}) => {
         // What was there before it has its own part in a larger one.
-        if (qty > lacking) return false;
-        lacking = roundQty(lacking - qty);
-        return true;
+        if (lacking <= 0 || (isMoved && qty > lacking)) return [];
+        const less = Math.min(qty, lacking);
+        lacking = roundQty(lacking - less);
+        return {id, material_id, qty, left: isMoved ? qty : roundQty(qty - less)};
       });
   });
 }
 
-/** They have been on the object that the purchase has by now. Part of the caller's transaction. */
+const qtyByMaterial = (lines: PurchaseInput['items']) =>
+  summedQty(lines.flatMap(({material_id: id, qty}) => (id ? [[id, qty] as const] : [])));
+
+/** The purchase has been corrected. Part of the caller's transaction. */
 export function takeAlong(
   tx: Database,
-  along: readonly Writeoff[],
+  along: readonly Along[],
   object_id: PlaceId | undefined,
   deps: ServiceDeps,
 ): void {
-  for (const {id, material_id, qty} of along) {
-    updateWriteoff(tx, id, {material_id, qty, object_id}, deps);
+  for (const {id, material_id, left: qty} of along) {
+    if (qty > 0) updateWriteoff(tx, id, {material_id, qty, object_id}, deps);
+    else deleteWriteoff(tx, id, deps);
   }
 }
