@@ -4,7 +4,7 @@ import {useCallback, useReducer} from 'react';
 import {useBehindAccount} from '#/backup/screens/BehindAccountCard';
 import {appDb} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {leftBehind} from '#/entry/object/what-waits';
+import {changedBills, leftBehind} from '#/entry/object/what-waits';
 import {isOnboarded} from '#/ledger/trades/onboarding';
 import {attentionChip} from '#/server/attention/attention';
 import {useAttentionCounts} from '#/server/attention/attention-counts';
@@ -34,6 +34,7 @@ export function TabsLayout() {
   const [onClosed] = useDbQuery(() => leftBehind(db, toIsoDate(new Date())).length, [db], {
     untilSettled: 0,
   });
+  const [changed] = useDbQuery(() => changedBills(db).length, [db], {untilSettled: 0});
   if (!isOnboarded(appDb)) return <ToOnboarding onReturn={drawAgain} />;
   return (
     <Tabs
@@ -52,7 +53,7 @@ export function TabsLayout() {
         animation: 'shift',
         sceneStyle: {backgroundColor: bg},
         header: ({options, route}) => (
-          <TabHeader title={options.title ?? route.name} onClosed={onClosed} />
+          <TabHeader title={options.title ?? route.name} onClosed={onClosed} changed={changed} />
         ),
       }}
     >
@@ -70,8 +71,10 @@ export function TabsLayout() {
   );
 }
 
-function TabHeader({title, onClosed}: {title: string; onClosed: number}) {
-  const chip = attentionChip(useAttentionCounts(), onClosed);
+type TabHeaderProps = {title: string; onClosed: number; changed: number};
+
+function TabHeader({title, onClosed, changed}: TabHeaderProps) {
+  const chip = attentionChip(useAttentionCounts(), onClosed, changed);
   return <AppHeader title={title} attention={useBehindAccount() ? null : chip} />;
 }
 

@@ -4,7 +4,7 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import {toIsoDate} from '#/domain';
 import type {LeftBehind} from '#/entry/object/what-waits';
-import {leftBehind} from '#/entry/object/what-waits';
+import {changedBills, leftBehind} from '#/entry/object/what-waits';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import type {Job} from '#/ledger/jobs/jobs';
 import {endWaits, unreadRecording} from '#/ledger/jobs/jobs';
@@ -53,6 +53,7 @@ export function JobsScreen() {
   const [left] = useDbQuery(() => leftBehind(db, toIsoDate(new Date())), [db], {
     untilSettled: NOTHING_LEFT,
   });
+  const [changed] = useDbQuery(() => changedBills(db), [db], {untilSettled: NOTHING_LEFT});
   const [hasConsent] = useDbQuery(() => hasAiConsent(appDb));
   const cards = {titles, hasConsent, actionOf: useJobActions(recountAttention)};
   const refreshTeam = useScreenRefresh();
@@ -72,10 +73,11 @@ export function JobsScreen() {
     if (attempt(send)) void queue.runQueue().then(recountAttention);
   };
   const isWaiting = queueCounts.waiting > 0;
+  const onObjects = left.length + changed.length;
   return (
     <>
       <Screen onRefresh={refresh} bottom={isWaiting ? 'stackFab' : undefined}>
-        {attentionTotal(attentionCounts(items, attention.imports)) + left.length === 0 && (
+        {attentionTotal(attentionCounts(items, attention.imports)) === 0 && onObjects === 0 && (
           <Card>
             <Muted>Всё сделано, ничего не ждёт.</Muted>
           </Card>
@@ -83,7 +85,8 @@ export function JobsScreen() {
         <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
         <DraftPoolList drafts={items.outputDrafts} />
         <ReportDraftsCard drafts={reportDrafts} />
-        <LeftBehindCard left={left} />
+        <LeftBehindCard title="Отчёты ждут новой версии" left={changed} />
+        <LeftBehindCard title="На закрытых объектах" left={left} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />
         <JobsCard title="Ждёт лимита плана" jobs={items.limited} {...cards} />
@@ -157,12 +160,12 @@ function ReportDraftsCard({drafts}: {drafts: readonly UnsentReportRow[]}) {
   );
 }
 
-/** What is still to be done on objects that are out of work. */
-function LeftBehindCard({left}: {left: readonly LeftBehind[]}) {
+/** What is still to be done, by object. */
+function LeftBehindCard({title: heading, left}: {title: string; left: readonly LeftBehind[]}) {
   if (left.length === 0) return null;
   return (
     <Card>
-      <Title>На закрытых объектах</Title>
+      <Title>{heading}</Title>
       {left.map(({key, title, note, route}) => (
         <ListItem key={key} title={title} subtitle={note} onPress={() => router.push(route)} />
       ))}

@@ -5,7 +5,7 @@ import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-d
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import type {ReportChange} from '#/reports/lines/report-changes';
-import {changeSides, chargedNote} from '#/reports/lines/report-changes';
+import {changeTexts} from '#/reports/lines/report-changes';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
@@ -55,13 +55,11 @@ export function UnfinishedCards({data}: {data: ObjectCardData}) {
 type ChangedReportProps = {change: ReportChange; onOpen: () => void};
 
 function ChangedReport({change, onOpen}: ChangedReportProps) {
-  const [inReport, now] = changeSides(change);
+  const {title, note} = changeTexts(change);
   return (
     <Card>
-      <Body danger>{`Учёт за ${formatPeriod(change.period)} изменился после отправки отчёта`}</Body>
-      <Muted>
-        {`В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - пришлите заказчику новую версию.${chargedNote(change)}`}
-      </Muted>
+      <Body danger>{title}</Body>
+      <Muted>{note}</Muted>
       <Button title="Открыть отчёт" kind="secondary" onPress={onOpen} />
     </Card>
   );

@@ -7,15 +7,17 @@ import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {returnAllToWarehouse} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {leftBehind, unbilledText, whatWaits} from './what-waits';
+import {changedBills, leftBehind, unbilledText, whatWaits} from './what-waits';
 
 const TODAY = '2026-04-05';
 
@@ -238,6 +240,45 @@ it('names material whose receipt came after the object was closed, until it is t
   returnAllToWarehouse(db, site, TODAY, deps);
   expect(told()).toEqual([]);
 });
+
+test.each(['active', 'done'] as const)(
+  'names the bill of an object that is %s once billed records are gone, until a new version is out',
+  status => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const pipe = material();
+    buy(pipe, 20, 60_00);
+    work(priced('Розетка', 350_00), 2);
+    const lamps = work(priced('Светильник', 600_00), 10);
+    const used = {material_id: pipe, qty: 20, object_id: site, for_date: '2026-03-10'};
+    const laid = createManualWriteoff(db, used, deps);
+    const id = createReport(db, site, period => startLines(db, site, period), deps);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    let hour = 10;
+    const send = () => {
+      const lines = startLines(db, site, {from, to});
+      sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+      deps.at(`${TODAY}T${++hour}:00:00.000Z`);
+    };
+    const told = () => {
+      const [closed, open] = [leftBehind(db, TODAY), changedBills(db)];
+      expect(status === 'done' ? open : closed).toEqual([]);
+      return [...closed, ...open].map(({note}) => note.replaceAll('\u00a0', ' '));
+    };
+    send();
+    setObjectStatus(db, site, status, deps);
+    expect(told()).toEqual([]);
+    deleteOutput(db, lamps, deps);
+    expect(told()).toEqual([
+      expect.stringContaining(
+        'В отчёте 7 900 ₽, сейчас по учёту 1 900 ₽. Долг считается по отчёту',
+      ),
+    ]);
+    send();
+    expect(told()).toEqual([]);
+    deleteWriteoff(db, laid, deps);
+    expect(told()).toEqual([expect.stringContaining('В отчёте 1 900 ₽, сейчас по учёту 700 ₽')]);
+  },
+);
 
 it('asks whether the last two hundred roubles were let go, and no longer once they are a discount', () => {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -14,11 +14,12 @@ import {draftRoute} from '#/entry/drafts/draft-route';
 import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {workByObject} from '#/ledger/bills/billed-work';
 import {paymentNote, reportPayments, restNote} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
-import {objectBalances} from '#/ledger/money/home-money';
+import {objectBalances, readReportsInForce} from '#/ledger/money/home-money';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import {workToBill} from '#/ledger/money/work-to-bill';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -30,6 +31,8 @@ import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {billsMore, changedReports, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 
@@ -183,6 +186,16 @@ export function unbilledText({work, material, versions, next, ahead}: NeverBille
   return `Заказчику не выставлено: ${named.join(', ')}.${advice}${wait}`;
 }
 
+/** Until a new version goes out, the customer owes what the old one says. */
+function toSendAnew(objectId: string, changes: readonly ReportChange[]): Waiting[] {
+  return changes.map(change => {
+    const {title, note} = changeTexts(change);
+    const params = {objectId, id: change.id};
+    const route = {pathname: '/report/[objectId]/[id]', params} satisfies Href;
+    return {text: `${title}. ${note}`, way: {label: 'Открыть отчёт', route}};
+  });
+}
+
 export interface LeftBehind {
   key: string;
   /** The object. */
@@ -196,17 +209,30 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   const closed = listObjects(db, ['done', 'archived']);
   if (closed.length === 0) return [];
   const wishes = groupBy(listOpenBuy(db), item => item.object_id);
+  const reports = readReportsInForce(db);
+  const work = workByObject(db, reports);
+  const outside = new Map(Array.from(work, ([id, own]) => [id, own.outside]));
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = new Set([
-    ...workToBill(db, objectBalances(db)).keys(),
+    ...workToBill(db, objectBalances(db, reports, outside)).keys(),
     ...objectsWithOpenLines(db),
+    ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
   ]);
   const hasStock = new Set(objectsWithOwnStock(db));
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(withQty).join(', ')}`;
     const waiting = [
-      ...(isLookedAt.has(id) ? toBill(db, id, neverBilled(db, id, today)) : []),
+      ...(isLookedAt.has(id)
+        ? [
+            ...toBill(db, id, neverBilled(db, id, today)),
+            // What a new version would bill beyond the old one was never billed.
+            ...toSendAnew(
+              id,
+              changedReports(db, id).filter(change => !billsMore(change)),
+            ),
+          ]
+        : []),
       // Its receipt may have come late.
       ...(hasStock.has(id) ? lying(db, id, today) : []),
     ];
@@ -215,4 +241,13 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
       ...waiting.map(({text, way}) => ({note: text, route: way.route})),
     ].map(left => ({key: `${id}:${left.note}`, title, ...left}));
   });
+}
+
+/** The bills of objects in work that wait for a new version. */
+export function changedBills(db: Database): LeftBehind[] {
+  return listObjects(db).flatMap(({id, name: title}) =>
+    toSendAnew(id, changedReports(db, id)).map(({text: note, way: {route}}) => {
+      return {key: `${id}:${note}`, title, note, route};
+    }),
+  );
 }

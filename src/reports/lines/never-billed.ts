@@ -159,7 +159,7 @@ export function objectsWithOpenLines(db: Database): string[] {
     .selectDistinct({id: billed.id})
     .from(billed)
     .innerJoin(writeoffs, eq(writeoffs.object_id, billed.id))
-    .where(and(isNull(writeoffs.deleted_at), gt(writeoffs.created_at, billed.at)))
+    .where(gt(writeoffs.updated_at, billed.at))
     .all();
   return [...withOpenLines, ...withLateMaterial].map(({id}) => id);
 }

@@ -108,7 +108,7 @@ const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
 /** What a new version would charge beyond the one that went out. */
 export const lateSum = ({inReport, now}: ReportChange): Money => kopecks(now - inReport);
 
-const billsMore = (change: ReportChange): boolean => isWorthReminding(lateSum(change));
+export const billsMore = (change: ReportChange): boolean => isWorthReminding(lateSum(change));
 
 /** The sent reports that lack what was recorded for their days later: a line in another bill would charge it twice. */
 export function reportsWithLateRecords(db: Database, objectId: string): ReportChange[] {
@@ -203,6 +203,15 @@ function hasOtherMaterial(held: readonly HeldLine[], used: readonly UsedMaterial
     // The price of a line is rounded, and so half a kopeck off for each metre.
     Math.abs(cost - sum(used.map(use => use.cost))) > qty / 2 + used.length
   );
+}
+
+/** What has happened to the bill, and what to do about it. */
+export function changeTexts(change: ReportChange): {title: string; note: string} {
+  const [inReport, now] = changeSides(change);
+  return {
+    title: `Учёт за ${formatPeriod(change.period)} изменился после отправки отчёта`,
+    note: `В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - пришлите заказчику новую версию.${chargedNote(change)}`,
+  };
 }
 
 /** The two sides of the change, as they follow "в отчёте" and "по учёту". */

@@ -67,4 +67,7 @@ test('what is left on closed objects stands in the chip, also alone', () => {
     text: '1 черновик · 2 на закрытых объектах',
     accent: true,
   });
+  expect(attentionChip(NO_ATTENTION, 2, 1)?.text).toBe(
+    '1 отчёт ждёт новой версии · 2 на закрытых объектах',
+  );
 });

@@ -84,11 +84,13 @@ export function attentionTotal(counts: AttentionCounts): number {
 
 /**
  * All counts in one line, accented when the user has to act; null when nothing waits. `onClosed` is how much
- * is still to be done on objects that are out of work.
+ * is still to be done on objects that are out of work, `changedBills` how many of the others' bills wait for a
+ * new version.
  */
 export function attentionChip(
   {confirm, drafts, imports, failed, limited, queued}: AttentionCounts,
   onClosed = 0,
+  changedBills = 0,
 ): {text: string; accent: boolean} | null {
   const parts = [
     confirm > 0 && `${confirm} к подтверждению`,
@@ -97,6 +99,8 @@ export function attentionChip(
     failed > 0 && `${failed} не разобрано`,
     limited > 0 && `${limited} ждут лимита`,
     queued > 0 && `${queued} в очереди`,
+    changedBills > 0 &&
+      `${changedBills} ${plural(changedBills, 'отчёт ждёт', 'отчёта ждут', 'отчётов ждут')} новой версии`,
     onClosed > 0 && `${onClosed} на закрытых объектах`,
   ].filter(part => part !== false);
   if (parts.length === 0) return null;
