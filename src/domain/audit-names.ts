@@ -1,9 +1,10 @@
 import {groupBy} from './group-by';
+import {materialGroup} from './material-groups';
 import {inOneAlphabet} from './one-alphabet';
 import {normalizeUnit, unitKey} from './work-units';
 
 /** A material card or a work type, as far as its twins are concerned. */
-interface AuditedName {
+export interface AuditedName {
   id: string;
   name: string;
   unit: string;
@@ -40,14 +41,24 @@ export function duplicates<Item extends AuditedName & {refs: number}>(
 
 const isNumber = (token: string | undefined) => token !== undefined && /^\d/.test(token);
 
+const CABLE_WORD = /(?:^|\s)(?:кабель|провод)(?=\s|$)/i;
+
+/** «Кабель» goes without saying beside a mark that only cables have. */
+function withoutCableWord(name: string): string {
+  const mark = name.replace(CABLE_WORD, '');
+  const isMark = mark !== name && /[a-zа-яё]{3}/i.test(mark) && materialGroup(mark) === 'cable';
+  return isMark ? mark : name;
+}
+
 /**
  * What makes the material: the beginnings of its words, in any order, its sizes, and its short groups
  * to the letter, such as the B of «B16» or the «НР» of a coupling. Null without any word.
  */
 function makingOf(name: string): string | null {
-  const text = inOneAlphabet(name.toLowerCase().replaceAll('ё', 'е'))
+  const text = inOneAlphabet(withoutCableWord(name).toLowerCase().replaceAll('ё', 'е'))
     .replaceAll('²', '2')
-    .replaceAll('³', '3');
+    .replaceAll('³', '3')
+    .replace(/мм2(?!\d)/g, 'мм');
   const tokens = text.match(/\d+(?:[.,]\d+)?|[a-zа-я]+\+?/g) ?? [];
   const numbers = tokens.filter(isNumber).map(token => token.replace(',', '.'));
   const groups = tokens.flatMap((token, index) => {

@@ -8,6 +8,7 @@ import {isWorthReminding} from './object-finance';
 import {plural} from './plural';
 import type {Quantity} from './quantity';
 import {perUnit, qtyWithUnit} from './quantity';
+import {underOtherName} from './under-other-name';
 
 /** The live records that the audit looks over. */
 export interface AuditData {
@@ -215,19 +216,24 @@ function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
 }
 
 function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
-  return materials
-    .filter(({stock_qty, ...is}) => stock_qty < 0 && !is.is_reusable && !is.is_handed_over)
-    .map(({id, name, stock_qty, unit}) => ({
-      id: `neg:${id}`,
-      amount: stock_qty,
-      kind: 'negative_stock',
-      severity: elsewhere ? 'warn' : 'error',
-      title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
-      detail: elsewhere
-        ? `Списали больше, чем пришло на это устройство. ${elsewhere}.`
-        : 'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
-      target: {screen: 'material', id},
-    }));
+  const own = materials.filter(is => !is.is_reusable && !is.is_handed_over);
+  const came = elsewhere ? 'пришло на это устройство' : 'пришло';
+  return own
+    .filter(({stock_qty}) => stock_qty < 0)
+    .map(material => {
+      const {id, name, stock_qty, unit} = material;
+      const found = underOtherName([material], own) ?? elsewhere;
+      const advice = found ?? 'Заведите приход (чек или вручную) или поправьте списание';
+      return {
+        id: `neg:${id}`,
+        amount: stock_qty,
+        kind: 'negative_stock',
+        severity: elsewhere ? 'warn' : 'error',
+        title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
+        detail: `Списали больше, чем ${came}. ${advice}.`,
+        target: {screen: 'material', id},
+      };
+    });
 }
 
 function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFinding[] {

@@ -11,13 +11,17 @@ const ONLY_LATIN = /[dfgijlnqrsuvwz]/;
 /** Of a shorter one nothing is certain: the sizes «S» and «C» are two. */
 const SHORTEST_READ = 3;
 
+/** Shops print the usual fire class with every such cable, «ВВГ-нг(А)-LS»; whoever says its name leaves it out. */
+const USUAL_FIRE_CLASS = /-?нг(?: ?[([]а[)\]])?(?![а-я])/g;
+
 /** The text, in small letters, with its Latin words as Cyrillic ones; numbers stay as they are. */
 export function inOneAlphabet(text: string): string {
   // «PP-R» is one mark.
   const joined = text.replace(/([a-z])-(?=[a-z](?![a-zа-я]))/g, '$1');
-  return joined.replace(/[a-zа-я]+/g, word => {
+  const read = joined.replace(/[a-zа-я]+/g, word => {
     const isRead = word.length >= SHORTEST_READ && /^[a-z]+$/.test(word) && ONLY_LATIN.test(word);
     const letters = isRead ? READS : LOOKS;
     return word.replace(/[a-z]/g, letter => letters[LATIN.indexOf(letter)]!.trim() || letter);
   });
+  return read.replace(USUAL_FIRE_CLASS, 'нг');
 }

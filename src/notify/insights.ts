@@ -35,7 +35,7 @@ import {overdueDebts} from '#/ledger/money/overdue-debt';
 import {workToBill} from '#/ledger/money/work-to-bill';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {elsewhere} from '#/ledger/stock/elsewhere';
+import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
@@ -180,8 +180,8 @@ function missingIncome(
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
-  const found = elsewhere(db, null);
-  const came = found ? 'пришло на это устройство' : 'пришло';
+  const found = elsewhere(db, null, ...materials);
+  const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   return [
     {
       kind: 'writeoff_no_income',
@@ -302,7 +302,7 @@ function toCollect(
 
 function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConfig): InsightCard[] {
   if (now.getHours() < evening_hour || !hadOutputWithoutReceipts(db, now)) return [];
-  const isElsewhere = elsewhere(db, null) !== null;
+  const isElsewhere = hasOtherDevice(db);
   return [
     {
       kind: 'today_no_receipts',

@@ -97,7 +97,7 @@ function unbooked(jobs: readonly Job[]): Waiting[] {
 function unpriced(db: Database, objectId: string): Waiting[] {
   const lines = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId);
   if (lines.length === 0) return [];
-  const found = elsewhere(db, null);
+  const found = elsewhere(db, null, ...lines.map(line => ({...line, id: line.material_id})));
   const advice = found ?? 'Внесите чек, иначе он не войдёт ни в маржу, ни в отчёт';
   return [
     {

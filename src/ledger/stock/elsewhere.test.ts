@@ -3,6 +3,8 @@ import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {brigadeLinks} from '#/db/schema/team';
 import {localDay} from '#/domain';
+import {whatWaits} from '#/entry/object/what-waits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
 import {noteOtherDevice} from '#/sync/capture/state';
@@ -60,23 +62,50 @@ test.each([
 );
 
 const TO_ENTER =
-  /не было прихода|оприходуйте|не внесён чек|внесите (приход|закупку)|Заведите приход/;
+  /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;
 const PERHAPS_THERE = /на другом вашем устройстве|на другом устройстве/;
 
-test('books with another device never claim that a purchase is missing', () => {
-  const {db, deps, site, material} = openReportBooks();
+/** Three of a material were used that never came. */
+function openOverdrawn(name: string) {
+  const books = openReportBooks();
+  const {db, deps, site, material} = books;
   const today = localDay(deps.now());
-  const glue = material({name: 'Клей'});
-  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
-  const used = {material_id: glue, object_id: site, qty: 3};
-  const readIssues = () => issuesOnObject(db, site, cards, [used]).map(issue => issue.text);
-  const read = () => [
-    readIssues(),
-    collectInsights(db, new Date(deps.now())).map(({title, hint}) => `${title}. ${hint}`),
-    auditFindings(db).flatMap(({kind, detail}) => (kind === 'negative_stock' ? detail : [])),
-    reportChecks(db, site, {from: today, to: today}, today),
-  ];
+  const used = {material_id: material({name}), object_id: site, qty: 3};
   createManualWriteoff(db, used, deps);
+  /** All that is said of it, wherever that is. */
+  const read = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return [
+      issuesOnObject(db, site, cards, [used]).map(issue => issue.text),
+      collectInsights(db, new Date(deps.now())).map(({title, hint}) => `${title}. ${hint}`),
+      auditFindings(db).flatMap(({kind, detail}) => (kind === 'negative_stock' ? detail : [])),
+      reportChecks(db, site, {from: today, to: today}, today),
+      whatWaits(db, site, today).flatMap(({text}) => (text.includes('без цены') ? text : [])),
+    ];
+  };
+  return {...books, read};
+}
+
+test('what was bought under another name is named, and no purchase is asked for', () => {
+  const {db, deps, material, read} = openOverdrawn('Кабель ВВГнг-LS 3×1,5');
+  const buy = (name: string) => {
+    const items = [{material_id: material({name}), qty: 100, price: 60_00}];
+    createManualPurchase(db, {doc_date: localDay(deps.now()), items}, deps);
+  };
+  buy('Кабель ВВГнг(А)-LS 3х2,5');
+  for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);
+  buy('ВВГнг(А)-LS 3х1,5');
+  const there: unknown = expect.stringMatching(
+    /«ВВГнг\(А\)-LS 3х1,5» - один материал.* есть 100\sм/,
+  );
+  for (const texts of read()) {
+    expect(texts).toEqual([there]);
+    expect(texts).not.toEqual([expect.stringMatching(TO_ENTER)]);
+  }
+});
+
+test('books with another device never claim that a purchase is missing', () => {
+  const {db, deps, read} = openOverdrawn('Клей');
   for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);
   noteOtherDevice(db, deps.now(), deps.now());
   for (const texts of read()) {

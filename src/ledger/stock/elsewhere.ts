@@ -1,16 +1,17 @@
-import {and, eq, gt, isNotNull, ne} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materials, materialStock, objects} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
+import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isActiveLink, isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOfPerson} from '#/ledger/crews/reserve';
 import {materialTerms} from '#/ledger/crews/terms';
 import type {Material} from './materials';
-import {isBrigadeMaterial} from './materials';
+import {isBrigadeMaterial, OWN_QTY} from './materials';
 import type {PlaceId} from './places';
 import {freeOwn} from './places';
 
@@ -22,16 +23,18 @@ const PERHAPS_THERE =
 /**
  * Where material may be that is used at the place and isn't in its books, and what to do instead of
  * entering a purchase. Null for what was never bought, as far as the books know: only then may a text
- * speak of a missing purchase. Without a material it is said of any.
+ * speak of a missing purchase. Of several materials it speaks of the first that was found; without any it
+ * is said of all.
  */
-export function elsewhere(db: Database, place: PlaceId, material?: Named): string | null {
+export function elsewhere(db: Database, place: PlaceId, ...lacking: Named[]): string | null {
   const isOfOwner = isBrigadeObject(db, place);
-  const known =
-    place &&
-    material &&
-    isOfOwner &&
-    (givenBy(db, place, material) ?? leftOnAnother(db, place, material));
-  if (known) return known;
+  const found = isOfOwner
+    ? place &&
+      lacking
+        .map(material => givenBy(db, place, material) ?? leftOnAnother(db, place, material))
+        .find(Boolean)
+    : lacking.length > 0 && underOtherName(lacking, ownStock(db));
+  if (found) return found;
   if (!hasOtherDevice(db)) return null;
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
   return isOfOwner ? PERHAPS_THERE : `${PERHAPS_THERE}, а там переместите материал на объект`;
@@ -70,6 +73,15 @@ export function hasOtherDevice(db: Database): boolean {
 /** Also one that is lost by now: what it did with its warehouse, this one's doesn't make good. */
 export function hadOtherDevice(db: Database): boolean {
   return hasAny(db, teamState, eq(teamState.other_device, 1));
+}
+
+function ownStock(db: Database) {
+  const {id, name, unit, is_reusable} = materials;
+  return db
+    .select({id, name, unit, is_reusable, stock_qty: OWN_QTY})
+    .from(materials)
+    .where(and(isNull(materials.deleted_at), eq(is_reusable, false), gt(OWN_QTY, 0)))
+    .all();
 }
 
 /** What the owner of the object has handed over there, be it under a card of its own. */

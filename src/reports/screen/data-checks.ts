@@ -6,7 +6,7 @@ import type {Period} from '#/domain';
 import {chargedWithoutRecords, formatPeriod, formatRub, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
-import {elsewhere} from '#/ledger/stock/elsewhere';
+import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
@@ -26,11 +26,10 @@ export function reportChecks(
   const ahead = firstDayAhead(db, objectId, today);
   const receipts = waitingReceipts(db, objectId);
   const used = new Set(periodWriteoffs(db, objectId, period).map(({source_id}) => source_id));
-  const names = overdrawnOn(db, objectId)
-    .filter(({id}) => used.has(id))
-    .map(({name}) => name)
-    .join(', ');
-  const found = elsewhere(db, null);
+  const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
+  const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
+  const names = overdrawn.map(({name}) => name).join(', ');
+  const found = elsewhere(db, null, ...overdrawn);
   const drafts = outputDraftPool(db, objectId);
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
@@ -48,9 +47,7 @@ export function reportChecks(
     receipts > 0 &&
       `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
     names !== '' &&
-      (found
-        ? `Списано больше, чем пришло на это устройство: ${names}. ${found}.`
-        : `Списано больше, чем пришло: ${names} - возможно, не внесён чек.`),
+      `Списано больше, чем ${came}: ${names}${found ? `. ${found}` : ' - возможно, не внесён чек'}.`,
   ].filter(line => line !== false);
 }
 
