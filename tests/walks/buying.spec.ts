@@ -73,6 +73,9 @@ test('material is bought, brought by the customer, corrected and split', async (
   await expect(button(page, 'Провести приход')).toBeDisabled();
   await radio(page, 'Гофра').last().click();
   await quantities(page).last().fill('10');
+  await page.getByLabel('Цена за единицу').last().fill('0');
+  await button(page, 'Провести приход').click();
+  await answer(page, '«Гофра» - в себестоимость', 'Вернуться');
   await page.getByLabel('Цена за единицу').last().fill('12,5');
   await expect(shown(page, '5 125 ₽')).toBeVisible();
   await pressTwice(page, 'Провести приход');

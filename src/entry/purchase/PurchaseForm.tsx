@@ -18,6 +18,7 @@ import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -50,6 +51,7 @@ import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,
+  freeDoubts,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
@@ -60,6 +62,8 @@ import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
 import {PurchaseSummary} from './PurchaseSummary';
 import {SplitPurchase} from './SplitPurchase';
+
+const PRICE_LATER = 'Если цена станет известна позже, впишите её в эту закупку.';
 
 type PurchaseFormProps = {
   form: FollowedForm<Dated<OpenedPurchase>>;
@@ -136,6 +140,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
     if (!savable) return;
+    const {items} = savable;
     const input = purchaseInput(entry, savable);
     const write = (along: readonly Along[] = []) =>
       save(() => {
@@ -143,8 +148,12 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         const left = start.photos.filter(uri => !photos.includes(uri));
         left.forEach(uri => deleteUnusedPhoto(db, uri));
       });
-    if (edited) askForWriteoffs(db, edited, input, write);
-    else bookOnce(input, write);
+    const doubts = fromCustomer ? [] : freeDoubts(items, materials, edited);
+    const proceed = {
+      text: edited ? 'Сохранить всё равно' : 'Провести всё равно',
+      onPress: () => (edited ? askForWriteoffs(db, edited, input, write) : bookOnce(input, write)),
+    };
+    askDespite('Цена 0 ₽?', doubts, proceed, {advice: PRICE_LATER});
   };
 
   return (

@@ -2,6 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {
   canSplit,
   customerOff,
+  freeDoubts,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
@@ -44,6 +45,31 @@ it('counts what the customer brought for nothing, whatever its price says', () =
     {material_id: 'cable', qty: 3, price: 0},
   ]);
   expect(purchaseTotal(lines, true)).toBe(0);
+});
+
+test.each<
+  [string, prices: number[], before: [price: number, fromCustomer: boolean] | null, asked: string[]]
+>([
+  ['a price that was typed as 0', [0, 100], null, ['Кабель']],
+  ['two of them', [0, 0], null, ['Кабель', 'Короб']],
+  ['no price of 0', [100, 100], null, []],
+  ['one that was 0 before', [0, 100], [0, false], []],
+  ['one that had a price before', [0, 100], [100, false], ['Кабель']],
+  ['what was the customer’s before', [0, 100], [0, true], ['Кабель']],
+])('asks about what is bought for nothing: %s', (_, prices, before, asked) => {
+  const cards = [
+    {id: 'cable', name: 'Кабель'},
+    {id: 'box', name: 'Короб'},
+  ];
+  const items = prices.map((price, at) => ({material_id: cards[at]!.id, qty: 1, price}));
+  const edited = before && {
+    purchase: {is_customer_supplied: before[1]},
+    items: [{material_id: 'cable', price: before[0]}],
+  };
+  const doubts = freeDoubts(items, cards, edited).join();
+  expect(cards.filter(({name}) => doubts.includes(`«${name}»`)).map(({name}) => name)).toEqual(
+    asked,
+  );
 });
 
 it('needs every line to be whole, and adds an empty one with a key of its own', () => {

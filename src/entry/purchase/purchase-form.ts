@@ -71,6 +71,30 @@ export function purchaseTotal(
   );
 }
 
+interface BookedBefore {
+  purchase: {is_customer_supplied: boolean};
+  items: readonly Pick<PurchaseLine, 'material_id' | 'price'>[];
+}
+
+/**
+ * What to ask before lines at no price are booked: a price that isn't known yet is typed as 0, too. Not about
+ * those that were bought so before the purchase was opened.
+ */
+export function freeDoubts(
+  items: readonly PurchaseLine[],
+  materials: readonly Pick<Material, 'id' | 'name'>[],
+  edited: BookedBefore | null,
+): string[] {
+  const isFree = ({price}: {price: Money}) => price === 0;
+  const before = edited?.purchase.is_customer_supplied ? [] : (edited?.items ?? []);
+  const known = new Set(before.filter(isFree).map(line => line.material_id));
+  const free = new Set(items.filter(isFree).map(line => line.material_id));
+  const asked = materials.filter(({id}) => free.has(id) && !known.has(id));
+  if (asked.length === 0) return [];
+  const names = asked.map(({name}) => `«${name}»`).join(', ');
+  return [`${names} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
+}
+
 /** The material turned out to be bought: lines without a price get what it costs on average. */
 export function customerOff(
   lines: readonly PurchaseEntryLine[],

@@ -1,11 +1,11 @@
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {and, count, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
-import {materials, materialUses, outputs, purchaseItems, writeoffs} from '#/db/schema/ledger';
+import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Period, Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
 import {MATERIAL_GONE} from '#/ledger/labels';
+import {boughtAmong} from '#/ledger/stock/bought';
 import {isUsedWithin, isWrittenOffWithin} from './material-cost';
 
 /** What was used of one material, and what that cost. */
@@ -91,11 +91,6 @@ export function unpricedMaterial(db: Database, object_id: string): UsedMaterial[
     ({cost, qty, customer_qty}) => cost === 0 && (qty === null || qty > customer_qty),
   );
   const ids = free.map(line => line.material_id);
-  const bought = db
-    .selectDistinct({id: purchaseItems.material_id})
-    .from(purchaseItems)
-    .where(and(isOneOf(purchaseItems.material_id, ids), isNull(purchaseItems.deleted_at)))
-    .all();
-  const isBought = new Set(bought.map(({id}) => id));
+  const isBought = boughtAmong(db, ids);
   return free.filter(line => !isBought.has(line.material_id));
 }

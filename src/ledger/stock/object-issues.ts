@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {boughtAmong} from './bought';
 import {elsewhere} from './elsewhere';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
@@ -15,6 +16,11 @@ export function issuesOnObject(
   lines: readonly WriteoffLine[],
 ): WriteoffIssue[] {
   const brigade = isBrigadeObject(db, objectId);
+  const unpriced = lines.filter(line => !materials.get(line.material_id)?.avg_price);
+  const bought = boughtAmong(
+    db,
+    unpriced.map(line => line.material_id),
+  );
   const stock = lines.flatMap(({material_id: id}) => {
     const material = materials.get(id);
     if (!material) return [];
@@ -22,6 +28,7 @@ export function issuesOnObject(
       ...material,
       stock_qty: availableForObject(db, id, objectId),
       customer_on_object: customerQtyFor(db, id, objectId),
+      bought_for_nothing: bought.has(id),
       brigade,
       warehouse: !objectId,
     };

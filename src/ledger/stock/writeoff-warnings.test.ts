@@ -33,6 +33,22 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
   ],
   ['customer material without a price', {avg_price: 0, customer_on_object: 2}, [2], []],
   ['own material without a price', {avg_price: 0, customer_on_object: 1}, [2], [NO_PRICE]],
+  [
+    'what was bought for nothing',
+    {avg_price: 0, bought_for_nothing: true},
+    [2],
+    [
+      '«Кабель»: в закупке цена 0\u00a0₽ - в себестоимость и отчёт материал войдёт бесплатно. Если цена известна, впишите её в закупку.',
+    ],
+  ],
+  [
+    'more than was bought for nothing',
+    {avg_price: 0, bought_for_nothing: true},
+    [3],
+    [
+      '«Кабель»: на объекте и складе 2\u00a0м, списываете 3 - склад уйдёт в минус. Материал на другом объекте сначала переместите.',
+    ],
+  ],
   ['reusable material', {is_reusable: true, avg_price: 0}, [5], []],
   ['an unknown material', {id: 'other'}, [5], []],
 ])('writing off %s', (_case, material, quantities, texts) => {

@@ -12,6 +12,8 @@ export interface WriteoffMaterial {
   /** What the place can give: on an object with the warehouse behind it, else the whole stock. */
   stock_qty: Quantity;
   customer_on_object?: Quantity;
+  /** Its purchases are in the books, and none has a price. */
+  bought_for_nothing?: boolean;
   /** A crew object has no warehouse behind it. */
   brigade?: boolean;
   /** The warehouse itself is corrected. */
@@ -45,14 +47,17 @@ export function writeoffIssues(
   return Array.from(totals).flatMap(([material_id, qty]) => {
     const material = byId.get(material_id);
     if (!material || material.is_reusable) return [];
-    const {stock_qty, avg_price, customer_on_object = 0} = material;
+    const {stock_qty, avg_price, customer_on_object = 0, bought_for_nothing} = material;
     const own = roundQty(qty - Math.min(qty, customer_on_object));
     const isUnpriced = own > 0 && avg_price <= 0;
-    if (!isUnpriced && qty <= stock_qty) return [];
+    if (qty <= stock_qty) {
+      if (!isUnpriced) return [];
+      if (bought_for_nothing) return [{material_id, text: freeText(material)}];
+    }
     const found = elsewhereOf(material);
     const text = found
       ? foundText(material, qty, found)
-      : isUnpriced
+      : isUnpriced && !bought_for_nothing
         ? unpricedText(material)
         : shortText(material, qty);
     return [{material_id, text}];
@@ -61,6 +66,10 @@ export function writeoffIssues(
 
 function unpricedText({name}: WriteoffMaterial): string {
   return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.`;
+}
+
+function freeText({name}: WriteoffMaterial): string {
+  return `«${name}»: в закупке цена 0\u00a0₽ - в себестоимость и отчёт материал войдёт бесплатно. Если цена известна, впишите её в закупку.`;
 }
 
 function shortText(material: WriteoffMaterial, qty: Quantity): string {

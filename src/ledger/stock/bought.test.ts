@@ -1,0 +1,23 @@
+import {expect, test} from 'vitest';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {listMaterials} from './materials';
+import {issuesOnObject} from './object-issues';
+
+test.each<[string, price: number, fromCustomer: boolean, used: number, said: RegExp[]]>([
+  ['bought for nothing', 0, false, 30, [/в закупке цена 0/]],
+  ['bought for nothing, but less of it', 0, false, 60, [/склад уйдёт в минус/]],
+  ['bought', 10_00, false, 30, []],
+  ['brought by the customer', 0, true, 30, []],
+  ['brought by the customer, but less of it', 0, true, 60, [/не было прихода/]],
+])('a write-off of material that was %s', (_, price, fromCustomer, qty, said) => {
+  const {db, deps, site, material} = openReportBooks();
+  const material_id = material({name: 'Шпаклёвка', unit: 'кг'});
+  const purchase = {doc_date: '2026-03-10', object_id: site, is_customer_supplied: fromCustomer};
+  createManualPurchase(db, {...purchase, items: [{material_id, qty: 50, price}]}, deps);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const issues = issuesOnObject(db, site, cards, [{material_id, qty}]);
+  expect(issues.map(({text}) => text)).toEqual(
+    said.map((text): unknown => expect.stringMatching(text)),
+  );
+});
