@@ -2,6 +2,7 @@ import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {brigadeLinks} from '#/db/schema/team';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {localDay} from '#/domain';
 import {whatWaits} from '#/entry/object/what-waits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -83,18 +84,19 @@ function openOverdrawn(name: string) {
       whatWaits(db, site, today).flatMap(({text}) => (text.includes('без цены') ? text : [])),
     ];
   };
-  return {...books, read};
+  return {...books, used, read};
 }
 
 test('what was bought under another name is named, and no purchase is asked for', () => {
-  const {db, deps, material, read} = openOverdrawn('Кабель ВВГнг-LS 3×1,5');
+  const {db, deps, material, used, read} = openOverdrawn('Кабель ВВГнг-LS 3×1,5');
   const buy = (name: string) => {
     const items = [{material_id: material({name}), qty: 100, price: 60_00}];
     createManualPurchase(db, {doc_date: localDay(deps.now()), items}, deps);
+    return items[0]!.material_id;
   };
   buy('Кабель ВВГнг(А)-LS 3х2,5');
   for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);
-  buy('ВВГнг(А)-LS 3х1,5');
+  const bought = buy('ВВГнг(А)-LS 3х1,5');
   const there: unknown = expect.stringMatching(
     /«ВВГнг\(А\)-LS 3х1,5» - один материал.* есть 100\sм/,
   );
@@ -102,6 +104,8 @@ test('what was bought under another name is named, and no purchase is asked for'
     expect(texts).toEqual([there]);
     expect(texts).not.toEqual([expect.stringMatching(TO_ENTER)]);
   }
+  mergeMaterials(db, bought, used.material_id, deps);
+  for (const texts of read()) expect(texts).toEqual([]);
 });
 
 test('books with another device never claim that a purchase is missing', () => {
