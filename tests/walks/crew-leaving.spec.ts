@@ -52,7 +52,7 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
     await button(owner, 'Принять').last().click();
     await expect(button(owner, 'Принять')).toHaveCount(1);
     await openObject();
-    await expectShown(worker, 'принято заказчиком', 'ожидает приёмки заказчиком: 810 ₽');
+    await expectShown(worker, 'ожидает приёмки заказчиком: 270 ₽', 'ждёт вашего отчёта: 540 ₽');
     await openCrew(owner);
     await owner.getByRole('switch', {name: 'Дом'}).click();
     await button(owner, 'Сохранить доступ').click();
