@@ -264,8 +264,11 @@ function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
 
 /** A move that carries nothing is none, until a correction gives it something to carry again. */
 function carried({qty, asked}: Moved, now: string): Partial<typeof stockMoves.$inferInsert> {
-  if (qty === 0) return {asked_qty: asked, deleted_at: now};
-  return {qty, asked_qty: qty === asked ? null : asked, deleted_at: null};
+  return {
+    qty,
+    asked_qty: qty === asked ? null : asked,
+    deleted_at: qty === 0 ? now : null,
+  };
 }
 
 /** The card as it is now, and what lies elsewhere than the act has left it. */

@@ -98,9 +98,9 @@ function shorten(tx: Database, move: Moved, surplus: Surplus): void {
   surplus.add(material_id, to, -by);
   surplus.add(material_id, from, by);
   const qty = roundQty(move.qty - by);
-  const carried = qty > 0 ? {qty} : {deleted_at: sql`${stockMoves.updated_at}`};
+  const gone = qty > 0 ? {} : {deleted_at: sql`${stockMoves.updated_at}`};
   tx.update(stockMoves)
-    .set({...carried, asked_qty: asked})
+    .set({...gone, qty, asked_qty: asked})
     .where(eq(stockMoves.id, id))
     .run();
 }

@@ -64,6 +64,6 @@ export class RestoredCopy {
     if (comesBack) return true;
     // Nearly all are the same on both sides.
     if (here!.deleted === deleted && here!.updated_at === record.updated_at) return true;
-    return isLater(entity, here!, record);
+    return isLater(here!, record);
   }
 }

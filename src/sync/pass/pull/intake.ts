@@ -18,6 +18,7 @@ import {
   EDITED_IN_PLACE,
   hasUnsentLines,
   isAlike,
+  isEmptied,
   isLater,
   REFIGURED,
   waitingState,
@@ -55,7 +56,9 @@ function isSameEdit(db: Database, record: RemoteRecord): boolean {
 
 /** Nobody has to decide what a correction there and one here have made of a later record. */
 const isRefigured = ({record, here}: Arrival) =>
-  REFIGURED.includes(record.entity) && here !== null && !(here.deleted && record.deleted);
+  REFIGURED.includes(record.entity) &&
+  here !== null &&
+  !(here.deleted && record.deleted && !isEmptied(record));
 
 const recordsIn = (found: readonly Arrival[]) => found.map(({record}) => record);
 
@@ -220,7 +223,7 @@ export class Intake {
       if (arrival.isHeard) return true;
       if (!this.settlement) this.assertNoClash(db, arrival);
       const needsNobody = waits && this.needsNobody(db, arrival);
-      return !(needsNobody && isLater(record.entity, here!, record));
+      return !(needsNobody && isLater(here!, record));
     });
   }
 

@@ -46,7 +46,7 @@ export function deletedPlacesOf(
   {record, here}: Pick<Arrival, 'record' | 'here'>,
 ): string[] {
   if (deleted.size === 0 || !keepsObject(record)) return [];
-  const isGone = here?.deleted && isLater(record.entity, here, record);
+  const isGone = here?.deleted && isLater(here, record);
   return placesOf(record).filter(
     id => deleted.has(id) && !(isGone && here.updated_at !== deleted.get(id)),
   );

@@ -128,3 +128,25 @@ test.each<[both: Act[], onDesk: Act, house: number, shed: number]>([
     expect([here, ...metres()]).toEqual(Array(3).fill([house, shed]));
   },
 );
+
+test.each<[first: 'phone' | 'desk', then: 'phone' | 'desk']>([
+  ['phone', 'desk'],
+  ['desk', 'phone'],
+])(
+  'a correction of a move stands though the move had nothing to carry later: the %s sends first',
+  async (first, then) => {
+    const {devices, acts, metres} = await openDevices(20);
+    const {phone, desk} = devices;
+    desk.deps.at('2026-05-04T10:00:00.000Z');
+    acts['moves 6 m instead'](desk);
+    phone.deps.at('2026-05-04T11:00:00.000Z');
+    acts['deletes the purchase'](phone);
+    for (const device of [first, then, first, then]) await devices[device].sync(true);
+    acts['brings the purchase back'](phone);
+    for (const device of [phone, desk, phone]) await device.sync(true);
+    expect(metres()).toEqual([
+      [14, 6],
+      [14, 6],
+    ]);
+  },
+);

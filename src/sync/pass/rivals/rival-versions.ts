@@ -18,6 +18,7 @@ import {knownOf, setVersions} from '#/sync/pass/versions';
 import {handOnPhotos, isPhotos} from './kept-photos';
 import {heirOnObject} from './kept-tools';
 import type {Change} from './later-change';
+import {isEmptied} from './later-change';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -92,6 +93,7 @@ export class RivalVersions {
   note(record: RemoteRecord, local: Change, {areAlike = false, isSent = false} = {}): boolean {
     const {entity, deleted, updated_at} = record;
     if (!KINDS[entity] || isPart(record) || !deleted || !local.deleted) return false;
+    if (isEmptied(record)) return false;
     if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
     this.found.push({record, here: local.updated_at, areAlike, isSent});
     return true;
@@ -245,7 +247,7 @@ function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): b
 export function forgetAsked(tx: Database, moves: readonly Version[]): void {
   const ids = moves.map(({id}) => id);
   tx.run(sql`
-    UPDATE stock_moves SET asked_qty = NULL
+    UPDATE stock_moves SET qty = asked_qty, asked_qty = NULL
     WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL AND ${isOneOf(sql`id`, ids)}`);
 }
 

@@ -62,7 +62,7 @@ export class Settlement {
         if (!waits) touch(tx, record);
       } else if (!waits) continue;
       else if (this.rivals.note(record, here)) this.postponed.set(record.id, record);
-      else if (!undone.has(here.updated_at) && isLater(entity, here, record)) {
+      else if (!undone.has(here.updated_at) && isLater(here, record)) {
         this.keep(tx, record, here);
       } else giveUp(tx, record, here);
     }
@@ -77,7 +77,7 @@ export class Settlement {
   finish(tx: Database): void {
     for (const record of this.postponed.values()) {
       const local = waitingState(tx, record);
-      if (!local || !isLater(record.entity, local, record)) {
+      if (!local || !isLater(local, record)) {
         leaveOutbox(tx, [record]);
         withoutCapture(tx, () => applyRows(tx, record.entity, [record]));
       }
@@ -107,7 +107,7 @@ export class Settlement {
   private goesBefore({updated_at}: RemoteRecord, local: WireRecord): boolean {
     const deletion = this.deletions.get(local.id);
     if (!deletion || deletion.updated_at === updated_at) return false;
-    return !isLater(local.entity, local, deletion);
+    return !isLater(local, deletion);
   }
 
   /** A deletion that can't stand: it went with one that has lost, or would take new records along. */
