@@ -31,7 +31,8 @@ export function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
     ? sql`(SELECT object_id FROM ${sql.identifier(parent.entity)} WHERE id = ids.value ->> 1)`
     : sql`NULL`;
   // A move that a correction has left with nothing to carry was not deleted by anybody.
-  const isGone = entity === 'stock_moves' ? sql`here.asked_qty IS NULL AND here.qty IS NOT 0 AND` : sql``;
+  const isGone =
+    entity === 'stock_moves' ? sql`here.asked_qty IS NULL AND here.qty IS NOT 0 AND` : sql``;
   type Found = [string | null, number | null, string | null, number, number | null, string | null];
   const found = db.values<Found>(sql`
     SELECT here.updated_at, ${isGone} here.deleted_at IS NOT NULL,

@@ -150,3 +150,20 @@ test.each<[first: 'phone' | 'desk', then: 'phone' | 'desk']>([
     ]);
   },
 );
+
+test('a correction of a move that had nothing to carry for a while stands also by a clock that is behind', async () => {
+  const {devices, acts, metres} = await openDevices(20);
+  const {phone, desk} = devices;
+  phone.deps.at('2026-05-04T11:00:00.000Z');
+  acts['deletes the purchase'](phone);
+  for (const device of [phone, desk]) await device.sync();
+  phone.deps.at('2026-05-04T12:00:00.000Z');
+  acts['brings the purchase back'](phone);
+  phone.deps.at('2026-05-04T10:00:00.000Z');
+  acts['moves 6 m instead'](phone);
+  for (const device of [phone, desk, phone]) await device.sync(true);
+  expect(metres()).toEqual([
+    [14, 6],
+    [14, 6],
+  ]);
+});
