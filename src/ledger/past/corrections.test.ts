@@ -189,6 +189,17 @@ test('a cost that another device has worked out moves by the correction alone', 
   expect(booked()).toMatchObject([{cost: 550}]);
 });
 
+test('what another device used at its own price costs whole kopecks when its quantity is corrected', () => {
+  const {db, deps, cable, object, buy, writeOff, later, booked} = editBooks();
+  const site = object();
+  buy(10, 100, site);
+  const used = writeOff(3, site);
+  db.update(writeoffs).set({elsewhere: true, cost: 1000, priced_at: deps.now()}).run();
+  later();
+  updateWriteoff(db, used, {material_id: cable, qty: 2, object_id: site}, deps);
+  expect(booked().map(({cost}) => cost)).toEqual([667]);
+});
+
 test.each([
   ['knew a cheaper purchase', 300],
   ['alone knows the purchase', null],

@@ -131,7 +131,8 @@ class Replay {
     const was = this.earlier(record) ?? record;
     // Till the books tell a price, it costs what it did.
     const [ownBefore, own] = [ownOf(was), ownOf(taken)];
-    const cost = own === ownBefore ? was.cost : ownBefore > 0 ? (was.cost * own) / ownBefore : 0;
+    const share = ownBefore > 0 ? nearestKopeck((was.cost * own) / ownBefore) : 0;
+    const cost = own === ownBefore ? was.cost : share;
     return cost === taken.cost ? taken : {...taken, cost};
   }
 
