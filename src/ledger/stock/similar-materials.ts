@@ -43,9 +43,14 @@ export function similarMaterials<T extends Named>(
     .map(({material}) => material);
 }
 
+/** Those that a name can mean, the most alike first. */
+export function alikeMaterials<T extends Named>(name: string, materials: readonly T[]): T[] {
+  const same = materials.filter(material => sameText(material.name) === sameText(name));
+  return [...same, ...similarMaterials(name, materials, Infinity)];
+}
+
 /** The list with those first that a name can mean, and the others in their order. */
 export function likeFirst<T extends Named>(name: string, materials: readonly T[]): T[] {
-  const same = materials.filter(material => sameText(material.name) === sameText(name));
-  const like = new Set([...same, ...similarMaterials(name, materials, Infinity)]);
+  const like = new Set(alikeMaterials(name, materials));
   return [...like, ...materials.filter(material => !like.has(material))];
 }

@@ -59,6 +59,18 @@ test.each<[string, (site: Site) => unknown, RegExp, string[]]>([
     /спишите его\.$/,
     LABELS.slice(1),
   ],
+  [
+    'what was never there is of the same unit, but nothing like it',
+    ({spend, material}) => spend(material({name: 'Гофра'}), 40),
+    /спишите его\.$/,
+    LABELS.slice(1),
+  ],
+  [
+    'what was never there has another card of the same name',
+    ({spend, material}) => spend(material({name: 'кабель 3×2,5'}), 40),
+    /пошло «Кабель 3×2,5», замените материал/,
+    LABELS,
+  ],
 ])('asks after material that lies on the object: %s', (_, happens, text, labels) => {
   const site = openSite();
   happens(site);

@@ -9,7 +9,7 @@ import {movableStock} from '#/ledger/stock/moves';
 import type {OwedUse} from '#/ledger/stock/owed-uses';
 import {owedUses} from '#/ledger/stock/owed-uses';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
-import {likeFirst} from '#/ledger/stock/similar-materials';
+import {alikeMaterials} from '#/ledger/stock/similar-materials';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStockValue} from '#/ledger/stock/warehouse';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -60,7 +60,7 @@ function countedAlready(
       continue;
     }
     const alike = lines.filter(line => line !== same && unitsAgree(line.unit, use.unit));
-    const [instead] = likeFirst(use.name, alike);
+    const [instead] = alikeMaterials(use.name, alike);
     if (instead) {
       return {
         text:
