@@ -18,7 +18,7 @@ import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
 import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
-import {whatWaits} from './what-waits';
+import {waysOn, whatWaits} from './what-waits';
 
 type ObjectMenu = {
   rows: MenuRow[];
@@ -63,10 +63,12 @@ export function useObjectMenu(
   /** Names what would be forgotten once the object is out of work, and leads there. */
   const askBeforeClosing = (title: string, message: string, answers: DialogButton[]) => {
     const waiting = whatWaits(db, id, toIsoDate(new Date()));
-    const ways = new Map(waiting.map(({way}) => [way.label, way.route]));
     appAlert(title, [message, ...waiting.map(({text}) => text)].join('\n\n'), [
       CANCEL,
-      ...Array.from(ways, ([text, route]) => ({text, onPress: () => router.push(route)})),
+      ...Array.from(waysOn(waiting), ([text, route]) => ({
+        text,
+        onPress: () => router.push(route),
+      })),
       ...answers,
     ]);
   };

@@ -17,7 +17,7 @@ import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {changedBills, leftBehind, unbilledText, whatWaits} from './what-waits';
+import {changedBills, leftBehind, unbilledText, waysOn, whatWaits} from './what-waits';
 
 const TODAY = '2026-04-05';
 
@@ -173,6 +173,17 @@ test.each([
     });
   },
 );
+
+it('offers to write off what lies there, though another object lacks some of it', () => {
+  const {db, deps, site, object, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const screw = material({name: 'Саморез', unit: 'шт'});
+  buy(screw, 100, 1_00, site);
+  buy(material({name: 'Кабель'}), 100, 90_00, site);
+  const used = {material_id: screw, qty: 50, object_id: object('Дача'), for_date: '2026-03-12'};
+  createManualWriteoff(db, used, deps);
+  const ways = waysOn(whatWaits(db, site, TODAY));
+  expect([...ways.keys()]).toEqual(['Переместить', 'Списать израсходованное']);
+});
 
 test.each([false, true])(
   'names material that waits for its first receipt, and what it comes to once the object is closed; a tool: %s',

@@ -41,8 +41,23 @@ export interface Waiting {
   /** What it is and what it comes to, in a sentence. */
   text: string;
   /** Where the user deals with it. */
-  way: {label: string; route: Href};
+  way: Way;
+  /** Where else, as only he knows what it is. */
+  otherWays?: readonly Way[];
 }
+
+interface Way {
+  label: string;
+  route: Href;
+}
+
+/** Every place to deal with what waits, once, by what its button says. */
+export const waysOn = (waiting: readonly Waiting[]): ReadonlyMap<string, Href> =>
+  new Map(
+    waiting.flatMap(({way, otherWays = []}) =>
+      [way, ...otherWays].map(({label, route}) => [label, route] as const),
+    ),
+  );
 
 /** All that has to be dealt with on the object before it is done. */
 export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
@@ -113,7 +128,9 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 function lying(db: Database, objectId: string, today: string): Waiting[] {
   const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
   const found = lyingMaterial(db, objectId, open);
-  return found ? [{text: found.text, way: found.ways[0]}] : [];
+  if (!found) return [];
+  const [way, ...otherWays] = found.ways;
+  return [{text: found.text, way, otherWays}];
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;
