@@ -130,6 +130,7 @@ test('a day that a crew sends twice is accepted again only on the owner’s word
   await answer(owner, 'Эта работа уже записана', 'Вернуться');
   await expect(button(owner, 'Принять')).toHaveCount(1);
   await button(owner, 'Принять').click();
-  await answer(owner, 'Если бригада прислала её дважды, отклоните', 'Принять ещё раз');
+  const advice = /Если бригада прислала её дважды, отклоните.+Если вы внесли её сами, удалите свою/;
+  await answer(owner, advice, 'Принять ещё раз');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
 });

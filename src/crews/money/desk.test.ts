@@ -1,9 +1,11 @@
 import {describe, expect, it} from 'vitest';
+import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
+import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {memoryDb} from '../../../tests/support';
 import type {Accounts} from './debts';
 import {debtRows, nothingOwed} from './debts';
-import {loadErrorText, recordLabel} from './desk-texts';
+import {doubtTexts, loadErrorText, recordLabel} from './desk-texts';
 import type {Overrides} from './payout-plan';
 import {
   ADVANCE,
@@ -203,4 +205,13 @@ it.each([
   [undefined, 'Нет связи с сервером'],
 ])('says why the reports could not be loaded: %s', (error, text) => {
   expect(loadErrorText(error)).toContain(text);
+});
+
+it('says what to do with work that the crew sent twice, or that the owner entered himself', () => {
+  const line = {request_id: 'day', total: 3_500_00} as MemberReportLine;
+  const doubts: Doubts = new Map([['day', {kind: 'recorded', text: ''}]]);
+  const [told] = doubtTexts({lines: [line]} as OwnerReport, doubts);
+  expect(plain(told!)).toMatch(
+    /записей 1, бригаде за них 3 500 ₽\. .*дважды, отклоните.*внесли её сами, удалите свою запись/,
+  );
 });
