@@ -145,6 +145,7 @@ function repeatedPurchases(db: Database) {
 }
 
 function purchaseLines(db: Database, ids: readonly string[]): Map<string, string> {
+  if (ids.length === 0) return new Map();
   const {purchase_id, material_id, qty, price} = purchaseItems;
   const line = sql`${material_id} || ' ' || ${qty} || ' ' || ${price}`;
   const rows = db

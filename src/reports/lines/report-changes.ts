@@ -64,7 +64,6 @@ export function billedAnew(db: Database, report: Report): Money {
 
 /** The sent reports of the object that a new version would bill otherwise or find other work in. */
 export function changedReports(db: Database, objectId: string, reportId?: string): ReportChange[] {
-  if (isBrigadeObject(db, objectId)) return [];
   const all = db
     .select()
     .from(reports)
@@ -74,7 +73,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     .orderBy(reports.period_from, storageOrder(reports))
     .all();
   const sent = all.filter(({id}) => reportId === undefined || id === reportId);
-  if (sent.length === 0) return [];
+  if (sent.length === 0 || isBrigadeObject(db, objectId)) return [];
   const ids = sent.map(report => report.id);
   const lines = recordedLines(db, ids);
   const works = workOfDaysIn(db, ids);
