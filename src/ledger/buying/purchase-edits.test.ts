@@ -9,7 +9,13 @@ import {deleteMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
-import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+  updatePurchases,
+} from './purchase-edits';
 import type {PurchaseInput} from './purchases';
 import {createManualPurchase} from './purchases';
 
@@ -282,6 +288,20 @@ describe('an edited purchase', () => {
     expectRefused(db, () => edit(second, {}, {qty: 5}), message);
     edit(second, {}, {qty: 7});
   });
+});
+
+test('a purchase that two others replace goes out of stock once', () => {
+  const {db, deps, cable, object, buy, at, later} = editBooks();
+  const [here, there] = [object(), object('Дача')];
+  const told = buy(100, 62, here);
+  const {purchase, items} = getPurchaseForEdit(db, told)!;
+  const part = (object_id: string, qty: number) => ({
+    ...{...purchase, object_id, replaces: told},
+    items: [{...items[0]!, qty}],
+  });
+  later();
+  updatePurchases(db, [part(here, 60), part(there, 40)], [], deps);
+  expect([null, here, there].map(place => at(cable, place)[0])).toEqual([0, 60, 40]);
 });
 
 describe('a split purchase', () => {

@@ -237,7 +237,9 @@ function postInstead(
 ): string[] {
   // The new version's lines are known by their time for those of what went.
   const deps = atOneMoment(clock);
-  const olds = [...new Set([...versions.map(({old}) => old), ...others])];
+  // Of one purchase there may be several versions, each with its own reading of it.
+  const all = [...versions.map(({old}) => old), ...others];
+  const olds = [...new Map(all.map(old => [old.purchase.id, old])).values()];
   for (const version of versions) assertOwnWarehouse(tx, version);
   const newIds: string[] = [];
   const lines = [...olds, ...versions.map(({input}) => input)].flatMap(({items}) => items);
