@@ -36,8 +36,8 @@ export function writeoffsAlong(
   const brought = qtyByMaterial(items);
   const next = qtyByMaterial(lines);
   return [...brought].flatMap(([material_id, qty]) => {
-    const now = next.get(material_id);
-    if (now === undefined) return [];
+    const now = next.get(material_id) ?? 0;
+    if (isMoved && now === 0) return [];
     const free = placeQty(db, material_id, from)[part] - reserveOf(db, from, material_id)[part];
     let lacking = roundQty(qty - (isMoved ? 0 : now) - free);
     return db
