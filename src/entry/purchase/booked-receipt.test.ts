@@ -9,6 +9,7 @@ import {
   updatePurchase,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
@@ -110,6 +111,13 @@ test('a photographed one is known by its printed total, though its lines went to
   deps.at('2026-03-10T09:00:00.000Z');
   splitPurchase(db, id, [line!.id], object(), deps);
   expect(found(roads.photo(), input())).not.toBeNull();
+});
+
+test('one that a crew has sent is known by its paper, though it names the crew and no shop', () => {
+  const {db, deps, input, roads, found} = pocket();
+  const sent = input({supplier: 'Бригада «Север»', photo_uris: ['a'], cash_out: false});
+  createManualPurchase(db, sent, deps);
+  expect(found(roads.photo(), input({supplier: 'Леруа Мерлен'}))).not.toBeNull();
 });
 
 test.each<[string, Partial<PurchaseInput>]>([

@@ -4,7 +4,7 @@ import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {localNoon, parseFiscalQr, toIsoDate} from '#/domain';
+import {crewInNote, localNoon, parseFiscalQr, toIsoDate} from '#/domain';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, jobContext} from '#/ledger/jobs/jobs';
@@ -86,9 +86,10 @@ export function bookedBefore(
 
 /** By its day, supplier and sum; a photographed one whose day didn't read stands under another. */
 function isSameReceipt(one: Purchase, entered: Bought, hasDay: boolean): boolean {
-  const {total, doc_date, source, llm_raw} = one;
+  const {total, doc_date, source, llm_raw, supplier} = one;
   return (
-    mayBeSameShop(one, entered) &&
+    // A crew's purchase names the crew and no shop.
+    (crewInNote(supplier) !== null || mayBeSameShop(one, entered)) &&
     sumsOf(total, llm_raw).some(sum => entered.sums.includes(sum)) &&
     (doc_date === entered.doc_date || !hasDay || (source === 'receipt_llm' && !isDated(llm_raw)))
   );

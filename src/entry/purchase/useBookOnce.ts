@@ -38,8 +38,9 @@ export function useBookOnce(jobId?: string): BookOnce {
     },
     route => router.replace(route),
   );
-  const open = (purchase: string) =>
-    jobId
+  // What may be another purchase waits behind the one that is looked at.
+  const open = (purchase: string, isSame: boolean) =>
+    jobId && isSame
       ? leaveFor(tx => takeForBooked(tx, jobId, purchase, seedDeps))
       : router.push(purchaseRoute(purchase));
   return (input, book) =>
@@ -58,11 +59,14 @@ export function useBookOnce(jobId?: string): BookOnce {
       const {what, purchases, isSure} = before;
       const ids = purchases.map(({id}) => id);
       const isOne = ids.length === 1;
+      const isSame = what === 'receipt' || isSure === true;
       const correct = {
         text: `Исправить ${isOne ? 'её' : 'их'} по чеку`,
         onPress: () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)),
       };
-      const opening = isOne ? [{text: 'Открыть закупку', onPress: () => open(ids[0]!)}] : [];
+      const opening = isOne
+        ? [{text: 'Открыть закупку', onPress: () => open(ids[0]!, isSame)}]
+        : [];
       const title = isOne ? TITLES[what] : 'Похожие закупки уже проведены';
       const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
       const answers: DialogButton[] =
