@@ -136,6 +136,15 @@ describe('the debt to a crew', () => {
       ['theirs', 540_00],
     ]);
   });
+
+  it('is owed no more on its reports than altogether, wherever its advance stands', () => {
+    const advance = {object_id: 'shed', report_id: null, amount: 300_00};
+    const left = leftOnReports(TARGET.reports, [nothingOwed(CREW)], () => [advance]);
+    expect([...left].sort()).toEqual([
+      ['later', 0],
+      ['march', 450_00],
+    ]);
+  });
 });
 
 describe('the form of a payout', () => {

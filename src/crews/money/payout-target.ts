@@ -1,5 +1,5 @@
 import type {Money, PayoutLine} from '#/domain';
-import {groupBy, reportsUnpaid} from '#/domain';
+import {brigadeDebt, groupBy, reportsUnpaid, sumKopecks} from '#/domain';
 import type {AcceptedCrewReport, Accounts, ObjectNames, Owed} from './debts';
 import type {Crew} from './people';
 import {isOneOfCrews, memberIds} from './people';
@@ -40,16 +40,25 @@ export function payoutChoices(
   return {reports, objects};
 }
 
-/** What is left to pay on each accepted report, by its id. An advance counts for its own crew only. */
+/**
+ * What is left to pay on each accepted report, by its id: no more than he has coming altogether, since an advance
+ * on one object is for his work on the others, too.
+ */
 export function leftOnReports(
   accepted: readonly AcceptedCrewReport[],
   people: readonly Owed[],
   paidTo: (members: readonly string[]) => readonly PayoutLine[],
 ): Map<string, Money> {
   return new Map(
-    people.flatMap(({crews}) => [
-      ...reportsUnpaid(accepted.filter(isOneOfCrews(crews)), paidTo(memberIds(crews))),
-    ]),
+    people.flatMap(({crews, unbilled}) => {
+      const [reports, paid] = [accepted.filter(isOneOfCrews(crews)), paidTo(memberIds(crews))];
+      let due = brigadeDebt(reports, paid) + sumKopecks(unbilled.map(({amount}) => amount));
+      return Array.from(reportsUnpaid(reports, paid), ([id, unpaid]): [string, Money] => {
+        const left = Math.max(0, Math.min(unpaid, due));
+        due -= left;
+        return [id, left];
+      });
+    }),
   );
 }
 
