@@ -188,6 +188,14 @@ function allocatePayments(
   return paid;
 }
 
+export function reportStatuses(
+  db: Database,
+  objectId: string,
+): Map<string, ReportPayment['status']> {
+  const payments = reportPayments(db, objectId);
+  return new Map([...payments].map(([id, {status}]) => [id, status]));
+}
+
 /**
  * Whether the customer has agreed to a sent report: accepted it, or begun to pay it. What he paid before
  * its last day was an advance, and says nothing of the report.

@@ -186,7 +186,7 @@ function headCard(standing: Standing): HeadCard {
 }
 
 const NAMELESS: ViewNote = {
-  text: 'В отчёте нет вашего имени: заказчик не увидит, от кого он.',
+  text: 'Укажите своё имя в «Ещё → Профиль» - оно попадёт в шапку отчёта.',
   warning: true,
 };
 const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
