@@ -91,7 +91,8 @@ test('objects whose names differ at the end are told apart on a narrow phone', a
   await page.getByRole('tab', {name: 'Объекты'}).click();
   const expectWhole = async (name: string) => {
     const shownName = page.getByText(name, {exact: true}).filter({visible: true});
-    await expect(shownName).toBeVisible();
+    // The tab before it names them, too.
+    await expect(shownName).toHaveCount(1);
     const cut = await shownName.evaluate(
       text => text.scrollWidth > text.clientWidth || text.scrollHeight > text.clientHeight,
     );

@@ -136,6 +136,11 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await expect(exactly(page, 'Следующий месяц')).toBeDisabled();
 });
 
+const ALIKE = 'Похоже, один материал: «Кабель ВВГ» и «Провод ВВГ»';
+
+const expectFindings = (page: Page, titles: string[]) =>
+  expect(page.getByRole('heading', {level: 2}).filter({visible: true})).toHaveText(titles);
+
 test('a payment that stands in the books already is asked about, and isn’t told of once it is confirmed', async ({
   page,
 }) => {
@@ -159,7 +164,7 @@ test('a payment that stands in the books already is asked about, and isn’t tol
   await answer(page, 'Такая операция уже записана', 'Записать ещё раз');
   await expectRows(page, 'Пришло 9 950 ₽');
   await page.goto('/audit');
-  await expect(shown(page, 'Всё сходится')).toBeVisible();
+  await expectFindings(page, [ALIKE]);
 });
 
 test('money that goes back to a customer lowers what he has paid, unless it is an expense after all', async ({
@@ -184,8 +189,7 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await answer(page, /Это возврат заказчику\?/, 'Нет, это расход');
   await expectRows(page, 'Ушло 32 000 ₽');
   await page.goto('/audit');
-  await expect(shown(page, 'Скрытые')).toBeVisible();
-  await expect(shown(page, 'Всё сходится')).toBeVisible();
+  await expectFindings(page, [ALIKE]);
 
   await page.goto('/cash');
   await button(page, /^Прочее.*20 900/).click();
