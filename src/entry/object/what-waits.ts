@@ -27,6 +27,8 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {elsewhere} from '#/ledger/stock/elsewhere';
+import type {OwedUse} from '#/ledger/stock/owed-uses';
+import {owedUses} from '#/ledger/stock/owed-uses';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
@@ -125,9 +127,14 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 }
 
 /** Written off on a day of a sent report, it would change what the customer may have paid already. */
-function lying(db: Database, objectId: string, today: string): Waiting[] {
+function lying(
+  db: Database,
+  objectId: string,
+  today: string,
+  owed?: readonly OwedUse[],
+): Waiting[] {
   const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
-  const found = lyingMaterial(db, objectId, open);
+  const found = lyingMaterial(db, objectId, open, owed);
   if (!found) return [];
   const [way, ...otherWays] = found.ways;
   return [{text: found.text, way, otherWays}];
@@ -236,6 +243,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
   ]);
   const hasStock = new Set(objectsWithOwnStock(db));
+  const owed = hasStock.size > 0 ? owedUses(db) : [];
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(withQty).join(', ')}`;
@@ -251,7 +259,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
           ]
         : []),
       // Its receipt may have come late.
-      ...(hasStock.has(id) ? lying(db, id, today) : []),
+      ...(hasStock.has(id) ? lying(db, id, today, owed) : []),
     ];
     return [
       ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),

@@ -34,7 +34,7 @@ export function openComments(db: Database): OpenComment[] {
   const hidden = hiddenCommentKeys(db);
   return commented.flatMap(({report, objectName, comments}) => {
     const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
-    const isPaid = reportStatuses(db, report.objectId).get(report.id) === 'paid';
-    return comment && !isPaid ? [{report, objectName, comment}] : [];
+    if (!comment || reportStatuses(db, report.objectId).get(report.id) === 'paid') return [];
+    return [{report, objectName, comment}];
   });
 }

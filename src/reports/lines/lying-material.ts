@@ -25,11 +25,15 @@ export interface LyingMaterial {
   ways: [Way, ...Way[]];
 }
 
-/** The user's own on his object: few works have norms that write it off by themselves. */
+/**
+ * The user's own on his object: few works have norms that write it off by themselves. Who asks about many objects
+ * reads the uses that nothing covers once.
+ */
 export function lyingMaterial(
   db: Database,
   objectId: string,
   period: Period,
+  owed?: readonly OwedUse[],
 ): LyingMaterial | null {
   const lines = isBrigadeObject(db, objectId) ? [] : movableStock(db, objectId);
   const value = objectStockValue(db, objectId, lines);
@@ -40,7 +44,7 @@ export function lyingMaterial(
     label: 'Списать израсходованное',
     route: {pathname: '/writeoff/new', params},
   } as const;
-  const counted = countedAlready(db, objectId, lines);
+  const counted = countedAlready(db, objectId, lines, owed ?? owedUses(db));
   return counted
     ? {text: `${lies} ${counted.text}`, ways: [counted.way, writeOff]}
     : {text: `${lies} Если он израсходован, спишите его.`, ways: [writeOff]};
@@ -51,8 +55,8 @@ function countedAlready(
   db: Database,
   objectId: string,
   lines: readonly StockLine[],
+  uses: readonly OwedUse[],
 ): {text: string; way: Way} | null {
-  const uses = owedUses(db);
   for (const use of uses) {
     const same = lines.find(line => line.material_id === use.material_id);
     if (use.object_id !== objectId) {
