@@ -48,12 +48,10 @@ it('asks nothing about other work, another day or another object', () => {
   expect(ask(same)).not.toBeNull();
   expect(ask(same, {work_date: '2026-03-11'})).toBeNull();
   expect(ask(same, {object_id: object()})).toBeNull();
-  expect(ask([[socket, 2]])).toBeNull();
-  expect(ask([[panel, 1]])).toBeNull();
   expect(
     ask([
-      [chase, 20.5],
-      [panel, 3],
+      [panel, 1],
+      [socket, 0],
     ]),
   ).toBeNull();
 });
@@ -98,9 +96,14 @@ it.each<[string, {said_at?: string; work_date?: string}, number[], string[] | nu
     [50, 3, 1],
     [HEAD, 'Штроба: записано 20,5\u00a0м, здесь 50\u00a0м', SOCKET],
   ],
-  ['with another work in place of one', {said_at: LATER}, [0, 3, 1], null],
-  ['so before it was booked', {said_at: BEFORE}, [0, 3, 1], ['10 марта · 300\u00a0₽', SOCKET]],
-  ['with one piece more', {said_at: BEFORE}, [0, 4, 1], null],
+  ['with another work in place of one', {}, [0, 3, 1], ['10 марта · 300\u00a0₽', SOCKET]],
+  [
+    'with one piece more',
+    {said_at: BEFORE},
+    [0, 4, 1],
+    ['10 марта · 300\u00a0₽', 'Розетка: записано 3\u00a0м, здесь 4\u00a0м'],
+  ],
+  ['with other work', {said_at: BEFORE}, [0, 0, 1], null],
   [
     'for another day',
     {said_at: BEFORE, work_date: '2026-03-11'},
@@ -129,8 +132,8 @@ it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
   ['one work, and the day in which it went on', true, [10], [25, 12], {said_at: EVENING}],
   ['the same, typed', true, [10], [25, 12], {}],
   ['one work, and more of it', true, [10], [25], {said_at: EVENING}],
-  ['one work, and a portion typed beside it', false, [10], [25], {}],
-  ['a day, and less of one work', false, [25, 12], [10], {said_at: EVENING}],
+  ['one work, and a portion typed beside it', true, [10], [25], {}],
+  ['a day, and less of one work', true, [25, 12], [10], {said_at: EVENING}],
   [
     'a day, and less of one work, told before it was booked',
     true,
@@ -152,7 +155,7 @@ it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
     [25, 12],
     {said_at: '2026-03-11T17:00:00.000Z', work_date: '2026-03-11'},
   ],
-])('takes %s for one: %s', (_, isOne, recorded, told, entry) => {
+])('asks about %s: %s', (_, isAsked, recorded, told, entry) => {
   const {db, object, workType, priced, work} = openWorkBooks('2026-03-10T12:00:00.000Z');
   const house = object();
   const works = ['Штроба', 'Подрозетник'].map(name => priced(house, 100_00, workType(name)));
@@ -160,7 +163,7 @@ it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
     volumes.map((qty, index) => ({object_work_id: works[index]!, qty}));
   work(house, works[0]!, {items: lines(recorded)});
   const day = {object_id: house, work_date: DAY, items: lines(told), writeoffs: []};
-  expect(recordedWork(db, {...day, ...entry}) !== null).toBe(isOne);
+  expect(recordedWork(db, {...day, ...entry}) !== null).toBe(isAsked);
 });
 
 it.each([
@@ -173,7 +176,7 @@ it.each([
   for (const qty of [10, 15]) work(house, chase, {items: [{object_work_id: chase, qty}]});
   const items = [{object_work_id: chase, qty}];
   const told = {object_id: house, work_date: DAY, items, writeoffs: [], said_at: LATER};
-  expect(recordedWork(db, told)).toMatchObject({works: new Map([[chase, left]]), growth});
+  expect(recordedWork(db, told)).toMatchObject({left: new Map([[chase, left]]), growth});
 });
 
 it('finds no repeat in a week of different days, told each evening and booked on Saturday', () => {

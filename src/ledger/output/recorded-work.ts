@@ -20,10 +20,8 @@ import {
 import {standing} from '#/ledger/trash/versions';
 import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
-import type {Output, OutputInput, OutputMaterial} from './outputs';
+import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
-
-type Sums = ReadonlyMap<string, Quantity>;
 
 export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | 'note'> {
   items: readonly WorkVolume[];
@@ -41,9 +39,8 @@ export interface RecordedWork {
   total: Money;
   /** Names the lines that stand there. */
   text: string;
-  /** How much of each of those lines is new. */
-  works: Sums;
-  materials: Sums;
+  /** How much of each of those works and materials is new. */
+  left: ReadonlyMap<string, Quantity>;
   /** Names those works of which some is new. */
   growth: readonly string[];
 }
@@ -56,131 +53,97 @@ function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boole
   );
 }
 
-const volumes = (lines: readonly WorkVolume[]) =>
-  summedQty(lines.map(line => [line.object_work_id, line.qty]));
+type Lines = Pick<NewWork, 'items' | 'writeoffs'>;
+type Sums = ReadonlyMap<string, Quantity>;
 
-const amounts = (lines: readonly OutputMaterial[]) =>
-  summedQty(lines.map(line => [line.material_id, line.qty]));
+/** Of each work and material. */
+const volumes = ({items, writeoffs}: Lines): Sums =>
+  summedQty([
+    ...items.map(line => [line.object_work_id, line.qty] as const),
+    ...writeoffs.map(line => [line.material_id, line.qty] as const),
+  ]);
 
-const isEqual = (one: Quantity, other: Quantity) => one === other;
-
-const inBoth = (one: Sums, other: Sums, isSame = isEqual) =>
-  new Set([...one].flatMap(([id, qty]) => (isSame(qty, other.get(id) ?? 0) ? id : [])));
-
-/** What a day has grown by since it was recorded; a rounded figure is no growth. */
-function grownBy(entered: Sums, recorded: readonly (readonly [id: string, qty: Quantity])[]): Sums {
-  const grown = [...summedQty(recorded)].map(([id, there]) => {
-    const here = entered.get(id)!;
-    return [id, isAboutSame(there, here) ? 0 : roundQty(Math.max(here - there, 0))] as const;
-  });
-  return new Map(grown);
-}
-
-const isGrown = (there: Quantity, here: Quantity) => here >= there || isAboutSame(there, here);
-
-/** The part is all in the whole, which may have more of each. */
-const isWithin = (part: Sums, whole: Sums) =>
-  part.size > 0 && inBoth(part, whole, isGrown).size === part.size;
+const isSome = ({qty}: {qty: Quantity}) => qty > 0;
 
 /** Whoever tells his day after midnight calls it today. */
 const NIGHT_MS = 5 * 3_600_000;
 
-function daysMeant({work_date, said_at}: Pick<NewWork, 'work_date' | 'said_at'>): string[] {
+function daysMeant({work_date, said_at}: NewWork): string[] {
   if (!said_at || localDay(said_at) !== work_date) return [work_date];
-  const begun = new Date(Date.parse(said_at) - NIGHT_MS).toISOString();
-  return [...new Set([work_date, localDay(begun)])];
+  return [work_date, localDay(new Date(Date.parse(said_at) - NIGHT_MS).toISOString())];
 }
 
 /**
- * Two tellings of a day are one where the longer has every work of the shorter, and one of them with about its
- * volume: the others may have grown by the evening. All may have grown where the day is dictated, or has a
- * further work. Of what came into the books after a dictation, one work is enough: the user hadn't seen it
- * there. That may stand under another day, where only all works with their very volumes count, as days are much
- * alike.
+ * Work is recorded already where its object, room and day have some of the same work, however much. What came
+ * into the books after a dictation may stand under another day, too: there one has to hold all works of the
+ * other, in their very volumes.
  */
-export function recordedWork(
-  db: Database,
-  {object_id, work_date, note, items, writeoffs, said_at, left_out = []}: NewWork,
-): RecordedWork | null {
-  const days = daysMeant({work_date, said_at});
-  const mayHold = or(
-    inArray(outputs.work_date, days),
-    said_at ? gt(outputs.created_at, said_at) : undefined,
-  );
+export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
+  const {object_id, said_at, left_out = []} = entered;
+  // A form hands over its empty lines, too.
+  const [told, used] = [entered.items.filter(isSome), entered.writeoffs.filter(isSome)];
+  const days = daysMeant(entered);
+  const isUnseen = said_at ? gt(outputs.created_at, said_at) : undefined;
+  const mayHold = or(inArray(outputs.work_date, days), isUnseen);
+  const known = standing(db, 'output', left_out);
   const records = db
     .select()
     .from(outputs)
     .where(and(eq(outputs.object_id, object_id), mayHold, isNull(outputs.deleted_at)))
     .orderBy(outputs.created_at)
-    .all();
+    .all()
+    .filter(({id, note}) => !known.includes(id) && !isOtherRoom(note, entered.note));
   const detailsOf = outputDetails(
     db,
     records.map(({id}) => id),
   );
-  const [entered, taken] = [volumes(items), amounts(writeoffs)];
-  const known = new Set(standing(db, 'output', left_out));
-  const others = records.filter(({id}) => !known.has(id));
-  const found = others.flatMap(record => {
-    const details = detailsOf(record.id);
-    const recorded = volumes(details.items);
+  const here = volumes({items: told, writeoffs: used});
+  const found = records.flatMap(record => {
+    const {items, writeoffs} = detailsOf(record.id);
+    const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
-    const works = inBoth(recorded, entered, isOfDay ? isAboutSame : isEqual);
-    const isRepeated = isOfDay ? (_: Quantity, here: Quantity) => here > 0 : isEqual;
-    const shared = inBoth(recorded, entered, isRepeated);
-    const isUnseen = said_at !== undefined && record.created_at > said_at;
-    const least = isOfDay && isUnseen ? 1 : Math.min(recorded.size, entered.size);
-    const isPart =
-      isOfDay &&
-      ((isWithin(recorded, entered) && (said_at !== undefined || entered.size > recorded.size)) ||
-        (isUnseen && isWithin(entered, recorded)));
-    const isRetold = isPart || (works.size > 0 && shared.size >= least);
-    if (isOtherRoom(record.note, note) || !isRetold) return [];
-    const used = amounts(details.writeoffs);
-    const done = details.items.filter(line => shared.has(line.object_work_id));
-    const spent = details.writeoffs.filter(line =>
-      inBoth(used, taken, isRepeated).has(line.material_id),
-    );
-    const total = sumKopecks(done.map(({amount}) => amount));
-    const head = [dayInWords(record.work_date), record.note, total > 0 && formatRub(total)];
-    const lines = [
-      ...done.map(line => inWords(line, line.object_work_id, recorded, entered)),
-      ...spent.map(line => inWords(line, line.material_id, used, taken)),
-    ];
-    const text = [head.filter(Boolean).join(' · '), ...new Set(lines)].join('\n');
-    return {id: record.id, total: record.total, text, done, spent};
+    const isSame = (id: string) => (isOfDay ? here.has(id) : here.get(id) === there.get(id));
+    const isSameWork = (line: WorkVolume) => isSame(line.object_work_id);
+    const works = items.filter(isSameWork);
+    const isRetold = isOfDay || [items, told].some(lines => lines.every(isSameWork));
+    if (works.length === 0 || !isRetold) return [];
+    return {record, items: works, writeoffs: writeoffs.filter(line => isSame(line.material_id))};
   });
   const [first] = found;
   if (!first) return null;
-  const done = found.flatMap(record => record.done);
-  const spent = found.flatMap(record => record.spent);
-  const works = grownBy(
-    entered,
-    done.map(line => [line.object_work_id, line.qty]),
-  );
-  const growth = done.flatMap(({object_work_id, name, unit}) => {
-    const more = works.get(object_work_id)!;
+  const items = found.flatMap(record => record.items);
+  const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
+  const left = new Map([...recorded].map(([id, there]) => [id, growthOf(there, here.get(id)!)]));
+  const growth = items.flatMap(({object_work_id, name, unit}) => {
+    const more = left.get(object_work_id)!;
     return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
   });
   return {
-    records: found.map(({id}) => id),
-    total: first.total,
-    text: found.map(({text}) => text).join('\n\n'),
-    works,
+    records: found.map(({record}) => record.id),
+    total: first.record.total,
+    text: found.map(({record, ...lines}) => inWords(record, lines, here)).join('\n\n'),
+    left,
     growth: [...new Set(growth)],
-    materials: grownBy(
-      taken,
-      spent.map(line => [line.material_id, line.qty]),
-    ),
   };
 }
 
-function inWords(
-  {name, unit}: Record<'name' | 'unit', string>,
-  id: string,
-  ...sums: [recorded: Sums, entered: Sums]
-): string {
-  const [there, here] = sums.map(sum => qtyWithUnit(sum.get(id)!, unit));
-  return there === here ? `${name}: ${there}` : `${name}: записано ${there}, здесь ${here}`;
+/** A rounded figure is no growth. */
+const growthOf = (there: Quantity, here: Quantity): Quantity =>
+  isAboutSame(there, here) ? 0 : roundQty(Math.max(here - there, 0));
+
+function inWords({work_date, note}: Output, {items, writeoffs}: OutputDetails, here: Sums): string {
+  const there = volumes({items, writeoffs});
+  const lineOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
+    const [recorded, told] = [there, here].map(sums => qtyWithUnit(sums.get(id)!, unit));
+    return `${name}: ${recorded === told ? told : `записано ${recorded}, здесь ${told}`}`;
+  };
+  const total = sumKopecks(items.map(({amount}) => amount));
+  const head = [dayInWords(work_date), note, total > 0 && formatRub(total)];
+  const lines = [
+    ...items.map(line => lineOf(line.object_work_id, line)),
+    ...writeoffs.map(line => lineOf(line.material_id, line)),
+  ];
+  return [head.filter(Boolean).join(' · '), ...new Set(lines)].join('\n');
 }
 
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */

@@ -22,7 +22,7 @@ import type {Dictation, PricedWork} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {included, isBuysOnly, isConfirmDraft, liveId, writtenOff} from './draft';
-import {restOf} from './followed-writeoffs';
+import {restOf, workOf} from './followed-writeoffs';
 
 type Live = readonly {id: string}[];
 
@@ -38,7 +38,7 @@ export function workedLines(
   });
 }
 
-/** What is switched on. Where a work is still to be chosen, it is no work that the books hold. */
+/** What is switched on. */
 export function saidWork(
   {job, object}: Dictation,
   draft: VoiceConfirmDraft,
@@ -49,10 +49,7 @@ export function saidWork(
     work_date: workDate ?? '',
     said_at: job.created_at,
     left_out: draft.leftOut,
-    items: included(draft.items).map(({work_match, qty}) => ({
-      object_work_id: work_match ?? '',
-      qty: readQty(qty).value ?? 0,
-    })),
+    items: workOf(draft.items),
     writeoffs: writtenOff(draft).map(line => ({
       material_id: line.material_id ?? '',
       qty: usedQty(line) ?? 0,

@@ -18,7 +18,7 @@ import {changedLine, included, switchedOff, writtenOff} from './draft';
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
 /** What the lines that are switched on tell of works of the price list. */
-function workOf(items: readonly VoiceWorkLine[]): WorkVolume[] {
+export function workOf(items: readonly VoiceWorkLine[]): WorkVolume[] {
   return included(items).flatMap(line =>
     line.work_match && qtyOf(line) > 0 ? {object_work_id: line.work_match, qty: qtyOf(line)} : [],
   );
@@ -101,15 +101,15 @@ export function withWorks(
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {records, works, materials}: Pick<RecordedWork, 'records' | 'works' | 'materials'>,
+  {records, left}: RecordedWork,
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
-  const items = onlyNew(draft.items, works, line => line.work_match);
-  const left = withWorks(db, draft, items, heard);
-  const writeoffs = onlyNew(left.writeoffs, materials, line =>
+  const items = onlyNew(draft.items, left, line => line.work_match);
+  const changed = withWorks(db, draft, items, heard);
+  const writeoffs = onlyNew(changed.writeoffs, left, line =>
     line.normOf ? null : line.material_id,
   );
-  return {...left, writeoffs, leftOut: [...(draft.leftOut ?? []), ...records]};
+  return {...changed, writeoffs, leftOut: [...(draft.leftOut ?? []), ...records]};
 }
 
 /** Of what the books have, each line keeps what is new, and one without any is switched off. */

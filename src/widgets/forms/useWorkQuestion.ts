@@ -55,7 +55,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       recorded,
       {text: 'Провести ещё раз', onPress: () => askAboutMaterial(bookAgain), ...refusal},
       leaveOut && {
-        advice: answersOf(recorded),
+        advice: `«Убрать повтор» ${whatIsLeft(recorded)}.`,
         ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
       },
     );
@@ -63,21 +63,22 @@ export function useWorkQuestion(): (booking: Booking) => void {
   return booking => askAboutDay(booking.day, () => askToBook(booking));
 }
 
-/** Nobody can know whether he tells the day anew or what he has done since. */
-function answersOf({growth}: RecordedWork): string {
-  const rest =
-    growth.length > 0 ? `оставит здесь только разницу: ${growth.join('; ')}` : 'уберёт это отсюда';
-  return `«Убрать повтор» ${rest}. Если это сделано сверх записанного, нажмите «Провести ещё раз».`;
+function whatIsLeft({growth}: RecordedWork): string {
+  return growth.length > 0
+    ? `оставит здесь только разницу: ${growth.join('; ')}`
+    : 'уберёт это отсюда';
 }
 
+/** Nobody can know whether a day is told anew or what was done since. */
 export function askAboutRecorded(
   {records: [editId], text}: RecordedWork,
   proceed: Proceeding,
   {advice, ways = []}: Help = {},
 ): void {
   const open = () => router.push({pathname: '/output/new', params: {editId}});
+  const besides = `Если это сделано сверх записанного, нажмите «${proceed.text}».`;
   askDespite('Эта работа уже записана', [text], proceed, {
-    advice,
+    advice: [advice, besides].filter(Boolean).join(' '),
     ways: [...ways, {text: 'Открыть запись', onPress: open}],
   });
 }
