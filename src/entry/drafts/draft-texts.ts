@@ -1,4 +1,3 @@
-import {formatRub} from '#/domain';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {draftWorksLine} from '#/ledger/output/output-drafts';
 
@@ -13,7 +12,5 @@ export function draftTitle({objectName, kind, label}: OutputDraftEntry): string 
 
 export function draftContent(draft: OutputDraftEntry): string {
   const isHeard = draft.kind === 'voice' && !draft.started;
-  return (
-    draftWorksLine(draft, formatRub) || (isHeard ? 'Голос разобран, ждёт проверки' : 'Не проведён')
-  );
+  return draftWorksLine(draft) || (isHeard ? 'Голос разобран, ждёт проверки' : 'Не проведён');
 }

@@ -1,7 +1,7 @@
 import type {Money} from '#/domain';
-import {formatDate, formatRub, parseRuDate, pricePerUnit, roundQty} from '#/domain';
+import {formatDate, formatRub, parseRuDate, pricePerUnit} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
-import {isByNorm} from '#/ledger/output/corrected-material';
+import {isByNorm, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';
@@ -90,11 +90,8 @@ export function continueDraft(state: OutputState, draft: ManualOutputDraft): Out
 
 /** Works and write-offs of the saved record; several lines of one work become one. */
 function recorded(saved: OutputForEdit): Pick<OutputEntry, 'qty' | 'wo'> {
-  const sums = (lines: [id: string, qty: number][]) => {
-    const byId = new Map<string, number>();
-    for (const [id, qty] of lines) byId.set(id, roundQty((byId.get(id) ?? 0) + qty));
-    return Object.fromEntries(Array.from(byId, ([id, qty]) => [id, qtyToInput(qty)]));
-  };
+  const sums = (lines: [id: string, qty: number][]) =>
+    Object.fromEntries(Array.from(summedQty(lines), ([id, qty]) => [id, qtyToInput(qty)]));
   return {
     qty: sums(saved.items.map(line => [line.object_work_id, line.qty])),
     wo: sums(takenMaterial(saved).map(line => [line.material_id, line.qty])),

@@ -1,5 +1,4 @@
 import {describe, expect, it, test} from 'vitest';
-import {normOffByDefault} from '#/ledger/output/corrected-material';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffChoices} from './output-writeoffs';
 import {
@@ -115,14 +114,9 @@ describe('a material written off in a saved output', () => {
 });
 
 describe('a line that the saved output had left out', () => {
-  const off = normOffByDefault(
-    [...PROPOSED, {material_id: 'drill', name: 'Бур', qty: 1}],
-    new Set(['cable']),
-    id => id === 'drill',
-  );
+  const off = {clip: 200};
 
-  it('starts off, unless nothing tells that it was left out', () => {
-    expect(off).toEqual({clip: 200});
+  it('starts off', () => {
     expect(linesOf({}, {off})).toEqual([{material_id: 'cable', qty: 105}]);
   });
 

@@ -1,7 +1,7 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
 import {NOTHING_TAKEN, roundQty, takenBy} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
-import {takenInstead} from '#/ledger/output/corrected-material';
+import {summedQty, takenInstead} from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
@@ -135,10 +135,8 @@ export function linesToCheck(
   lines: readonly WriteoffLine[],
   returned: ReadonlyMap<string, Returned>,
 ): WriteoffLine[] {
-  const sums = new Map<string, Quantity>();
-  for (const {material_id, qty} of lines) {
-    if (qty > 0) sums.set(material_id, roundQty((sums.get(material_id) ?? 0) + qty));
-  }
+  const taken = lines.filter(({qty}) => qty > 0);
+  const sums = summedQty(taken.map(({material_id, qty}) => [material_id, qty]));
   return Array.from(sums, ([material_id, qty]) => ({
     material_id,
     qty: roundQty(qty - (returned.get(material_id)?.qty ?? 0)),

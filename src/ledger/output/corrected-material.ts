@@ -28,7 +28,7 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 }
 
 /** Work with the material that it takes by the norms. */
-export interface NormedWork {
+interface NormedWork {
   volumes: ReadonlyMap<string, Quantity>;
   norms: NormMaterials;
 }
@@ -99,20 +99,6 @@ export function takenInstead(
   return instead;
 }
 
-/** The proposals that a saved output had left out, as long as its volumes stay: they start off. */
-export function normOffByDefault(
-  proposals: readonly Pick<DraftWriteoff, 'material_id' | 'qty'>[],
-  taken: ReadonlySet<string>,
-  isInUse: (materialId: string) => boolean,
-): Readonly<Record<string, Quantity>> {
-  return Object.fromEntries(
-    proposals
-      // Other work may have brought a tool to the object first, and then this one used it for nothing.
-      .filter(({material_id: id}) => !taken.has(id) && !isInUse(id))
-      .map(({material_id, qty}) => [material_id, qty]),
-  );
-}
-
 /**
  * The material that the saved output had left out, with what its works would take of it now. It stays
  * out whatever becomes of their volumes; only another work brings it back.
@@ -128,16 +114,15 @@ export function leftOutMaterial(
   const typeOf = workTypes(db, [...items, ...volumes]);
   const held = new Set(items.map(line => typeOf.get(line.object_work_id)));
   const recorded = volumes.filter(line => held.has(typeOf.get(line.object_work_id)));
-  const proposals = Array.from(normMaterials(db, recorded), ([material_id, norm]) => ({
-    material_id,
-    ...norm,
-  }));
-  return normOffByDefault(
-    // Nobody can have left out what no norm asked for yet: done again, the work takes it.
-    proposals.filter(({madeAt}) => !isCopy || madeAt <= output.created_at),
-    taken,
-    id => isInUse(db, id, output.object_id),
+  const left = [...normMaterials(db, recorded)].filter(
+    ([id, {madeAt}]) =>
+      !taken.has(id) &&
+      // Nobody can have left out what no norm asked for yet: done again, the work takes it.
+      (!isCopy || madeAt <= output.created_at) &&
+      // Other work may have brought a tool to the object first, and then this one used it for nothing.
+      !isInUse(db, id, output.object_id),
   );
+  return Object.fromEntries(left.map(([id, {qty}]) => [id, qty]));
 }
 
 /** By the material that was used, the one whose norm gives its quantity. What was typed has none. */

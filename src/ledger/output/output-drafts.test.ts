@@ -2,13 +2,12 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
-import {formatRub} from '#/domain';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, getJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {typedWork} from '#/ledger/prices/typed-work';
 import {openBooks} from '../../../tests/books/books';
-import type {ManualOutputDraft} from './output-drafts';
+import type {ManualOutputDraft, OutputDraftEntry} from './output-drafts';
 import {
   clearManualDraft,
   discardOutputDraft,
@@ -16,7 +15,6 @@ import {
   draftWorksLine,
   latestManualDraft,
   manualDraftObjects,
-  manualDraftSummary,
   outputDraftPool,
   readManualDraft,
   saveManualDraft,
@@ -144,9 +142,13 @@ describe('work begun by hand', () => {
   });
 
   it('comes to the sum of its works, when every one has a quantity and a price', () => {
-    const {db, site, line} = openDrafts();
+    const {db, site, line, save} = openDrafts();
     const [cheap, dear] = [line(1000), line(2000)];
-    const summary = (qty: Record<string, string>) => manualDraftSummary(db, site, {qty});
+    const summary = (qty: Record<string, string>) => {
+      save(site, {qty, note: 'кухня'});
+      const [{works, total}] = outputDraftPool(db) as [OutputDraftEntry];
+      return {works, total};
+    };
     expect(summary({[cheap]: '2', [dear]: '1,5'})).toEqual({works: 2, total: 5000});
     expect(summary({[cheap]: '', [dear]: 'много'})).toEqual({works: 1, total: null});
     expect(summary({[cheap]: '1', gone: '1'})).toEqual({works: 2, total: null});
@@ -256,7 +258,7 @@ test.each([
   [22, 500_000, '22 работы · 5\u00a0000\u00a0₽'],
   [112, null, '112 работ'],
 ])('%i works and %j kopecks read «%s»', (works, total, line) => {
-  expect(draftWorksLine({works, total}, formatRub)).toBe(line);
+  expect(draftWorksLine({works, total})).toBe(line);
 });
 
 test('a draft without a readable time has no label', () => {

@@ -5,6 +5,7 @@ import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {
   formatQty,
+  formatRub,
   kopecksToInput,
   lineAmount,
   parseQty,
@@ -14,7 +15,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {consumeJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
+import {discardJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
@@ -49,7 +50,7 @@ export interface ManualOutputDraft {
   saved_at: string;
 }
 
-export interface DraftSummary {
+interface DraftSummary {
   works: number;
   /** Null when it can't be worked out. */
   total: Money | null;
@@ -281,7 +282,7 @@ function pricesOn(db: Database, objectId: string): Map<string | null, Money> {
   return new Map(listObjectPrice(db, objectId).map(line => [line.object_work_id, line.price]));
 }
 
-export function manualDraftSummary(
+function manualDraftSummary(
   db: Database,
   objectId: string,
   draft: Pick<ManualOutputDraft, 'qty'>,
@@ -306,16 +307,16 @@ export function priceNow(
   return kopecksToInput(now) === listed ? price : kopecksToInput(now);
 }
 
-/** Null when the job's data can't be read. One that nobody has opened yet opens at the listed prices. */
-export function voiceDraftSummary(
+/** One that nobody has opened yet opens at the listed prices. */
+function voiceDraftSummary(
   db: Database,
   objectId: string,
   job: Pick<Job, 'status' | 'result_json' | 'draft_json'>,
-): DraftSummary | null {
+): DraftSummary {
   const prices = pricesOn(db, objectId);
   if (!job.draft_json) {
     const result = VoiceOutputResultSchema.safeParse(jobResult(job));
-    if (!result.success) return null;
+    if (!result.success) return summaryOf([]);
     return summaryOf(
       result.data.items.map(({qty, price, work_match}) => ({
         qty,
@@ -324,8 +325,7 @@ export function voiceDraftSummary(
     );
   }
   const form = storedJson(job.draft_json);
-  if (!isRecord(form) || !Array.isArray(form.items)) return null;
-  const included = listOf(form.items)
+  const included = listOf(isRecord(form) && form.items)
     .filter(isRecord)
     .filter(item => item.include === true);
   return summaryOf(
@@ -368,7 +368,7 @@ export function outputDraftPool(
       kind: 'voice' as const,
       key: `voice:${job.id}`,
       ...placed(object, job.created_at),
-      ...(voiceDraftSummary(db, object.id, job) ?? {works: 0, total: null}),
+      ...voiceDraftSummary(db, object.id, job),
       jobId: job.id,
       started: job.draft_json !== null,
     };
@@ -392,23 +392,29 @@ export function discardOutputDraft(
   entry: OutputDraftEntry,
   deps: ServiceDeps,
 ): string[] {
-  if (entry.kind === 'manual') {
-    clearManualDraft(db, entry.objectId, deps);
-    return [];
-  }
-  const job = liveJob(db, entry.jobId);
-  if (job?.status !== 'done') return [];
-  consumeJob(db, job.id, deps);
-  const form = storedJson(job.draft_json);
-  const photos = isRecord(form) ? listOf(form.photos).filter(isText) : [];
-  return [job.payload_uri, ...photos].flatMap(uri => uri || []);
+  if (entry.kind === 'voice') return discardDictation(db, entry.jobId, [], deps);
+  clearManualDraft(db, entry.objectId, deps);
+  return [];
 }
 
-export function draftWorksLine(
-  {works, total}: DraftSummary,
-  formatMoney: (amount: Money) => string,
-): string {
+/** Gives the files to delete: none of a job that was booked meanwhile, whose output has them. */
+export function discardDictation(
+  db: Database,
+  jobId: string,
+  photos: readonly string[],
+  deps: ServiceDeps,
+): string[] {
+  const job = liveJob(db, jobId);
+  if (!job) return [];
+  // The same job may be open on a second screen, with photos of its own.
+  const form = storedJson(job.draft_json);
+  const stored = listOf(isRecord(form) && form.photos).filter(isText);
+  const files = [...discardJob(db, jobId, deps), ...photos, ...stored];
+  return [...new Set(files)].filter(uri => uri !== '');
+}
+
+export function draftWorksLine({works, total}: DraftSummary): string {
   if (works === 0) return '';
   const count = `${works} ${plural(works, 'работа', 'работы', 'работ')}`;
-  return total === null ? count : `${count} · ${formatMoney(total)}`;
+  return total === null ? count : `${count} · ${formatRub(total)}`;
 }

@@ -226,20 +226,17 @@ export function planOutputMove(
 }
 
 /** The price line on the other object for each line that moves; missing ones are added there. */
-export function attachOutputMove(
-  db: Database,
+function attachOutputMove(
+  tx: Database,
   objectId: string,
   moves: readonly OutputMoveLine[],
   deps: ServiceDeps,
 ): Map<string, string> {
-  return db.transaction(
-    tx =>
-      new Map(
-        moves.map(line => [
-          line.from_object_work_id,
-          line.to_object_work_id ??
-            ensureObjectWork(tx, objectId, line.work_type_id, line.old_price, deps),
-        ]),
-      ),
+  return new Map(
+    moves.map(line => [
+      line.from_object_work_id,
+      line.to_object_work_id ??
+        ensureObjectWork(tx, objectId, line.work_type_id, line.old_price, deps),
+    ]),
   );
 }

@@ -16,7 +16,7 @@ import {retireUse, useAgain} from '#/ledger/stock/reusable';
 import type {Output, OutputInput} from './outputs';
 
 /** The use of a reusable material that an output booked on its object. */
-export interface ToolUse extends MaterialUse {
+interface ToolUse extends MaterialUse {
   /** Whether an edit can name the material: it is on the list and still reusable. */
   listed: boolean;
 }

@@ -64,10 +64,9 @@ export interface OutputInput {
   recorded_at?: string;
 }
 
-export type ListedOutput = Pick<
-  Output,
-  'id' | 'object_id' | 'work_date' | 'total' | 'source' | 'note'
-> & {object_name: string};
+type ListedOutput = Pick<Output, 'id' | 'object_id' | 'work_date' | 'total' | 'source' | 'note'> & {
+  object_name: string;
+};
 
 export interface OutputDetails {
   items: {
@@ -88,9 +87,7 @@ export interface OutputDetails {
   }[];
 }
 
-function isPrice(price: unknown): boolean {
-  return Number.isInteger(price) && (price as number) >= 0;
-}
+const isPrice = (price: Money) => Number.isInteger(price) && price >= 0;
 
 const NO_VOLUME = 'Объём работ должен быть больше нуля';
 

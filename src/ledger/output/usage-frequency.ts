@@ -12,7 +12,7 @@ import {unindexed} from '#/db/unindexed';
 import {toIsoDate} from '#/domain';
 
 /** How far back a use still counts. */
-export const FREQUENCY_DAYS = 60;
+const FREQUENCY_DAYS = 60;
 
 export type UsageCounts = ReadonlyMap<string, number>;
 

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
-import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs/jobs';
+import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
@@ -21,7 +21,7 @@ import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {included, isBuysOnly, isConfirmDraft, liveId, writtenOff} from './draft';
+import {included, isBuysOnly, liveId, writtenOff} from './draft';
 import {restOf, workOf} from './followed-writeoffs';
 
 type Live = readonly {id: string}[];
@@ -158,18 +158,4 @@ function updatePrices(tx: Database, lines: readonly VoiceWorkLine[], deps: Servi
       setObjectWorkPrice(tx, work_match, spoken, deps);
     }
   }
-}
-
-/** Gives the files to delete: none of a job that was booked meanwhile, whose output has them. */
-export function discardDictation(
-  db: Database,
-  jobId: string,
-  photos: readonly string[],
-  deps: ServiceDeps,
-): string[] {
-  const job = liveJob(db, jobId);
-  if (!job) return [];
-  // The same job may be open on a second screen, with photos of its own.
-  const stored = jobDraft(job, isConfirmDraft)?.photos ?? [];
-  return [...new Set([...discardJob(db, jobId, deps), ...photos, ...stored])];
 }
