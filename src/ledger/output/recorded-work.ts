@@ -63,8 +63,6 @@ const volumes = ({items, writeoffs}: Lines): Sums =>
     ...writeoffs.map(line => [line.material_id, line.qty] as const),
   ]);
 
-const isSome = ({qty}: {qty: Quantity}) => qty > 0;
-
 /** Whoever tells his day after midnight calls it today. */
 const NIGHT_MS = 5 * 3_600_000;
 
@@ -76,12 +74,10 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
 /**
  * Work is recorded already where its object, room and day have some of the same work, however much. What came
  * into the books after a dictation may stand under another day, too: there one has to hold all works of the
- * other, in their very volumes.
+ * other, in their very volumes. Gives the records with only those lines that are entered again.
  */
-export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
+function recordsOf(db: Database, entered: NewWork) {
   const {object_id, said_at, left_out = []} = entered;
-  // A form hands over its empty lines, too.
-  const [told, used] = [entered.items.filter(isSome), entered.writeoffs.filter(isSome)];
   const days = daysMeant(entered);
   const isUnseen = said_at ? gt(outputs.created_at, said_at) : undefined;
   const mayHold = or(inArray(outputs.work_date, days), isUnseen);
@@ -97,20 +93,25 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     db,
     records.map(({id}) => id),
   );
-  const here = volumes({items: told, writeoffs: used});
-  const found = records.flatMap(record => {
+  const here = volumes(entered);
+  return records.flatMap(record => {
     const {items, writeoffs} = detailsOf(record.id);
     const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
     const isSame = (id: string) => (isOfDay ? here.has(id) : here.get(id) === there.get(id));
     const isSameWork = (line: WorkVolume) => isSame(line.object_work_id);
     const works = items.filter(isSameWork);
-    const isRetold = isOfDay || [items, told].some(lines => lines.every(isSameWork));
+    const isRetold = isOfDay || [items, entered.items].some(lines => lines.every(isSameWork));
     if (works.length === 0 || !isRetold) return [];
     return {record, items: works, writeoffs: writeoffs.filter(line => isSame(line.material_id))};
   });
+}
+
+export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
+  const found = recordsOf(db, entered);
   const [first] = found;
   if (!first) return null;
+  const here = volumes(entered);
   const items = found.flatMap(record => record.items);
   const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
   const left = new Map([...recorded].map(([id, there]) => [id, growthOf(there, here.get(id)!)]));
