@@ -20,8 +20,9 @@ import {answer, button} from './steps';
 
 const NEW_NUMBER = '+79005550009';
 
-async function enterWork(worker: Page, metres: number): Promise<void> {
+async function enterWork(worker: Page, room: string, metres: number): Promise<void> {
   await button(worker, 'Выработка вручную').first().click();
+  await worker.getByLabel('Зона / место').fill(room);
   await volume(worker).fill(String(metres));
   await button(worker, 'Провести выработку').click();
   await expect(output(worker, metres)).toBeVisible();
@@ -74,8 +75,8 @@ test('a worker finds his work on a new phone, and takes it over to a new number'
   await joinByLink(lost, code);
   await giveShare(owner, 60);
   await openHouse(lost);
-  await enterWork(lost, 10);
-  await enterWork(lost, 20);
+  await enterWork(lost, 'кухня', 10);
+  await enterWork(lost, 'спальня', 20);
   await expect.poll(() => waitingOf(lost)).toHaveLength(2);
   await lost.close();
 
