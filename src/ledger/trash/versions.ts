@@ -168,6 +168,21 @@ export function descendants(
   return found;
 }
 
+/**
+ * What other devices had made of the same records, until it gave way to these versions: it went when the last
+ * of them changed or was deleted.
+ */
+export function rivalsOf(db: Database, kind: TrashKind, versions: readonly Version[]): string[] {
+  const ids = versions.map(({id}) => id);
+  const moments = versions.flatMap(({deleted_at}) => deleted_at ?? []);
+  return db
+    .values<[string]>(
+      sql`SELECT id FROM ${sql.identifier(VERSIONED[kind]!.table)}
+        WHERE ${isOneOf(sql`deleted_at`, moments)} AND NOT ${isOneOf(sql`id`, ids)}`,
+    )
+    .flat();
+}
+
 /** Of which records edits and restores have made these, on whichever device, by their ids. */
 export function ancestors(
   db: Database,

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {RecordRef} from '#/ledger/crews/origins';
 import type {TrashKind} from '#/ledger/trash/trash';
-import {descendants} from '#/ledger/trash/versions';
+import {descendants, rivalsOf} from '#/ledger/trash/versions';
 import {isMadeBy} from './id-budget';
 import type {Generation} from './request-terms';
 
@@ -23,9 +23,13 @@ interface Made extends RecordRef {
 export function madeRecords(db: Database, records: readonly RecordRef[], next: Generation): Made[] {
   const isWork = records.some(({entity}) => entity === 'outputs');
   const entities = isWork ? ['outputs'] : Object.keys(KINDS);
+  const isOther = isMadeBy(next);
   return entities.flatMap(entity => {
+    const kind = KINDS[entity]!;
     const ids = records.flatMap(record => (record.entity === entity ? record.id : []));
-    return descendants(db, KINDS[entity]!, ids, isMadeBy(next)).map(({id, deleted_at}) => ({
+    const rivals = rivalsOf(db, kind, descendants(db, kind, ids, isOther));
+    const all = [...ids, ...rivals.filter(id => !isOther(id))];
+    return descendants(db, kind, all, isOther).map(({id, deleted_at}) => ({
       ...{entity, id},
       stands: deleted_at === null,
     }));

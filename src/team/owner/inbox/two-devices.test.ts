@@ -196,3 +196,33 @@ test('a purchase that both devices have booked and corrected counts once', async
 
   for (const {db} of [phone, tablet]) expect(column(db, BOUGHT)).toEqual([140_00, 4700_00]);
 });
+
+test.each(['corrects the work', 'deletes the work', 'deletes the work and brings it back'])(
+  'an undo leaves nothing to bring back of work that he has corrected on both, also if his phone %s',
+  async name => {
+    const {phone, id, made, openTablet, books} = await accepted(name);
+    const tablet = await openTablet();
+    tablet.later(1);
+    ACTS['corrects the work']!(tablet, made);
+    phone.later(2);
+    const [corrected] = ACTS['corrects the work']!(phone, made);
+    phone.later(1);
+    ACTS[name]!(phone, corrected!);
+    const settle = async () => {
+      for (const device of [phone, tablet, phone]) {
+        device.later();
+        await device.sync(true);
+        await device.tail();
+      }
+    };
+    await settle();
+
+    await tablet.undo(id);
+    await settle();
+
+    for (const device of [phone, tablet]) {
+      expect(listTrash(device.db, device.deps)).toEqual([]);
+      expect(books(device)).toEqual(NOTHING);
+    }
+  },
+);
