@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, lt} from 'drizzle-orm';
+import {and, eq, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
@@ -13,13 +13,17 @@ import {draftRow} from '#/team/member/drafts/draft-rows';
 import {saysTheSame} from '#/team/member/drafts/request-lines';
 import {takeVersion} from './answers';
 
-const recordsOf = (account: number) =>
-  and(eq(teamDrafts.account, account), isNotNull(teamDrafts.record_id));
+/** A record of which the server has more than these books. */
+interface Behind {
+  id: string;
+  latest: Draft;
+  request: MemberRequest;
+}
 
 /**
  * Books that come from a copy may lack what was sent after it was made. Until the account is confirmed
  * no record can be changed, so that is the time to learn it. Makes each record go on from the last
- * revision that the server has of it; gives their number.
+ * revision that the server has of it, once the books have the material that this uses; gives their number.
  */
 export function catchUp(
   tx: Database,
@@ -27,20 +31,13 @@ export function catchUp(
   sent: readonly MemberRequest[],
   now: string,
 ): number {
-  const ofRecord = groupBy(sent, request => request.record_id ?? '');
-  const known = and(recordsOf(account), isOneOf(teamDrafts.record_id, [...ofRecord.keys()]));
-  const rows = tx.select().from(teamDrafts).where(known).all();
-  const records = [...groupBy(rows, row => row.record_id!)].map(([id, revisions]) => ({
-    ...{id, revisions},
-    request: lastOf(ofRecord.get(id)!),
-  }));
   return mergeEach(
     tx,
-    records,
-    (db, {revisions, request}) => {
-      const draft = readDraft(lastOf(revisions));
-      const row = draft && rowBehind(db, draft, request, now);
-      if (!row) return false;
+    recordsBehind(tx, account, sent),
+    (db, {latest, request}) => {
+      const row = isLater(request, latest)
+        ? addSentRevision(db, latest, request, now)
+        : draftRow(db, latest.id)!;
       takeVersion(db, row, request, {now: () => now, newId: idsUnder(request.id, 'row')});
       return true;
     },
@@ -48,22 +45,35 @@ export function catchUp(
   );
 }
 
+export function recordsBehind(
+  db: Database,
+  account: number,
+  sent: readonly MemberRequest[],
+): Behind[] {
+  const ofRecord = groupBy(sent, request => request.record_id ?? '');
+  const known = and(
+    eq(teamDrafts.account, account),
+    isOneOf(teamDrafts.record_id, [...ofRecord.keys()]),
+  );
+  const rows = db.select().from(teamDrafts).where(known).all();
+  return [...groupBy(rows, row => row.record_id!)].flatMap(([id, revisions]) => {
+    const latest = readDraft(lastOf(revisions));
+    const request = lastOf(ofRecord.get(id)!);
+    return latest && saysMore(request, latest) ? {id, latest, request} : [];
+  });
+}
+
 function lastOf<Revision extends {rev?: number | null}>(revisions: readonly Revision[]): Revision {
   return revisions.reduce((last, one) => ((one.rev ?? 0) > (last.rev ?? 0) ? one : last));
 }
 
-/** The row for a request that says more than the record does; null when the record is up to date. */
-function rowBehind(
-  tx: Database,
-  latest: Draft,
-  request: MemberRequest,
-  now: string,
-): RequestDraft | null {
-  if ((request.rev ?? 0) > (latest.rev ?? 0)) return addSentRevision(tx, latest, request, now);
+const isLater = (request: MemberRequest, latest: Draft) => (request.rev ?? 0) > (latest.rev ?? 0);
+
+function saysMore(request: MemberRequest, latest: Draft): boolean {
+  if (isLater(request, latest)) return true;
   // A draft that has not left is corrected in place, under the same id.
   const wasUnsent = latest.request_id === request.id && latest.status === 'draft';
-  if (!wasUnsent || !latest.body.attempted) return null;
-  return saysTheSame(latest.body, contentOf(request)) ? null : draftRow(tx, latest.id);
+  return wasUnsent && latest.body.attempted && !saysTheSame(latest.body, contentOf(request));
 }
 
 function addSentRevision(

@@ -226,6 +226,26 @@ test.each(['his own copy', 'the other phone'])('%s gets what he has sent since',
   expect(metresOn(phone.db, crew.site)).toEqual([8, 10, 20]);
 });
 
+test.each(['his own copy', 'the other phone'])(
+  '%s takes a correction that uses material which he was given since',
+  async which => {
+    const crew = await handingOver();
+    const {db, site, membersCable} = crew;
+    const entered = crew.work(8);
+    await crew.pass();
+    const restore = takeCopy(db);
+    const next = await nextPhone(crew);
+    await next.pass();
+    await crew.received(20);
+    crew.edit(entered, 9, {writeoffs: [{material_id: membersCable, qty: 5}]});
+    await crew.pass();
+    const phone = which === 'his own copy' ? crew : next;
+    if (phone === crew) restore();
+    await phone.pass();
+    expect(placeQty(phone.db, membersCable, site)).toEqual({own: 0, customer: 15});
+  },
+);
+
 test('a record that could not be entered comes later', async () => {
   const crew = await workingMember();
   const [first] = [crew.work(10), crew.work(20)];

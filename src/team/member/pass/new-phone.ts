@@ -16,7 +16,7 @@ import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {draftRow} from '#/team/member/drafts/draft-rows';
 import {recordBody} from '#/team/member/drafts/record-body';
 import {leaveToSender, takenOverId} from '#/team/member/drafts/record-drafts';
-import {allHandovers, takeHandovers} from '#/team/member/handovers/sync-handovers';
+import {allHandovers} from '#/team/member/handovers/sync-handovers';
 import {wholeList} from '#/team/member/lists';
 import type {OfferedObject} from '#/team/member/mirror/materialize';
 import {brigadeObjectId, offeredWorks} from '#/team/member/mirror/materialize';
@@ -72,17 +72,17 @@ interface SentRecord {
 
 /**
  * Enters what the member has sent and these books lack, each record and its requests under the ids that
- * they had where he made them; gives their number. Part of the caller's transaction.
+ * they had where he made them; gives their number. The books have the material that he was given by then. Part
+ * of the caller's transaction.
  */
 export function enterSentWork(
   tx: Database,
   account: number,
-  {requests, handovers}: SentWork,
+  requests: readonly MemberRequest[],
   now: string,
 ): number {
   const records = lackingRecords(tx, account, requests);
   if (records.length === 0) return 0;
-  takeHandovers(tx, handovers, now);
   const taken = takenOver(tx, account);
   return mergeEach(
     tx,

@@ -14,6 +14,7 @@ import {sentLength} from '#/server/formats/team/rows';
 import {writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {errorStatus, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
+import {takeHandovers} from '#/team/member/handovers/sync-handovers';
 import {
   memberAccount,
   resetMemberAccount,
@@ -163,8 +164,9 @@ function storeObjects(
   storeMemberObjects(tx, account, entries, now, mayBeOffered);
   const isLocal = local_objects === true;
   const kept = materializeBrigadeObjects(tx, account, entries, isLocal, now, mayBeOffered);
+  takeHandovers(tx, sent.handovers, now);
   if (!wasConfirmed) catchUp(tx, account, sent.requests, now);
-  enterSentWork(tx, account, sent, now);
+  enterSentWork(tx, account, sent.requests, now);
   if (!wasConfirmed) takeOverReports(tx, account, sent.reports, now);
   return kept;
 }

@@ -8,14 +8,14 @@ import {teamDrafts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
-import {allHandovers} from '#/team/member/handovers/sync-handovers';
+import {allHandovers, takeHandovers} from '#/team/member/handovers/sync-handovers';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
 import {followRates} from '#/team/member/mirror/prices';
 import {keepAcceptedLines} from '#/team/member/reports/accepted-version';
 import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {takeRequest} from './answers';
-import {catchUp} from './catch-up';
+import {catchUp, recordsBehind} from './catch-up';
 import type {SentWorkApi} from './new-phone';
 import {enterSentWork, lackingRecords} from './new-phone';
 
@@ -56,13 +56,15 @@ export async function refreshDraftStatuses(
     },
   );
 
-  // What was on its way when the books were restored arrives after they have caught up.
+  // What was on its way when the books were restored arrives after they have caught up, and some was made on
+  // another phone meanwhile, or was not to be entered until now.
   const unknown = listed.filter(({id, record_id}) => record_id && !known.has(id));
-  if (unknown.length > 0) changes += immediately(db, tx => catchUp(tx, account, unknown, now()));
-  // Made on another phone meanwhile, or not to be entered until now.
-  if (lackingRecords(db, account, unknown).length > 0) {
-    const sent = {requests: listed, handovers: await allHandovers(api)};
-    changes += immediately(db, tx => enterSentWork(tx, account, sent, now()));
+  if ([recordsBehind, lackingRecords].some(of => of(db, account, unknown).length > 0)) {
+    const handovers = await allHandovers(api);
+    changes += immediately(db, tx => {
+      takeHandovers(tx, handovers, now());
+      return catchUp(tx, account, unknown, now()) + enterSentWork(tx, account, listed, now());
+    });
   }
   if (!namesUnknownReport(db, account, listed)) return changes;
   return changes + takeOverReports(db, account, await sentReports(api), now());
