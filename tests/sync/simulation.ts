@@ -333,6 +333,8 @@ export class Simulation {
 
   private async loseSpace(): Promise<void> {
     this.mayLoseSpace = false;
+    // An earlier one may name files that only the space had, or break off the rebuilding amid a purchase.
+    this.copy = null;
     this.events.push('the space is lost');
     // What only the second phone and the space have held is gone with them.
     this.entered.forgetAllBut(recordsIn(this.books.db));
