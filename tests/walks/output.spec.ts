@@ -99,7 +99,6 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await button(page, 'Вернуться').click();
   await volume(page).fill('10');
   await button(page, 'Провести выработку').click();
-  await answer(page, 'записано 120 м, здесь 10 м', 'Провести ещё раз');
   await expect(record('10')).toBeVisible();
   const copied = ['Дом: 10800 ₽, кабель 126', 'Дом: 900 ₽, кабель 10.5'];
   expect(await books(page)).toEqual([...copied, 'осталось 63.5']);

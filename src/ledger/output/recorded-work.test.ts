@@ -128,7 +128,7 @@ it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
   ['the same, typed', true, [10], [25, 12], {}],
   ['one work, and more of it', true, [10], [25], {said_at: EVENING}],
   ['one work, and a portion typed beside it', true, [10], [25], {}],
-  ['a day, and less of one work', true, [25, 12], [10], {said_at: EVENING}],
+  ['a day, and less of one work', false, [25, 12], [10], {said_at: EVENING}],
   [
     'a day, and less of one work, told before it was booked',
     true,

@@ -72,15 +72,16 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
 }
 
 /**
- * Work is recorded already where its object, room and day have some of the same work, however much. What came
- * into the books after a dictation may stand under another day, too: there one has to hold all works of the
- * other, in their very volumes. Gives the records with only those lines that are entered again.
+ * Work is recorded already where its object, room and day have some of the same work, and no more of it: whoever
+ * tells his day again has done at least as much. What came into the books after a dictation may hold more, and
+ * stand under another day, too: there one has to hold all works of the other, in their very volumes. Gives the
+ * records with only those lines that are entered again.
  */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, said_at, left_out = []} = entered;
   const days = daysMeant(entered);
-  const isUnseen = said_at ? gt(outputs.created_at, said_at) : undefined;
-  const mayHold = or(inArray(outputs.work_date, days), isUnseen);
+  const later = said_at ? gt(outputs.created_at, said_at) : undefined;
+  const mayHold = or(inArray(outputs.work_date, days), later);
   const known = standing(db, 'output', left_out);
   const records = db
     .select()
@@ -101,7 +102,10 @@ function recordsOf(db: Database, entered: NewWork) {
     const isSame = (id: string) => (isOfDay ? here.has(id) : here.get(id) === there.get(id));
     const isSameWork = (line: WorkVolume) => isSame(line.object_work_id);
     const works = items.filter(isSameWork);
-    const isRetold = isOfDay || [items, entered.items].some(lines => lines.every(isSameWork));
+    const isUnseen = said_at !== undefined && record.created_at > said_at;
+    const isRetold = isOfDay
+      ? isUnseen || works.some(({object_work_id: id}) => isCovered(there.get(id)!, here.get(id)!))
+      : [items, entered.items].some(lines => lines.every(isSameWork));
     if (works.length === 0 || !isRetold) return [];
     return {record, items: works, writeoffs: writeoffs.filter(line => isSame(line.material_id))};
   });
@@ -127,6 +131,8 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     growth: [...new Set(growth)],
   };
 }
+
+const isCovered = (there: Quantity, here: Quantity) => here >= there || isAboutSame(there, here);
 
 /** A rounded figure is no growth. */
 const growthOf = (there: Quantity, here: Quantity): Quantity =>
