@@ -48,6 +48,7 @@ it('asks nothing about other work, another day or another object', () => {
   expect(ask(same)).not.toBeNull();
   expect(ask(same, {work_date: '2026-03-11'})).toBeNull();
   expect(ask(same, {object_id: object()})).toBeNull();
+  expect(ask([[socket, 2]])).toBeNull();
   expect(ask([[panel, 1]])).toBeNull();
 });
 
