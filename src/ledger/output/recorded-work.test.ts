@@ -88,7 +88,7 @@ it.each<[string, {said_at?: string; work_date?: string}, number[], string[] | nu
   ],
   [
     'with more of one work, as it had become by the evening,',
-    {said_at: LATER},
+    {},
     [50, 3, 1],
     [HEAD, 'Штроба: записано 20,5\u00a0м, здесь 50\u00a0м', SOCKET],
   ],
@@ -126,9 +126,8 @@ const AFTER_MIDNIGHT = '2026-03-10T21:20:00.000Z';
 
 it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
   ['one work, and the day in which it went on', true, [10], [25, 12], {said_at: EVENING}],
-  ['the same, typed', true, [10], [25, 12], {}],
   ['one work, and more of it', true, [10], [25], {said_at: EVENING}],
-  ['one work, and a portion typed beside it', true, [10], [25], {}],
+  ['one work, and a portion typed beside it', false, [10], [25, 12], {}],
   ['a day, and less of one work', false, [25, 12], [10], {said_at: EVENING}],
   [
     'a day, and less of one work, told before it was booked',

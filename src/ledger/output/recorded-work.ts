@@ -72,10 +72,9 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
 }
 
 /**
- * Work is recorded already where its object, room and day have some of the same work, and no more of it: whoever
- * tells his day again has done at least as much. What came into the books after a dictation may hold more, and
- * stand under another day, too: there one has to hold all works of the other, in their very volumes. Gives the
- * records with only those lines that are entered again.
+ * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
+ * dictated again may have grown, and what came into the books after it was told may hold more. That may stand under
+ * another day, too: there one has to hold all works of the other in their very volumes.
  */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, said_at, left_out = []} = entered;
@@ -99,15 +98,16 @@ function recordsOf(db: Database, entered: NewWork) {
     const {items, writeoffs} = detailsOf(record.id);
     const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
-    const isSame = (id: string) => (isOfDay ? here.has(id) : here.get(id) === there.get(id));
-    const isSameWork = (line: WorkVolume) => isSame(line.object_work_id);
-    const works = items.filter(isSameWork);
+    const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
+    const works = items.filter(line => here.has(line.object_work_id));
     const isUnseen = said_at !== undefined && record.created_at > said_at;
-    const isRetold = isOfDay
-      ? isUnseen || works.some(({object_work_id: id}) => isCovered(there.get(id)!, here.get(id)!))
-      : [items, entered.items].some(lines => lines.every(isSameWork));
-    if (works.length === 0 || !isRetold) return [];
-    return {record, items: works, writeoffs: writeoffs.filter(line => isSame(line.material_id))};
+    const isToldAgain = ({object_work_id: id}: WorkVolume) =>
+      said_at !== undefined && holds(here.get(id)!, there.get(id)!);
+    const isRecorded = isOfDay
+      ? isUnseen || works.some(line => isSame(line) || isToldAgain(line))
+      : [items, entered.items].some(lines => lines.every(isSame));
+    if (works.length === 0 || !isRecorded) return [];
+    return {record, items: works, writeoffs: writeoffs.filter(line => here.has(line.material_id))};
   });
 }
 
@@ -132,7 +132,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   };
 }
 
-const isCovered = (there: Quantity, here: Quantity) => here >= there || isAboutSame(there, here);
+const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(whole, part);
 
 /** A rounded figure is no growth. */
 const growthOf = (there: Quantity, here: Quantity): Quantity =>
