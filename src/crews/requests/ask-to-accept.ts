@@ -1,14 +1,19 @@
+import {router} from 'expo-router';
 import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
-import {recordedBefore} from '#/team/owner/apply/recorded-before';
+import {boughtBefore, recordedBefore} from '#/team/owner/apply/recorded-before';
+import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
+
+const SENT_TWICE = 'Если бригада прислала её дважды, отклоните эту запись. ';
 
 /** For the button that accepts a request, or enters an accepted one in the books. */
 export function askToAccept(
@@ -19,23 +24,38 @@ export function askToAccept(
 ): void {
   const {db} = session;
   const accept = (rates: AcceptedRates) => acceptNow(session, req, choices, rates);
+  const acceptAgain = (amount: number) => ({
+    text: 'Принять ещё раз',
+    onPress: () =>
+      askForRates(req, rates =>
+        run(async () => {
+          await accept(rates);
+          const {object_id, date} = req;
+          if (date) acceptRepeated(db, {date, object_id, amount}, seedDeps);
+        }),
+      ),
+  });
   const recorded = recordedBefore(db, req);
-  if (!recorded) return askForRates(req, rates => run(() => accept(rates)));
-  const acceptAgain = async (rates: AcceptedRates) => {
-    await accept(rates);
-    const {object_id, date} = req;
-    if (date) acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
-  };
-  askAboutRecorded(
-    recorded,
-    {
-      text: 'Принять ещё раз',
-      onPress: () => askForRates(req, rates => run(() => acceptAgain(rates))),
-    },
-    {
-      advice:
-        'Если бригада прислала её дважды, отклоните эту запись. ' +
-        'Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.',
-    },
+  if (recorded) {
+    return askAboutRecorded(recorded, acceptAgain(recorded.total), {
+      advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`,
+    });
+  }
+  const bought = boughtBefore(db, req);
+  if (!bought) return askForRates(req, rates => run(() => accept(rates)));
+  // Its material may be used already: the books can spare the user's own record only once they have this one.
+  const advice =
+    crewsShare(req) > 0
+      ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
+      : 'Если это одна и та же закупка, отклоните эту запись.';
+  const open = () => router.push(purchaseRoute(bought.purchases[0].id));
+  askAboutBought(
+    db,
+    bought,
+    [`\n${advice}`],
+    [
+      {text: 'Открыть закупку', onPress: open},
+      {...acceptAgain(req.total ?? 0), style: 'destructive'},
+    ],
   );
 }

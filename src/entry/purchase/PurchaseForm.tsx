@@ -18,7 +18,6 @@ import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -45,13 +44,13 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {askAboutPrices} from './ask-about-prices';
 import {askForWriteoffs} from './ask-for-writeoffs';
 import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,
-  freeDoubts,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
@@ -62,8 +61,6 @@ import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
 import {PurchaseSummary} from './PurchaseSummary';
 import {SplitPurchase} from './SplitPurchase';
-
-const PRICE_LATER = 'Если цена станет известна позже, впишите её в эту закупку.';
 
 type PurchaseFormProps = {
   form: FollowedForm<Dated<OpenedPurchase>>;
@@ -140,7 +137,6 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
     if (!savable) return;
-    const {items} = savable;
     const input = purchaseInput(entry, savable);
     const write = (along: readonly Along[] = []) =>
       save(() => {
@@ -148,12 +144,8 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         const left = start.photos.filter(uri => !photos.includes(uri));
         left.forEach(uri => deleteUnusedPhoto(db, uri));
       });
-    const doubts = fromCustomer ? [] : freeDoubts(items, materials, edited);
-    const proceed = {
-      text: edited ? 'Сохранить всё равно' : 'Провести всё равно',
-      onPress: () => (edited ? askForWriteoffs(db, edited, input, write) : bookOnce(input, write)),
-    };
-    askDespite('Цена 0 ₽?', doubts, proceed, {advice: PRICE_LATER});
+    if (!edited) return bookOnce(input, write);
+    askAboutPrices(db, input, edited, () => askForWriteoffs(db, edited, input, write));
   };
 
   return (

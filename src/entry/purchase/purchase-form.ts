@@ -89,7 +89,8 @@ export function freeDoubts(
   const before = edited?.purchase.is_customer_supplied ? [] : (edited?.items ?? []);
   const known = new Set(before.filter(isFree).map(line => line.material_id));
   const free = new Set(items.filter(isFree).map(line => line.material_id));
-  const asked = materials.filter(({id}) => free.has(id) && !known.has(id));
+  const created = items.filter(isFree).flatMap(({new_material}) => new_material ?? []);
+  const asked = [...materials.filter(({id}) => free.has(id) && !known.has(id)), ...created];
   if (asked.length === 0) return [];
   const names = asked.map(({name}) => `«${name}»`).join(', ');
   return [`${names} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];

@@ -10,7 +10,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import type {Along} from '#/ledger/buying/writeoffs-along';
 import {takeAlong} from '#/ledger/buying/writeoffs-along';
-import {capturedOn, getJob, jobFiles, liveJob, noteBooked} from '#/ledger/jobs/jobs';
+import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {openingPlace} from './opening-place';
@@ -133,8 +133,6 @@ export function savePurchase(
     const item = buyId ? getBuyItem(tx, buyId) : null;
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
-    const id = createManualPurchase(tx, {...input, buy_item_id: enteredFor}, deps);
-    if (jobId) noteBooked(tx, jobId, id, deps);
-    return id;
+    return createManualPurchase(tx, {...input, buy_item_id: enteredFor}, deps);
   });
 }

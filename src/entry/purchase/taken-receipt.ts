@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {groupBy, qtyWithUnit, roundQty} from '#/domain';
+import {groupBy, isAboutSame, qtyWithUnit, roundQty, sumKopecks} from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {
   getPurchaseForEdit,
@@ -9,13 +9,13 @@ import {
   updatePurchase,
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
-import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
-import {getJob, jobFiles, jobResult, noteBooked} from '#/ledger/jobs/jobs';
+import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
+import {materialKey, materialOf} from '#/ledger/buying/same-purchase';
+import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
+import {totalToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {withNewCards} from './new-cards';
-import {withToldCards} from './told-cards';
-import {materialOf} from './told-purchases';
 
 /** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
 export function takeForBooked(
@@ -24,7 +24,6 @@ export function takeForBooked(
   purchaseId: string,
   deps: ServiceDeps,
 ): string {
-  noteBooked(tx, jobId, purchaseId, deps);
   const job = getJob(tx, jobId);
   const photo_uris = job?.kind === 'receipt' ? jobFiles(job) : [];
   const booked = getPurchaseForEdit(tx, purchaseId);
@@ -58,22 +57,47 @@ export function takePaper(
     ...(paper.is_customer_supplied && {is_customer_supplied: true}),
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
-  const lines = withToldCards(
-    tx,
-    paper.items,
-    told.flatMap(({items}) => items),
-  );
-  const parts = sharedOut(withNewCards(tx, lines, deps), told, paper.object_id ?? null);
-  const inputs = [...parts].map(([object_id, items]) => {
+  const items = told.flatMap(one => one.items);
+  const lines = withNewCards(tx, withToldCards(tx, paper.items, items), deps);
+  const inputs = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
   });
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
-  const [now] = updatePurchases(tx, inputs, others, deps);
-  if (jobId) noteBooked(tx, jobId, now!, deps);
-  return now!;
+  return updatePurchases(tx, inputs, others, deps)[0]!;
 }
+
+/**
+ * «Кабель» is printed as «ВВГнг 3х2,5»: a line that nobody has told takes the card of what was told and isn't on the
+ * paper, where unit, quantity and price agree. One that has a card takes it only where the told material is used.
+ */
+function withToldCards(
+  db: Database,
+  lines: readonly PurchaseLine[],
+  told: readonly PurchaseItem[],
+): PurchaseLine[] {
+  const [named, printed] = [materialOf(told), materialOf(lines)];
+  const missing = told
+    .filter(({material_id}) => !printed.has(material_id))
+    .map(one => ({...one, card: materialForRevert(db, one.material_id)}));
+  return lines.map(line => {
+    const {unit} = cardOf(db, line);
+    const at = missing.findIndex(
+      ({card, qty, price}) =>
+        !named.has(materialKey(line)) &&
+        (line.new_material || card.stock_qty < qty) &&
+        card.unit === unit &&
+        isAboutSame(qty, line.qty) &&
+        (price === 0 || isAboutSame(price, line.price)),
+    );
+    const [same] = at < 0 ? [] : missing.splice(at, 1);
+    return same ? {...line, new_material: null, material_id: same.material_id} : line;
+  });
+}
+
+const cardOf = (db: Database, {material_id, new_material}: PurchaseLine) =>
+  new_material ?? materialForRevert(db, material_id!);
 
 /** The lines of the paper by where they go. */
 function sharedOut(
@@ -88,60 +112,61 @@ function sharedOut(
   });
   // Told as sundries, its lines are those that nobody has named.
   const unnamed = places.find(({due}) => ![...due.keys()].some(id => printed.has(id)));
-  const forgotten = unnamed ? unnamed.place : (entered ?? places[0]!.place);
-  const parts = new Map<PlaceId, PurchaseLine[]>();
-  const give = (place: PlaceId, line: PurchaseLine) =>
-    parts.set(place, [...(parts.get(place) ?? []), line]);
-  for (const line of lines) {
+  const forgotten = unnamed ?? {place: entered ?? places[0]!.place};
+  const parts = lines.flatMap(line => {
     const id = line.material_id!;
     const named = places.filter(({due}) => due.has(id));
-    const last = named.pop();
-    let {qty} = line;
-    for (const {place, due} of named) {
-      const part = Math.min(qty, due.get(id)!);
-      if (part <= 0) continue;
-      give(place, {...line, qty: part});
-      due.set(id, roundQty(due.get(id)! - part));
-      qty = roundQty(qty - part);
-    }
-    if (qty > 0) give(last ? last.place : forgotten, {...line, qty});
-  }
-  return parts;
+    const last = named.pop() ?? forgotten;
+    let left = line.qty;
+    const shares = named.map(({place, due}) => {
+      const qty = Math.min(left, due.get(id)!);
+      due.set(id, roundQty(due.get(id)! - qty));
+      left = roundQty(left - qty);
+      return {...line, place, qty};
+    });
+    return [...shares, {...line, place: last.place, qty: left}];
+  });
+  return groupBy(
+    parts.filter(({qty}) => qty > 0),
+    ({place}) => place,
+  );
 }
 
-/** What goes from told purchases, changes and comes by their paper. */
+/** What goes from told purchases, changes and comes by their paper, and whether none can be another purchase. */
 export function changesByPaper(
   db: Database,
   toldIds: readonly string[],
   paper: PurchaseInput,
-): string[] {
-  const items = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
-  const lines = withToldCards(db, paper.items, items);
-  const [told, printed] = [materialOf(items), materialOf(lines)];
-  const known = [...new Set([...told.keys(), ...printed.keys()])].map(id => {
-    const {name, unit} = materialForRevert(db, id);
-    return {name, unit, was: told.get(id) ?? 0, is: printed.get(id) ?? 0};
+): {texts: string[]; isSure: boolean} {
+  const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
+  const told = purchases.flatMap(({items}) => items);
+  const lines = withToldCards(db, paper.items, told);
+  const renamed = lines.flatMap((line, i) => {
+    const printed = paper.items[i]!;
+    if (line.material_id === printed.material_id) return [];
+    return {
+      kind: 'В чеке названо иначе',
+      text: `${cardOf(db, line).name} - «${cardOf(db, printed).name}»`,
+    };
   });
-  const unknown = lines.flatMap(({new_material: card, qty}) => {
-    return card ? [{name: card.name, unit: card.unit, was: 0, is: qty}] : [];
+  const [was, is] = [materialOf(told), materialOf(lines)];
+  const cards = new Map([...told, ...lines].map(line => [materialKey(line), cardOf(db, line)]));
+  const changed = [...cards].flatMap(([key, {name, unit}]) => {
+    const amounts = [was.get(key) ?? 0, is.get(key) ?? 0];
+    const [before, after] = amounts;
+    if (before === after) return [];
+    const texts = amounts.filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
+    const kind = before === 0 ? ADDED : after === 0 ? 'Нет в чеке и уйдёт из закупки' : 'Изменится';
+    return {kind, text: `${name}, ${texts.join(' → ')}`};
   });
-  const renamed = lines.flatMap(({material_id: id, new_material}, i) => {
-    const card = new_material ? null : paper.items[i]!.new_material;
-    return card ? [`${materialForRevert(db, id!).name} - «${card.name}»`] : [];
-  });
-  const changed = [...known, ...unknown].filter(({was, is}) => was !== is);
-  const kindOf = ({was, is}: (typeof changed)[number]) => {
-    if (is === 0) return 'Нет в чеке и уйдёт из закупки';
-    return was === 0 ? 'Добавится' : 'Изменится';
+  const kinds = groupBy([...renamed, ...changed], ({kind}) => kind);
+  const isOfDay = purchases.every(({purchase}) => purchase.doc_date === paper.doc_date);
+  const isOfSum =
+    sumKopecks(purchases.map(({purchase}) => purchase.total)) === totalToStore(paper.items);
+  return {
+    texts: [...kinds].map(([kind, ones]) => `${kind}: ${ones.map(({text}) => text).join('; ')}.`),
+    isSure: isOfDay && (isOfSum || changed.every(({kind}) => kind === ADDED)),
   };
-  const changes = [...groupBy(changed, kindOf)].map(([kind, ones]) => {
-    const texts = ones.map(({name, unit, was, is}) => {
-      const amounts = [was, is].filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
-      return `${name}, ${amounts.join(' → ')}`;
-    });
-    return `${kind}: ${texts.join('; ')}.`;
-  });
-  return renamed.length > 0
-    ? [`В чеке названо иначе: ${renamed.join('; ')}.`, ...changes]
-    : changes;
 }
+
+const ADDED = 'Добавится';

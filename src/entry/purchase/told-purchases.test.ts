@@ -1,6 +1,7 @@
 import {eq, isNull} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {materials, purchases, writeoffs} from '#/db/schema/ledger';
+import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -9,7 +10,6 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {bookedBefore} from './booked-receipt';
 import {changesByPaper, takePaper} from './taken-receipt';
 
 /** What is told of a day's purchases, and photographed three days later. */
@@ -41,7 +41,7 @@ function openShop() {
     settleJob(db, id, {status: 'done', result_json});
     const before = bookedBefore(db, paper, getJob(db, id));
     const told = before?.what === 'told' ? before.purchases.map(one => one.id) : [];
-    const isSure = before?.isSure;
+    const {isSure} = changesByPaper(db, told, paper);
     return {what: before?.what, told, isSure, take: () => takePaper(db, told, paper, id, deps)};
   };
   const standing = () =>
@@ -138,8 +138,8 @@ type Told = [lines: Lines, values?: Partial<PurchaseInput>];
 const CABLE: Lines = [['cable', 100, 62_00]];
 
 test.each<[string, Told, Told]>([
-  ['a small paper of another shop', [CABLE], [[['cable', 5, 70_00]], {supplier: 'Леруа'}]],
-  ['a purchase of the next day', [CABLE, {doc_date: '2026-03-10'}], [[['cable', 150, 62_00]]]],
+  ['other material for another sum', [CABLE], [[['tape', 5, 70_00]]]],
+  ['a purchase two days later', [CABLE, {doc_date: '2026-03-11'}], [[['cable', 150, 62_00]]]],
   ['what the customer gave', [CABLE, {is_customer_supplied: true}], [CABLE]],
   ['what he bought himself', [CABLE], [CABLE, {is_customer_supplied: true}]],
 ])('the paper is another purchase: %s', (_, [lines, values], [printed, other]) => {
@@ -155,7 +155,7 @@ test.each<[string, boolean, Told, Told]>([
   ['as sundries for a round sum', false, [[['sundries', 1, 6000_00]]], [CABLE]],
   ['with more than is printed', false, [CABLE], [[['cable', 5, 70_00]]]],
   ['with less than is printed', false, [CABLE], [[['cable', 150, 62_00]]]],
-  ['in a shop of another name', false, [CABLE], [CABLE, {supplier: 'ИП Гаджиев Р.М.'}]],
+  ['in a shop of another name', true, [CABLE], [CABLE, {supplier: 'ИП Гаджиев Р.М.'}]],
   ['for another day', false, [CABLE, {doc_date: '2026-03-10'}], [CABLE]],
 ])('whether a purchase told %s is surely that of the paper: %s', (_, isSure, told, printed) => {
   const {tell, photograph, bought} = openShop();
@@ -188,12 +188,12 @@ test('what was used of a told purchase costs what its paper says', () => {
   expect(db.select().from(writeoffs).all()).toMatchObject([{qty: 126, cost: 126 * 62_00}]);
 });
 
-test('an undated paper finds what was told days before with a round sum', () => {
+test('a paper finds what was told days before with a round sum, dated or not', () => {
   const {tell, photograph, bought} = openShop();
   const told = tell([['cable', 20, 62_50]], {supplier: null});
   const paper = bought([['cable', 20, 65_25]], {doc_date: '2026-03-12'});
   expect(photograph(paper, false).told).toEqual([told]);
-  expect(photograph(paper).told).toEqual([]);
+  expect(photograph(paper).told).toEqual([told]);
 });
 
 test.each<[string, Lines[], Lines, number[][]]>([
@@ -255,7 +255,7 @@ test.each<[string, Partial<PurchaseLine>, cards: string[]]>([
   const card = {name: 'ВВГнг 3х2,5', unit: 'м', is_consumable: false};
   const paper = bought([], {items: [{new_material: card, qty: 100, price: 62_00, ...other}]});
   const isSame = names.length === 1;
-  const changes = changesByPaper(db, [told], paper).join();
+  const changes = changesByPaper(db, [told], paper).texts.join();
   expect(changes.includes('В чеке названо иначе: Кабель - «ВВГнг 3х2,5».')).toBe(isSame);
   expect(changes.includes('уйдёт')).toBe(!isSame);
   takePaper(db, [told], paper, undefined, deps);
@@ -263,6 +263,22 @@ test.each<[string, Partial<PurchaseLine>, cards: string[]]>([
   expect(bearing.map(({name}) => name)).toEqual(names);
   if (isSame) expect(db.select().from(writeoffs).all()).toMatchObject([{cost: 6200_00}]);
 });
+
+test.each([
+  ['stays on its card', 60, [40, 0]],
+  ['goes over to the printed one', 0, [0, 100]],
+])(
+  'told material of which the paper names another known card %s once %i m are used',
+  (_, qty, lies) => {
+    const {db, deps, tell, photograph, bought, object, cards, material, card} = openShop();
+    const printed = material({name: 'ВВГнг 3х2,5'});
+    const object_id = object();
+    tell(CABLE, {object_id});
+    if (qty > 0) createManualWriteoff(db, {object_id, material_id: cards.cable, qty}, deps);
+    photograph(bought([], {items: [{material_id: printed, qty: 100, price: 65_00}]})).take();
+    expect([cards.cable, printed].map(id => card(id)[0])).toEqual(lies);
+  },
+);
 
 test('names what goes, changes and comes by the paper', () => {
   const {db, tell, bought} = openShop();
@@ -274,7 +290,7 @@ test('names what goes, changes and comes by the paper', () => {
   ]);
   const card = {name: 'Хомут', unit: 'шт', is_consumable: false};
   const items = [...paper.items, {new_material: card, qty: 9, price: 10_00}];
-  expect(changesByPaper(db, [told], {...paper, items})).toEqual([
+  expect(changesByPaper(db, [told], {...paper, items}).texts).toEqual([
     'Изменится: Кабель, 100\u00a0м → 5\u00a0м.',
     'Нет в чеке и уйдёт из закупки: Клипса, 500\u00a0шт.',
     'Добавится: Подрозетник, 50\u00a0шт; Хомут, 9\u00a0шт.',

@@ -1,31 +1,26 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import type {Money} from '#/domain';
-import {dayInWords, formatDate, formatRub, localDay} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
+import type {BookedBefore} from '#/ledger/buying/booked-before';
+import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {objectNames, placeName} from '#/ledger/stock/place-names';
-import type {DialogButton} from '#/ui/dialogs/app-alert';
-import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import type {BookedBefore} from './booked-receipt';
-import {bookedBefore} from './booked-receipt';
+import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
+import {askAboutPrices} from './ask-about-prices';
 import {changesByPaper, takeForBooked, takePaper} from './taken-receipt';
 
-type BookOnce = (input: PurchaseInput, book: () => void) => void;
-
 /**
- * For the button that books a new purchase: where it stands in the books already, the user is asked first.
- * `jobId` names what it is entered from, if anything.
+ * For the button that books a new purchase: where a price is missing, or it stands in the books already, the user is
+ * asked first. `jobId` names what it is entered from, if anything.
  */
-export function useBookOnce(jobId?: string): BookOnce {
+export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => void) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const settle = useBookingInPlaceOf(jobId);
@@ -38,77 +33,51 @@ export function useBookOnce(jobId?: string): BookOnce {
     },
     route => router.replace(route),
   );
-  // What may be another purchase waits behind the one that is looked at.
-  const open = (purchase: string, isSame: boolean) =>
-    jobId && isSame
-      ? leaveFor(tx => takeForBooked(tx, jobId, purchase, seedDeps))
-      : router.push(purchaseRoute(purchase));
-  return (input, book) =>
+  const ask = (before: BookedBefore, input: PurchaseInput, book: () => void) => {
+    const {what, purchases} = before;
+    const ids = purchases.map(({id}) => id);
+    const total = totalToStore(input.items);
+    const bookAgain = () => {
+      book();
+      const {doc_date: date, object_id = null} = input;
+      attempt(() => acceptRepeated(db, {date, object_id, amount: total}, seedDeps));
+    };
+    // What may be another purchase waits behind the one that is looked at.
+    const open = () =>
+      jobId && what === 'receipt'
+        ? leaveFor(tx => takeForBooked(tx, jobId, ids[0]!, seedDeps))
+        : router.push(purchaseRoute(ids[0]!));
+    const opening = ids.length === 1 ? [{text: 'Открыть закупку', onPress: open}] : [];
+    const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
+    if (what !== 'told') return askAboutBought(db, before, [], [...opening, again]);
+    const {texts, isSure} = changesByPaper(db, ids, input);
+    const paper = purchaseHead({...input, supplier: input.supplier ?? null, total});
+    const correct = {
+      text: `Исправить ${ids.length === 1 ? 'её' : 'их'} по чеку`,
+      onPress: () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)),
+    };
+    askAboutBought(
+      db,
+      before,
+      [`\nПо чеку: ${paper}`, ...texts],
+      isSure
+        ? [correct, ...opening, again]
+        : // What may be another purchase isn't to go by a hasty press.
+          [
+            {text: 'Провести отдельно', onPress: bookAgain},
+            ...opening,
+            {...correct, style: 'destructive'},
+          ],
+    );
+  };
+  const bookOrAsk = (input: PurchaseInput, book: () => void) =>
     void attempt(() => {
       const job = jobId ? getJob(db, jobId) : null;
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
       const before = isOver ? null : bookedBefore(db, input, job);
-      if (!before) return book();
-      const bookAgain = () => {
-        book();
-        const {doc_date: date, object_id = null, items} = input;
-        const amount = totalToStore(items);
-        attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
-      };
-      const {what, purchases, isSure} = before;
-      const ids = purchases.map(({id}) => id);
-      const isOne = ids.length === 1;
-      const isSame = what === 'receipt' || isSure === true;
-      const correct = {
-        text: `Исправить ${isOne ? 'её' : 'их'} по чеку`,
-        onPress: () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)),
-      };
-      const opening = isOne
-        ? [{text: 'Открыть закупку', onPress: () => open(ids[0]!, isSame)}]
-        : [];
-      const title = isOne ? TITLES[what] : 'Похожие закупки уже проведены';
-      const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
-      const answers: DialogButton[] =
-        what === 'told' && !isSure
-          ? // What may be another purchase isn't to go by a hasty press.
-            [
-              {text: 'Провести отдельно', onPress: bookAgain},
-              ...opening,
-              {...correct, style: 'destructive'},
-            ]
-          : [...(what === 'told' ? [correct] : []), ...opening, again];
-      appAlert(
-        `${title} ${dayInWords(localDay(purchases[0].created_at))}`,
-        whatStands(db, before, input),
-        [...answers, {text: 'Отмена', style: 'cancel'}],
-      );
+      if (before) ask(before, input, book);
+      else book();
     });
+  return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }
-
-const TITLES = {
-  receipt: 'Этот чек уже проведён',
-  told: 'Похожая закупка уже проведена',
-  similar: 'Похожая закупка уже проведена',
-};
-
-const purchaseRoute = (editId: string) => ({pathname: '/purchase/new', params: {editId}}) as const;
-
-/** What is booked, and what its paper would make of it. */
-function whatStands(db: Database, {what, purchases}: BookedBefore, input: PurchaseInput): string {
-  const names = objectNames(db);
-  const booked = purchases.map(one => {
-    return headOf(one, one.object_id && placeName(names, one.object_id));
-  });
-  if (what !== 'told') return booked.join('\n');
-  const ids = purchases.map(({id}) => id);
-  const paper = headOf({...input, total: totalToStore(input.items)});
-  return [...booked, `\nПо чеку: ${paper}`, ...changesByPaper(db, ids, input)].join('\n');
-}
-
-type Head = Pick<PurchaseInput, 'supplier' | 'doc_date'> & {total: Money};
-
-const headOf = ({supplier, doc_date, total}: Head, place?: string | null): string =>
-  [supplier, `от ${formatDate(doc_date)}`, total > 0 && formatRub(total), place]
-    .filter(Boolean)
-    .join(' · ');

@@ -7,7 +7,7 @@ import type {Money} from '#/domain';
 import {withNewCards} from '#/entry/purchase/new-cards';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {confirmJob, getJob, jobFiles, noteBooked} from '#/ledger/jobs/jobs';
+import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
@@ -74,9 +74,9 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
     : {material_id: target, ...figures};
 }
 
-function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
+function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): void {
   const items = withNewCards(tx, input.items, deps);
-  return createManualPurchase(tx, {...input, items}, deps);
+  createManualPurchase(tx, {...input, items}, deps);
 }
 
 /** Photos and a PDF pass to the purchase. Gives the recording of a dictation, which the caller deletes. */
@@ -93,7 +93,7 @@ export function postJobReceipt(
     const source = isVoice ? 'voice_llm' : 'receipt_llm';
     const photo_uris = isVoice ? [] : files;
     const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
-    noteBooked(tx, jobId, book(tx, booked, deps), deps);
+    book(tx, booked, deps);
     return isVoice ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
@@ -108,7 +108,7 @@ export function postProposedReceipt(
 ): boolean {
   return bookHandoff(handoff, () => {
     const llm_raw = JSON.stringify({assistant: handoff.lines});
-    db.transaction(tx => void book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
+    db.transaction(tx => book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
     return `позиций ${input.items.length}`;
   });
 }

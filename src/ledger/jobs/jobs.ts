@@ -33,8 +33,6 @@ interface ReceiptContext extends JobTarget {
   file?: 'pdf';
   /** The text of its fiscal code. The tax service is asked for it where the job has no file of its own. */
   qr?: string;
-  /** What such a receipt was booked as: whoever scans it again is led there. */
-  purchase_id?: string;
 }
 
 interface VoiceReceiptContext extends JobTarget {
@@ -240,19 +238,6 @@ export function confirmJob<Result>(
 export function fiscalCode(job: Pick<Job, 'context_json'> | null): string | null {
   const context = job && jobContext(job);
   return (context?.kind === 'receipt' && context.qr) || null;
-}
-
-/** Keeps which purchase a receipt with a fiscal code has become. */
-export function noteBooked(
-  db: Database,
-  jobId: string,
-  purchaseId: string,
-  deps: ServiceDeps,
-): void {
-  const job = getJob(db, jobId);
-  if (!job || !fiscalCode(job)) return;
-  const context_json = JSON.stringify({...jobContext(job), purchase_id: purchaseId});
-  updateJob(db, jobId, {context_json}, deps);
 }
 
 /** The caller removes the job's files. */

@@ -1,12 +1,14 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, asc, eq, gt, isNull, lte, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
+import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
+import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
+import {mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
@@ -46,7 +48,6 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
 export const REPEATED_ENTRIES: readonly ((db: Database) => RepeatedEntry[])[] = [
   repeatedOps,
   repeatedPurchases,
-  retypedPurchases,
   repeatedPayouts,
   repeatedWork,
 ];
@@ -112,86 +113,52 @@ function repeatedOps(db: Database) {
     }));
 }
 
-function repeatedPurchases(db: Database) {
-  const {doc_date: date, object_id, total: amount, is_customer_supplied} = purchases;
-  const ofOneSum = db
-    .select({date, object_id, amount, is_customer_supplied, ids: idsOf(purchases)})
-    .from(purchases)
-    .where(
-      and(
-        isNull(purchases.deleted_at),
-        or(eq(is_customer_supplied, false), isOwnObject(object_id)),
-      ),
-    )
-    .groupBy(date, object_id, amount, is_customer_supplied)
-    .having(isRepeated)
-    .all();
-  const ids = ofOneSum.flatMap(group => group.ids);
-  const linesOf = purchaseLines(db, ids);
-  return ofOneSum.flatMap(({ids, ...purchase}) =>
-    [...groupBy(ids, id => linesOf.get(id)).values()]
-      .filter(same => same.length > 1)
-      .map(same => ({
-        ...purchase,
-        name: 'Закупка',
-        times: same.length,
-        target: {
-          screen: 'purchase',
-          id: same.at(-1)!,
-          object_id: purchase.object_id,
-        } as const,
-      })),
-  );
-}
-
-function purchaseLines(db: Database, ids: readonly string[]): Map<string, string> {
-  if (ids.length === 0) return new Map();
-  const {purchase_id, material_id, qty, price} = purchaseItems;
-  const line = sql`${material_id} || ' ' || ${qty} || ' ' || ${price}`;
-  const rows = db
-    .select({id: purchase_id, lines: sql<string>`json_group_array(${line} order by ${line})`})
-    .from(purchaseItems)
-    .where(and(isOneOf(purchase_id, ids), isNull(purchaseItems.deleted_at)))
-    .groupBy(purchase_id)
-    .all();
-  return new Map(rows.map(({id, lines}) => [id, lines]));
-}
-
-const DAYS_TO_RETYPE = 7;
-
 /**
- * A receipt that was typed again days later, under another date. What is bought alike more often, such as fuel,
- * is a habit.
+ * Purchases of the very same material for one sum: several of a day, or two that may be one, such as a receipt that was
+ * typed again days later. What is bought alike more often, such as fuel, is a habit.
  */
-function retypedPurchases(db: Database): RepeatedEntry[] {
-  const {doc_date, object_id, total: amount, is_customer_supplied, photo_uri} = purchases;
-  const daysBetween = sql`julianday(max(${doc_date})) - julianday(min(${doc_date}))`;
-  const pairs = db
+function repeatedPurchases(db: Database): RepeatedEntry[] {
+  const bought = readBought(db, isOneOf(purchases.id, soonAgainForOneSum(db)));
+  const alike = groupBy(bought, ({object_id, total, is_customer_supplied, material}) =>
+    [object_id, total, is_customer_supplied, ...[...material].sort()].join(),
+  );
+  return [...alike.values()].flatMap(same => {
+    const [first, second, ...more] = same;
+    const isPair = second && more.length === 0 && mayBeSame(first, second);
+    const ofDays = [...groupBy(same, ({doc_date}) => doc_date).values()];
+    const repeated = isPair ? [same] : ofDays.filter(ones => ones.length > 1);
+    return repeated.map(ones => {
+      const {id, doc_date: date, object_id, total: amount} = ones.at(-1)!;
+      return {
+        ...{name: 'Закупка', date, object_id, amount, times: ones.length},
+        ...(ones[0].doc_date !== date && {firstDate: ones[0].doc_date}),
+        target: {screen: 'purchase', id, object_id},
+      };
+    });
+  });
+}
+
+function soonAgainForOneSum(db: Database): string[] {
+  const {id, doc_date, object_id, total, is_customer_supplied} = purchases;
+  const day = sql`julianday(${doc_date})`;
+  const ofOneSum = sql`over (partition by ${object_id}, ${total}, ${is_customer_supplied} order by ${doc_date})`;
+  const isOwn = or(eq(is_customer_supplied, false), isOwnObject(object_id));
+  const near = db
     .select({
-      ...{object_id, amount, ids: idsOf(purchases)},
-      date: sql<string>`max(${doc_date})`,
-      firstDate: sql<string>`min(${doc_date})`,
+      id,
+      since: sql<number>`${day} - lag(${day}) ${ofOneSum}`.as('since'),
+      until: sql<number>`lead(${day}) ${ofOneSum} - ${day}`.as('until'),
     })
     .from(purchases)
-    .where(and(isNull(purchases.deleted_at), eq(is_customer_supplied, false), gt(amount, 0)))
-    .groupBy(object_id, amount)
-    // Two papers are two purchases.
-    .having(
-      sql`count(*) = 2 and count(${photo_uri}) < 2 and ${daysBetween} between 1 and ${DAYS_TO_RETYPE}`,
-    )
-    .all();
-  const linesOf = purchaseLines(
-    db,
-    pairs.flatMap(({ids}) => ids),
-  );
-  return pairs
-    .filter(({ids: [first, last]}) => linesOf.get(first!) === linesOf.get(last!))
-    .map(({ids, ...purchase}) => ({
-      ...purchase,
-      name: 'Закупка',
-      times: 2,
-      target: {screen: 'purchase', id: ids.at(-1)!, object_id: purchase.object_id},
-    }));
+    .where(and(isNull(purchases.deleted_at), isOwn))
+    .as('near');
+  const isSoon = or(lte(near.since, DAYS_APART), lte(near.until, DAYS_APART));
+  return db
+    .select({id: near.id})
+    .from(near)
+    .where(isSoon)
+    .all()
+    .map(row => row.id);
 }
 
 const isRepeated: SQL = gt(sql`count(*)`, 1);

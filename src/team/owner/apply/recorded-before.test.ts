@@ -1,11 +1,12 @@
 import {expect, test} from 'vitest';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {uuid} from '../../../../tests/server/team-replies';
 import {openOwnerBooks} from '../../../../tests/team/owner-books';
 import {idsOf} from './id-budget';
-import {recordedBefore} from './recorded-before';
+import {boughtBefore, recordedBefore} from './recorded-before';
 
 const KITCHEN = {note: 'кухня'};
 
@@ -44,4 +45,28 @@ test('asks about what the owner has entered himself, and never about the record 
   const [output] = listOutputs(books);
   updateOutput(books, output!.id, {...made, note: 'зал'}, clock);
   expect(recordedBefore(books, arrived)).toBeNull();
+});
+
+const PAPER = {photo_uris: ['a']};
+const SENT_PAPER = {files: [{id: uuid(7), mime: 'image/jpeg', size: 1}]};
+
+test.each<[string, Partial<PurchaseInput>, Partial<OwnerRequest>, string | undefined]>([
+  ['whose paper he has photographed', PAPER, SENT_PAPER, 'receipt'],
+  ['which he has told roughly', {doc_date: '2026-03-08'}, SENT_PAPER, 'told'],
+  ['whose paper he has photographed, without one', PAPER, {}, 'similar'],
+  ['of another day', {...PAPER, doc_date: '2026-03-08'}, SENT_PAPER, undefined],
+  ['that stays out of his books', PAPER, {...SENT_PAPER, material_terms: 'member'}, undefined],
+])('the owner is asked about a crew’s purchase %s', (_, own, sent, what) => {
+  const {db, purchase, buy, cable, house} = openOwnerBooks();
+  buy(cable, 10, 60_00, house, {doc_date: '2026-03-09', ...own});
+  const request = purchase({material_terms: 'compensate', ...sent});
+  expect(boughtBefore(db, request)?.what).toBe(what);
+});
+
+test('a crew’s purchase is not asked about for its own record', async () => {
+  const {db, purchase, apply} = openOwnerBooks();
+  const request = purchase(SENT_PAPER);
+  await apply(request);
+  expect(boughtBefore(db, request)).toBeNull();
+  expect(boughtBefore(db, purchase(SENT_PAPER))?.what).toBe('receipt');
 });

@@ -1,10 +1,13 @@
 import type {Database} from '#/db/database';
+import type {BookedBefore} from '#/ledger/buying/booked-before';
+import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewNote, priceLineOf} from './booking';
 import {idsOf} from './id-budget';
-import {genOf, workLines} from './request-terms';
+import {entersBooks, genOf, itemLines, workLines} from './request-terms';
 
 /**
  * What stands in the books already of the work that a crew has sent: an old phone may send a day that was
@@ -22,4 +25,21 @@ export function recordedBefore(db: Database, request: OwnerRequest): RecordedWor
     // Another device of the owner's may have booked this very request.
     left_out: idsOf({id, gen: genOf(request)}),
   });
+}
+
+/** The same of a purchase: the owner may have photographed its paper, or told of it. */
+export function boughtBefore(db: Database, request: OwnerRequest): BookedBefore | null {
+  const {id, kind, date, customer, files} = request;
+  if (kind !== 'purchase' || !date || !entersBooks(request)) return null;
+  const cards = cardsByName(db);
+  const items = itemLines(request).map(({ref, name, unit, qty, price}) => {
+    const named = {name: name ?? '', unit: unit ?? ''};
+    const material_id = ref ?? cards.named(named)[0];
+    return {material_id, new_material: {...named, is_consumable: false}, qty, price};
+  });
+  const purchase = {
+    ...{doc_date: date, items, is_customer_supplied: customer},
+    photo_uris: files.map(file => file.id),
+  };
+  return bookedBefore(db, purchase, null, idsOf({id, gen: genOf(request)}));
 }

@@ -8,6 +8,7 @@ import {
   splitPurchase,
   updatePurchase,
 } from '#/ledger/buying/purchase-edits';
+import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -15,7 +16,6 @@ import {totalToStore} from '#/ledger/limits';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {bookedBefore} from './booked-receipt';
 import {savePurchase} from './purchase-record';
 import {takeForBooked, takePaper} from './taken-receipt';
 
@@ -90,15 +90,16 @@ test.each(ROADS.flatMap(first => ROADS.map(again => [first, again] as const)))(
   },
 );
 
-test('by its code it is known whatever was corrected, and leads to what stands now', () => {
+test('a read one is known by its printed sum whatever was corrected, and leads to what stands now', () => {
   const {db, deps, input, roads, book, found} = pocket();
-  book(roads.code(), input());
+  book(roads.code({doc_date: '2026-03-09'}), input());
   const {id} = found(roads.code(), input())!;
   const corrected = input({doc_date: '2026-03-08', supplier: 'Рынок', items: [input().items[0]!]});
   deps.at('2026-03-10T09:00:00.000Z');
   const now = updatePurchase(db, id, corrected, deps);
   expect(found(roads.code(), input())?.id).toBe(now);
-  expect(found(roads.photo(), input({doc_date: '2026-03-07'}))).toBeNull();
+  const other = {doc_date: '2026-03-07'};
+  expect(found(roads.photo(other), input(other))).toBeNull();
   deletePurchase(db, now, deps);
   expect(found(roads.code(), input())).toBeNull();
 });
@@ -120,14 +121,17 @@ test('one that a crew has sent is known by its paper, though it names the crew a
   expect(found(roads.photo(), input({supplier: 'Леруа Мерлен'}))).not.toBeNull();
 });
 
-test.each<[string, Partial<PurchaseInput>]>([
-  ['day', {doc_date: '2026-03-08'}],
-  ['supplier', {supplier: 'Рынок'}],
-  ['sum', {items: [{material_id: 'tape', qty: 1, price: 12500}]}],
-])('another %s is another receipt', (_, other) => {
+const line = (material_id: string, qty: number, price: number) => ({material_id, qty, price});
+
+test.each<[string, Partial<PurchaseInput>, boolean]>([
+  ['day', {doc_date: '2026-03-08'}, true],
+  ['supplier', {supplier: 'Рынок'}, true],
+  ['sum', {items: [{material_id: 'tape', qty: 1, price: 12500}]}, false],
+  ['day and material', {doc_date: '2026-03-08', items: [line('box', 1, 1250_00)]}, false],
+])('asks about what is typed again with another %s', (_, other, isAsked) => {
   const {input, book, found} = pocket();
   book(null, input());
-  expect(found(null, input(other))).toBeNull();
+  expect(found(null, input(other)) !== null).toBe(isAsked);
 });
 
 test.each<[Road, Road, string[]]>([
@@ -147,8 +151,6 @@ test.each<[Road, Road, string[]]>([
   const {id} = found(null, input())!;
   expect(getPurchaseForEdit(db, id)?.photos).toEqual(photos);
   expect(card(cable)).toEqual(before);
-  // From now on the code alone tells of it.
-  if (again === 'code') expect(found(roads.code(), input({supplier: 'Рынок'}))?.id).toBe(id);
 });
 
 test.each([
@@ -172,19 +174,15 @@ test.each([
 });
 
 test.each<[string, Partial<PurchaseInput>, boolean]>([
-  ['rounded metres', {items: [{material_id: 'cable', qty: 17, price: 60_00}]}, true],
-  ['a round sum and no material', {items: [{material_id: 'tape', qty: 2, price: 650_00}]}, true],
-  ['another sum', {items: [{material_id: 'tape', qty: 2, price: 450_00}]}, false],
-  [
-    'a round sum of another shop',
-    {supplier: 'Рынок', items: [{material_id: 'tape', qty: 2, price: 650_00}]},
-    false,
-  ],
+  ['rounded metres', {items: [line('cable', 17, 60_00)]}, true],
+  ['a round sum and no material', {items: [line('box', 2, 650_00)]}, true],
+  ['more of a material for another sum', {items: [line('tape', 2, 450_00)]}, false],
+  ['other material for another sum', {items: [line('box', 2, 450_00)]}, false],
+  ['a round sum in another shop', {supplier: 'Рынок', items: [line('box', 2, 650_00)]}, true],
 ])('a purchase that was told with %s is asked about at its paper', (_, told, isAsked) => {
-  const {db, deps, cable, tape, input, roads, book} = pocket();
-  const items = told.items!.map(line => {
-    return {...line, material_id: line.material_id === 'cable' ? cable : tape};
-  });
+  const {db, deps, cable, tape, material, input, roads, book} = pocket();
+  const cards: Record<string, string> = {cable, tape, box: material({name: 'Короб'})};
+  const items = told.items!.map(line => ({...line, material_id: cards[line.material_id!]!}));
   const paper = input({doc_date: '2026-03-10'});
   book(null, input({...told, items}));
   deps.at('2026-03-10T12:00:00.000Z');

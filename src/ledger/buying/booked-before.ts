@@ -1,0 +1,90 @@
+import type {SQL} from 'drizzle-orm';
+import {and, between, eq, isNull, sql} from 'drizzle-orm';
+import {z} from 'zod';
+import {Read} from '#/content/answer-formats';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {purchaseItems, purchases} from '#/db/schema/ledger';
+import {storedJson} from '#/db/stored-json';
+import {groupBy} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
+import {totalToStore} from '#/ledger/limits';
+import {standing} from '#/ledger/trash/versions';
+import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
+import type {Bought} from './same-purchase';
+import {likest, materialOf, toldOnPaper} from './same-purchase';
+
+/** A paper comes out of a pocket days later, and so does a purchase that is typed again. */
+export const DAYS_APART = 7;
+
+/** What stands in the books of a purchase that is to be entered. */
+export interface BookedBefore {
+  /** The same paper; what was told of the paper that is entered; or what the told one is much like. */
+  what: 'receipt' | 'told' | 'similar';
+  purchases: readonly [Purchase, ...Purchase[]];
+}
+
+/** `job` is what the purchase is entered from, if anything; those `leftOut` are known to be others. */
+export function bookedBefore(
+  db: Database,
+  input: PurchaseInput,
+  job: Job | null = null,
+  leftOut: readonly string[] = [],
+): BookedBefore | null {
+  const {doc_date, items, photo_uris, is_customer_supplied} = input;
+  const paper = {
+    isReceipt: job?.kind === 'receipt',
+    hasPhoto: Boolean(photo_uris?.length),
+    read: job?.result_json ?? null,
+  };
+  const entered = compared({doc_date, total: totalToStore(items)}, items, paper);
+  const day = (shift: string) => sql`date(${doc_date}, ${shift})`;
+  const isNear = and(
+    between(purchases.doc_date, day(`-${DAYS_APART} days`), day(`+${DAYS_APART} days`)),
+    eq(purchases.is_customer_supplied, is_customer_supplied === true),
+  );
+  const others = new Set(standing(db, 'purchase', leftOut));
+  const known = readBought(db, isNear).filter(({id}) => !others.has(id));
+  const papers = known.filter(one => one.hasPaper);
+  const similar = likest(entered, entered.hasPaper ? papers : known);
+  if (similar) return {what: entered.hasPaper ? 'receipt' : 'similar', purchases: [similar]};
+  const told = known.filter(one => !one.hasPaper);
+  const [first, ...more] = toldOnPaper(entered, told);
+  return first ? {what: 'told', purchases: [first, ...more]} : null;
+}
+
+/** The purchases in the books with all by which they are compared. */
+export function readBought(db: Database, which: SQL | undefined): (Purchase & Bought)[] {
+  const found = db
+    .select()
+    .from(purchases)
+    .where(and(which, isNull(purchases.deleted_at)))
+    .orderBy(purchases.created_at)
+    .all();
+  const ids = found.map(({id}) => id);
+  const isTheirs = and(isOneOf(purchaseItems.purchase_id, ids), isNull(purchaseItems.deleted_at));
+  const lines = db.select().from(purchaseItems).where(isTheirs).all();
+  const linesOf = groupBy(lines, line => line.purchase_id);
+  return found.map(one => {
+    const {source, photo_uri, llm_raw: read} = one;
+    const paper = {isReceipt: source === 'receipt_llm', hasPhoto: photo_uri !== null, read};
+    return {...one, ...compared(one, linesOf.get(one.id) ?? [], paper)};
+  });
+}
+
+/** Only the device that has read a paper knows what was printed. */
+const Printed = z.object({total: Read.moneyOrNone, doc_date: Read.day});
+
+function compared(
+  {doc_date, total}: Pick<Purchase, 'doc_date' | 'total'>,
+  lines: readonly PurchaseLine[],
+  {isReceipt, hasPhoto, read}: {isReceipt: boolean; hasPhoto: boolean; read: string | null},
+): Bought {
+  const printed = isReceipt ? Printed.safeParse(storedJson(read)).data : null;
+  return {
+    day: printed?.doc_date === null ? null : doc_date,
+    sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
+    material: materialOf(lines),
+    hasPaper: isReceipt || hasPhoto,
+  };
+}

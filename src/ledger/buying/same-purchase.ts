@@ -1,0 +1,86 @@
+import type {Money, Quantity} from '#/domain';
+import {daysSince, isAboutSame, localNoon, roundQty} from '#/domain';
+import {summedQty} from '#/ledger/output/corrected-material';
+import type {PurchaseLine} from './purchases';
+
+/** What is compared of a purchase, whether it stands in the books or is to be entered. */
+export interface Bought {
+  /** Null where it didn't read on the paper. */
+  day: string | null;
+  /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
+  sums: readonly Money[];
+  material: ReadonlyMap<string, Quantity>;
+  /** Otherwise it was told: dictated, or typed from memory. */
+  hasPaper: boolean;
+}
+
+/** A new material goes by its name. */
+export const materialKey = ({material_id, new_material}: PurchaseLine): string =>
+  material_id ?? new_material?.name ?? '';
+
+export const materialOf = (lines: readonly PurchaseLine[]): Bought['material'] =>
+  summedQty(lines.map(line => [materialKey(line), line.qty]));
+
+export const daysBetween = (one: string, other: string): number =>
+  Math.abs(daysSince(one, localNoon(other)));
+
+const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame(qty, whole);
+
+/**
+ * A paper may be that of a told purchase where two of these agree: about the day, about the sum, and half of what was
+ * told, which another day has to hold in its quantity. Two papers agree in the day and the very sum, and two told
+ * purchases in the very sum with the day or the material.
+ */
+export function mayBeSame(one: Bought, other: Bought): boolean {
+  const [told, paper] = one.hasPaper ? [other, one] : [one, other];
+  const isOfOneKind = told.hasPaper === paper.hasPaper;
+  const days = one.day && other.day ? daysBetween(one.day, other.day) : 0;
+  const isOfDay = days <= (isOfOneKind ? 0 : 1);
+  const isOfSum = one.sums.some(a =>
+    other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
+  );
+  const shared = [...told.material].filter(([id, qty]) => {
+    const there = paper.material.get(id) ?? 0;
+    return there > 0 && (one.day === other.day || isWithin(qty, there));
+  });
+  const isOfMaterial = shared.length * 2 >= told.material.size;
+  if (isOfOneKind) return isOfSum && (isOfDay || (isOfMaterial && !told.hasPaper));
+  return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+}
+
+/** Of those that may be the same purchase the one of the nearest sum. */
+export function likest<Other extends Bought>(one: Bought, others: readonly Other[]) {
+  const distance = ({sums: [sum = 0]}: Other) => Math.abs(sum - (one.sums[0] ?? 0));
+  const [first] = others
+    .filter(other => mayBeSame(one, other))
+    .sort((a, b) => distance(a) - distance(b));
+  return first;
+}
+
+/** What was told of the paper, in one breath or in several of one day. */
+export function toldOnPaper<Told extends Bought>(paper: Bought, told: readonly Told[]): Told[] {
+  const first = likest(paper, told);
+  if (!first) return [];
+  const found = [first];
+  let rest = without(paper, first);
+  for (const one of told) {
+    if (one === first || one.day !== first.day || !isPartOf(rest, one)) continue;
+    found.push(one);
+    rest = without(rest, one);
+  }
+  return found;
+}
+
+/** What is left of the paper for other purchases. */
+function without(paper: Bought, {sums: [told = 0], material}: Bought): Bought {
+  const left = [...paper.material].map(
+    ([id, qty]) => [id, roundQty(qty - (material.get(id) ?? 0))] as const,
+  );
+  return {...paper, sums: paper.sums.map(sum => sum - told), material: new Map(left)};
+}
+
+/** Rounded, a small purchase would pass for what the rounding of another leaves. */
+function isPartOf({sums: [left = 0], material: rest}: Bought, {sums, material}: Bought): boolean {
+  const holdsAll = [...material].every(([id, qty]) => isWithin(qty, rest.get(id) ?? 0));
+  return left > 0 && (left === sums[0] || holdsAll);
+}
