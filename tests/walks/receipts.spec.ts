@@ -251,7 +251,12 @@ test('receipts that have to wait say why, survive a reload, and share the materi
   await send(/Сервер сейчас занят - повторю автоматически через минуту\./);
 
   const suppliers = ['База', 'Рынок', 'Метизы', 'Склад', 'Лавка'];
-  standIn.model.script('receipt', ...suppliers.map(supplier => ({...DOWELS, supplier})));
+  const ofDay = (supplier: string, at: number) => ({
+    ...DOWELS,
+    supplier,
+    doc_date: `2025-03-1${at}`,
+  });
+  standIn.model.script('receipt', ...suppliers.map(ofDay));
   await page.clock.setSystemTime('2099-01-02T12:00:00Z');
   await page.reload();
   for (const left of [5, 4]) {

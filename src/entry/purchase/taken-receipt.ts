@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {groupBy, isAboutSame, qtyWithUnit, roundQty, sumKopecks} from '#/domain';
+import {groupBy, qtyWithUnit, roundQty, sumKopecks} from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {
   getPurchaseForEdit,
@@ -10,7 +10,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {materialKey, materialOf} from '#/ledger/buying/same-purchase';
+import {isPrintedAs, materialKey, materialOf} from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
@@ -69,8 +69,8 @@ export function takePaper(
 }
 
 /**
- * «Кабель» is printed as «ВВГнг 3х2,5»: a line that nobody has told takes the card of what was told and isn't on the
- * paper, where unit, quantity and price agree. One that has a card takes it only where the told material is used.
+ * A line that nobody has told takes the card of what was told and is printed as it. One that has a card of its own
+ * takes it only where the told material is used already, or that would be below zero.
  */
 function withToldCards(
   db: Database,
@@ -84,12 +84,11 @@ function withToldCards(
   return lines.map(line => {
     const {unit} = cardOf(db, line);
     const at = missing.findIndex(
-      ({card, qty, price}) =>
+      ({card, ...one}) =>
         !named.has(materialKey(line)) &&
-        (line.new_material || card.stock_qty < qty) &&
+        (line.new_material || card.stock_qty < one.qty) &&
         card.unit === unit &&
-        isAboutSame(qty, line.qty) &&
-        (price === 0 || isAboutSame(price, line.price)),
+        isPrintedAs(one, line),
     );
     const [same] = at < 0 ? [] : missing.splice(at, 1);
     return same ? {...line, new_material: null, material_id: same.material_id} : line;

@@ -275,7 +275,10 @@ test.each([
     const object_id = object();
     tell(CABLE, {object_id});
     if (qty > 0) createManualWriteoff(db, {object_id, material_id: cards.cable, qty}, deps);
-    photograph(bought([], {items: [{material_id: printed, qty: 100, price: 65_00}]})).take();
+    // With what was forgotten, its sum is another, too.
+    const {items} = bought([['box', 50, 18_00]]);
+    const line = {material_id: printed, qty: 100, price: 65_00};
+    photograph(bought([], {items: [line, ...items]})).take();
     expect([cards.cable, printed].map(id => card(id)[0])).toEqual(lies);
   },
 );

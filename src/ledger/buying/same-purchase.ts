@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {daysSince, isAboutSame, localNoon, roundQty} from '#/domain';
+import {daysSince, isAboutSame, localNoon, roundQty, sumKopecks} from '#/domain';
 import {summedQty} from '#/ledger/output/corrected-material';
 import type {PurchaseLine} from './purchases';
 
@@ -9,7 +9,7 @@ export interface Bought {
   day: string | null;
   /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
   sums: readonly Money[];
-  material: ReadonlyMap<string, Quantity>;
+  lines: readonly PurchaseLine[];
   /** Otherwise it was told: dictated, or typed from memory. */
   hasPaper: boolean;
 }
@@ -18,8 +18,12 @@ export interface Bought {
 export const materialKey = ({material_id, new_material}: PurchaseLine): string =>
   material_id ?? new_material?.name ?? '';
 
-export const materialOf = (lines: readonly PurchaseLine[]): Bought['material'] =>
+export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
   summedQty(lines.map(line => [materialKey(line), line.qty]));
+
+/** «Кабель» is printed as «ВВГнг 3х2,5», and known by its figures. */
+export const isPrintedAs = (told: PurchaseLine, line: PurchaseLine): boolean =>
+  isAboutSame(told.qty, line.qty) && (told.price === 0 || isAboutSame(told.price, line.price));
 
 export const daysBetween = (one: string, other: string): number =>
   Math.abs(daysSince(one, localNoon(other)));
@@ -39,11 +43,13 @@ export function mayBeSame(one: Bought, other: Bought): boolean {
   const isOfSum = one.sums.some(a =>
     other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
   );
-  const shared = [...told.material].filter(([id, qty]) => {
-    const there = paper.material.get(id) ?? 0;
-    return there > 0 && (one.day === other.day || isWithin(qty, there));
+  const printed = materialOf(paper.lines);
+  const shared = told.lines.filter(line => {
+    const there = printed.get(materialKey(line));
+    if (!there) return paper.lines.some(other => isPrintedAs(line, other));
+    return one.day === other.day || isWithin(line.qty, there);
   });
-  const isOfMaterial = shared.length * 2 >= told.material.size;
+  const isOfMaterial = shared.length * 2 >= told.lines.length;
   if (isOfOneKind) return isOfSum && (isOfDay || (isOfMaterial && !told.hasPaper));
   return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
@@ -62,25 +68,19 @@ export function toldOnPaper<Told extends Bought>(paper: Bought, told: readonly T
   const first = likest(paper, told);
   if (!first) return [];
   const found = [first];
-  let rest = without(paper, first);
   for (const one of told) {
-    if (one === first || one.day !== first.day || !isPartOf(rest, one)) continue;
-    found.push(one);
-    rest = without(rest, one);
+    if (one !== first && one.day === first.day && isAmongRest(paper, found, one)) found.push(one);
   }
   return found;
 }
 
-/** What is left of the paper for other purchases. */
-function without(paper: Bought, {sums: [told = 0], material}: Bought): Bought {
-  const left = [...paper.material].map(
-    ([id, qty]) => [id, roundQty(qty - (material.get(id) ?? 0))] as const,
-  );
-  return {...paper, sums: paper.sums.map(sum => sum - told), material: new Map(left)};
-}
-
-/** Rounded, a small purchase would pass for what the rounding of another leaves. */
-function isPartOf({sums: [left = 0], material: rest}: Bought, {sums, material}: Bought): boolean {
-  const holdsAll = [...material].every(([id, qty]) => isWithin(qty, rest.get(id) ?? 0));
-  return left > 0 && (left === sums[0] || holdsAll);
+/** Rounded, a small purchase would pass for what the rounding of another leaves of the paper. */
+function isAmongRest(paper: Bought, found: readonly Bought[], {sums, lines}: Bought): boolean {
+  const [whole, ...taken] = [paper, ...found].map(({sums: [sum = 0]}) => sum);
+  const left = whole! - sumKopecks(taken);
+  const printed = materialOf(paper.lines);
+  const named = materialOf(found.flatMap(one => one.lines));
+  const isThere = ([id, qty]: [string, Quantity]) =>
+    isWithin(qty, roundQty((printed.get(id) ?? 0) - (named.get(id) ?? 0)));
+  return left > 0 && (left === sums[0] || [...materialOf(lines)].every(isThere));
 }

@@ -8,7 +8,7 @@ import {teamPayouts} from '#/db/schema/team';
 import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
-import {mayBeSame} from '#/ledger/buying/same-purchase';
+import {materialOf, mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
@@ -119,8 +119,8 @@ function repeatedOps(db: Database) {
  */
 function repeatedPurchases(db: Database): RepeatedEntry[] {
   const bought = readBought(db, isOneOf(purchases.id, soonAgainForOneSum(db)));
-  const alike = groupBy(bought, ({object_id, total, is_customer_supplied, material}) =>
-    [object_id, total, is_customer_supplied, ...[...material].sort()].join(),
+  const alike = groupBy(bought, ({object_id, total, is_customer_supplied, lines}) =>
+    [object_id, total, is_customer_supplied, ...[...materialOf(lines)].sort()].join(),
   );
   return [...alike.values()].flatMap(same => {
     const [first, second, ...more] = same;
