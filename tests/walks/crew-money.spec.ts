@@ -139,25 +139,30 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     );
   });
 
-  await test.step('the advance is corrected', async () => {
-    await button(owner, 'Изменить').last().click();
+  await test.step('the payout is corrected as a whole: the advance was smaller', async () => {
+    await button(owner, 'Изменить').click();
     await expect(field(owner, 'Сумма, ₽')).toBeInViewport();
-    await field(owner, 'Сумма, ₽').fill('100');
+    await expect(field(owner, 'Сумма, ₽')).toHaveValue('1000');
+    await field(owner, 'Сумма, ₽').fill('943');
     await field(owner, 'Заметка (её увидит бригада)').fill('наличными');
     await button(owner, 'Сохранить').click();
     await expectOwner('аванс 100 ₽', 943, 'заметка: наличными');
     await expectWorker('Мы должны (аванс) 100 ₽', 'Заказчик изменил выплату: 100 ₽ - «наличными»');
   });
 
-  await test.step('the payout of the second report is cancelled, and its rest paid once', async () => {
-    await button(owner, 'Отменить').nth(1).click();
-    await answer(owner, /270\s₽/, 'Отменить выплату');
-    await expectOwner('170 ₽', 673, 'по отчёту · отменена');
+  await test.step('it is cancelled as a whole, and what was paid indeed is entered anew', async () => {
+    await button(owner, 'Отменить').click();
+    await answer(owner, /943\s₽/, 'Отменить выплату');
+    await expectOwner('843 ₽', 0, 'по отчёту · отменена');
     await expectWorker(
-      'Заказчик должен 170 ₽',
-      'выплачено заказчиком 673 ₽',
+      'Заказчик должен 843 ₽',
+      'выплачено заказчиком 0 ₽',
       'Заказчик отменил выплату 270 ₽',
     );
+    await button(owner, 'Выплатить').click();
+    await field(owner, 'Сумма, ₽').fill('673');
+    await button(owner, 'Выплатить').click();
+    await expectOwner('170 ₽', 673);
     await button(owner, 'Приняты').click();
     await button(owner, 'Выплатить по отчёту').first().click();
     await expect(field(owner, 'Сумма, ₽')).toHaveValue('170');

@@ -8,7 +8,8 @@ import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports
 import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import {reportDoubts} from '#/team/owner/inbox/report-doubts';
-import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import type {Payment} from '#/team/owner/payouts/payments';
+import {listPayments} from '#/team/owner/payouts/payments';
 import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
 import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -73,7 +74,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const {db, space} = session;
   const [tab, setTab] = useState<ReportStatus>('submitted');
   const [paying, setPaying] = useState<Paying | null>(null);
-  const [edited, setEdited] = useState<PayoutRow | null>(null);
+  const [edited, setEdited] = useState<Payment | null>(null);
   const [allPayouts, setAllPayouts] = useState(false);
   const [open, setOpen] = useState<Record<string, boolean>>({});
   const reason = useRemarks();
@@ -87,13 +88,13 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const version = useTableVersion(['_team_payouts', '_team_inbox']);
   // Read with each answer, so that the debts are drawn with it: later they would push the lists away
   // from under a finger.
-  const {payouts, debts, left, payoutsOn} = useMemo(() => {
+  const {payments, debts, left, payoutsOn} = useMemo(() => {
     const payouts = listPayouts(db, {object});
     const unsentOf = (member: string) => unsentTotal(db, member);
     const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
     const debts = loaded ? debtRows(loaded, payouts, unsentOf, unbilledOn) : [];
     return {
-      payouts,
+      payments: listPayments(db, object),
       debts,
       left: leftOnReports(loaded?.accepted ?? [], debts, members => paidLines(db, members)),
       payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
@@ -132,7 +133,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const lists = [
     ...payoutsList({
       ...{names, busy, onCancel: desk.cancel, onRetry: desk.retry},
-      rows: payoutsOn ? payouts : [],
+      rows: payoutsOn ? payments : [],
       all: allPayouts,
       onAll: () => setAllPayouts(true),
       onEdit: isFormOpen ? undefined : setEdited,

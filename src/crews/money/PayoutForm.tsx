@@ -6,7 +6,8 @@ import {formatDate, formatRub, kopecksToInput, parseRubles, sumKopecks} from '#/
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
-import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
+import {editPayment, spreadAnew} from '#/team/owner/payouts/payments';
+import {queuePayout} from '#/team/owner/payouts/payouts';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -23,6 +24,7 @@ import {useToday} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {partText} from './desk-texts';
 import {crewName} from './people';
 import type {OpenedPayout} from './payout-edit';
 import {payoutValues, readPayout} from './payout-edit';
@@ -163,10 +165,11 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
 
 type EditFormProps = FormProps & PayoutChoices;
 
+/** Of a whole payment: spread over several reports, it keeps to them. */
 export function PayoutEditForm({id, ...props}: EditFormProps & {id: string}) {
   const {db, onCancel} = props;
   const form = useFollowedForm(readPayout(db, id), TABLES, undefined, id);
-  if (form) return <PayoutEdit form={form} {...props} />;
+  if (form) return <PayoutEdit id={id} form={form} {...props} />;
   return (
     <Card>
       <Body>Эта выплата уже отменена.</Body>
@@ -176,34 +179,43 @@ export function PayoutEditForm({id, ...props}: EditFormProps & {id: string}) {
 }
 
 function PayoutEdit({
+  id,
   form,
   db,
   objects,
   reports,
   onDone,
   onCancel,
-}: EditFormProps & {form: FollowedForm<OpenedPayout>}) {
+}: EditFormProps & {id: string; form: FollowedForm<OpenedPayout>}) {
   const {fields, opened} = form;
-  const {row} = opened;
+  const {parts} = opened;
+  const [first] = parts;
+  const isSpread = parts.length > 1;
   const {amount, note, object_id, basis} = fields;
   const change = (changed: Partial<typeof fields>) => form.change(old => ({...old, ...changed}));
-  const options = objectOptions(objects, row.object_id);
+  const options = objectOptions(objects, first.object_id);
   const values = payoutValues(fields);
-  const save = useSave((edit: PayoutValues) => editPayout(db, row.id, edit, seedDeps), onDone);
+  const names = new Map(objects.map(object => [object.id, object.name]));
+  const save = useSave((edit: PayoutValues) => editPayment(db, id, edit, seedDeps), onDone);
   return (
     <Card>
-      <Title>{`Изменить выплату · ${crewName(row)}`}</Title>
+      <Title>{`Изменить выплату · ${crewName(first)}`}</Title>
       <Field
         label="Сумма, ₽"
         parse={parseRubles}
         value={amount}
         onChangeText={typed => change({amount: typed})}
       />
+      {isSpread &&
+        values &&
+        spreadAnew(parts, values.amount)
+          .filter(part => part.amount > 0)
+          .map(part => <Muted key={part.id}>{partText(part, names)}</Muted>)}
       <DateField
         label="Дата выплаты"
         state={dateState(fields.date, typed => change({date: typed}))}
       />
-      {options.length > 1 && (
+      {!isSpread && options.length > 1 && (
         <Choice
           label="Объект"
           options={options}
@@ -211,12 +223,14 @@ function PayoutEdit({
           onChange={id => change({object_id: id, basis: basisOn(reports, id, basis)})}
         />
       )}
-      <Choice
-        label="Основание"
-        options={basisOptions(reports, object_id)}
-        value={basis}
-        onChange={chosen => change({basis: chosen})}
-      />
+      {!isSpread && (
+        <Choice
+          label="Основание"
+          options={basisOptions(reports, object_id)}
+          value={basis}
+          onChange={chosen => change({basis: chosen})}
+        />
+      )}
       <NoteField value={note} onChangeText={typed => change({note: typed})} />
       <ButtonRow>
         <Button

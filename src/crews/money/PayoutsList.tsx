@@ -1,6 +1,6 @@
 import type {ReactElement} from 'react';
 import {formatRub} from '#/domain';
-import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import type {Payment} from '#/team/owner/payouts/payments';
 import {isStanding} from '#/team/owner/payouts/payout-rows';
 import {isEditable} from '#/team/owner/payouts/payouts';
 import {Button} from '#/ui/kit/Button';
@@ -9,19 +9,19 @@ import {cardSlices, Gap} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {ObjectNames} from './debts';
-import {payoutLabel, payoutStanding} from './desk-texts';
+import {partStanding, paymentLabel} from './desk-texts';
 
 const FIRST_SHOWN = 10;
 
 type PayoutActions = {
   names: ObjectNames;
   busy: boolean;
-  onCancel: (row: PayoutRow) => void;
-  onRetry: (row: PayoutRow) => void;
-  onEdit?: (row: PayoutRow) => void;
+  onCancel: (payment: Payment) => void;
+  onRetry: (payment: Payment) => void;
+  onEdit?: (payment: Payment) => void;
 };
 
-type ListProps = PayoutActions & {rows: readonly PayoutRow[]; all: boolean; onAll: () => void};
+type ListProps = PayoutActions & {rows: readonly Payment[]; all: boolean; onAll: () => void};
 
 /** The card of the payouts, as rows of a `LongScreen`. */
 export function payoutsList({rows, all, onAll, ...actions}: ListProps): ReactElement[] {
@@ -32,39 +32,53 @@ export function payoutsList({rows, all, onAll, ...actions}: ListProps): ReactEle
   );
   return cardSlices([
     <Title key="payouts">Выплаты</Title>,
-    ...shown.map(row => <Payout key={row.id} row={row} {...actions} />),
+    ...shown.map(row => <Payout key={row.id} payment={row} {...actions} />),
     ...(shown.length < rows.length ? [more] : []),
   ]);
 }
 
-function Payout({row, names, busy, onCancel, onRetry, onEdit}: PayoutActions & {row: PayoutRow}) {
+type PayoutProps = PayoutActions & {payment: Payment};
+
+function Payout({payment, names, busy, onCancel, onRetry, onEdit}: PayoutProps) {
+  const {parts, amount} = payment;
+  const standing = parts.filter(isStanding);
+  const said = (field: 'error' | 'note') => [...new Set(parts.flatMap(part => part[field] || []))];
   const cancel = (
-    <Button title="Отменить" kind="secondary" disabled={busy} onPress={() => onCancel(row)} />
+    <Button title="Отменить" kind="secondary" disabled={busy} onPress={() => onCancel(payment)} />
   );
   return (
     <>
       <Gap size={0} />
       <Row
-        label={payoutLabel(row, names)}
-        value={formatRub(row.amount)}
-        tone={row.status === 'cancelled' ? 'neutral' : 'minus'}
+        label={paymentLabel(payment, names)}
+        value={formatRub(amount)}
+        tone={parts.every(({status}) => status === 'cancelled') ? 'neutral' : 'minus'}
       />
-      <Muted>{payoutStanding(row)}</Muted>
-      {row.error ? (
-        <>
-          <Body danger>{`Не принято сервером: ${row.error}`}</Body>
-          <Button title="Повторить" kind="secondary" disabled={busy} onPress={() => onRetry(row)} />
-        </>
-      ) : null}
-      {row.note ? <Muted>{`заметка: ${row.note}`}</Muted> : null}
-      {row.edit_pending === 1 && <Muted>правка ждёт связи</Muted>}
-      {onEdit && isEditable(row) ? (
+      {parts.map(part => (
+        <Muted key={part.id}>{partStanding(part, payment, names)}</Muted>
+      ))}
+      {said('error').map(error => (
+        <Body key={error} danger>{`Не принято сервером: ${error}`}</Body>
+      ))}
+      {said('error').length > 0 && (
+        <Button
+          title="Повторить"
+          kind="secondary"
+          disabled={busy}
+          onPress={() => onRetry(payment)}
+        />
+      )}
+      {said('note').map(note => (
+        <Muted key={note}>{`заметка: ${note}`}</Muted>
+      ))}
+      {parts.some(part => part.edit_pending === 1) && <Muted>правка ждёт связи</Muted>}
+      {onEdit && standing.length > 0 && standing.every(isEditable) ? (
         <ButtonRow>
-          <Button title="Изменить" kind="secondary" onPress={() => onEdit(row)} />
+          <Button title="Изменить" kind="secondary" onPress={() => onEdit(payment)} />
           {cancel}
         </ButtonRow>
       ) : (
-        isStanding(row) && cancel
+        standing.length > 0 && cancel
       )}
     </>
   );

@@ -1,8 +1,10 @@
 import {earlierPay} from '#/crews/rates/changed-rates';
+import type {PayoutLine} from '#/domain';
 import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
 import type {Doubt, Doubts} from '#/team/owner/inbox/report-doubts';
+import type {Payment} from '#/team/owner/payouts/payments';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import type {ObjectNames} from './debts';
 import {crewName} from './people';
@@ -121,14 +123,25 @@ export function recordLineText({
   return `${name ?? ''}: ${qtyWithUnit(Number(qty), unit)} × ${rate}`;
 }
 
-export function payoutLabel(row: PayoutRow, names: ObjectNames): string {
-  return `${formatDate(row.pay_date)} · ${crewName(row)} · ${names.get(row.object_id) ?? 'объект'}`;
+const objectName = ({object_id}: PayoutLine, names: ObjectNames) =>
+  names.get(object_id) ?? 'объект';
+
+export function paymentLabel(payment: Payment, names: ObjectNames): string {
+  const objects = new Set(payment.parts.map(part => objectName(part, names)));
+  return `${formatDate(payment.pay_date)} · ${crewName(payment)} · ${[...objects].join(', ')}`;
 }
 
-export function payoutStanding({report_id, status, via, cancel_reason}: PayoutRow): string {
-  const basis = report_id ? 'по отчёту' : 'аванс / без отчёта';
+const basisOf = ({report_id}: PayoutLine) => (report_id ? 'по отчёту' : 'аванс / без отчёта');
+
+/** One of the objects and reports over which a payment is spread. */
+export const partText = (part: PayoutLine, names: ObjectNames) =>
+  `${objectName(part, names)}: ${formatRub(part.amount)} · ${basisOf(part)}`;
+
+/** What has become of one part, which is named where there are several. */
+export function partStanding(part: PayoutRow, {parts}: Payment, names: ObjectNames): string {
+  const {status, via, cancel_reason} = part;
   return [
-    basis,
+    parts.length > 1 ? partText(part, names) : basisOf(part),
     PAYOUT_STATUS[status] ?? status,
     via === 'lk' && 'внесено в кабинете',
     cancel_reason,
@@ -137,6 +150,6 @@ export function payoutStanding({report_id, status, via, cancel_reason}: PayoutRo
     .join(' · ');
 }
 
-export function cancelQuestion(row: PayoutRow): string {
-  return `${crewName(row)} · ${formatRub(row.amount)} от ${formatDate(row.pay_date)}. Расход уйдёт из «Денег», долг бригаде вернётся. Бригада увидит отмену.`;
+export function cancelQuestion(payment: Payment): string {
+  return `${crewName(payment)} · ${formatRub(payment.amount)} от ${formatDate(payment.pay_date)}. Расход уйдёт из «Денег», долг бригаде вернётся. Бригада увидит отмену.`;
 }

@@ -3,7 +3,8 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
-import {cancelPayout, listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
+import {cancelPayment} from '#/team/owner/payouts/payments';
+import {queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {payingOwner} from '../../../tests/team/paying';
@@ -40,7 +41,7 @@ async function phoneAndDesk() {
 const twice = (db: Database) => auditFindings(db).filter(({kind}) => kind === 'repeated_entry');
 
 function cancelLast({db, deps}: {db: Database; deps: ServiceDeps}, batch: string) {
-  for (const row of listPayouts(db)) if (row.batch_id === batch) cancelPayout(db, row.id, deps);
+  cancelPayment(db, batch, deps);
 }
 
 it('asks before a payout that the other device has entered', async () => {

@@ -1,4 +1,10 @@
 import {expect, it} from 'vitest';
+import {
+  cancelPayment,
+  editPayment,
+  listPayments,
+  standingParts,
+} from '#/team/owner/payouts/payments';
 import {followBooks, openForm} from '#/widgets/forms/form-state';
 import {payingOwner} from '../../../tests/team/paying';
 import {payoutValues, readPayout} from './payout-edit';
@@ -22,4 +28,33 @@ it('keeps what the web cabinet has changed under an open form', async () => {
 
   cancel(id);
   expect(followBooks(db, form, read, TODAY).isGone).toBe(true);
+});
+
+it.each([
+  ['sent', '650', [540_00, 110_00]],
+  ['sent', '900', [540_00, 360_00]],
+  ['sent', '500', [500_00]],
+  ['waiting', '540', [540_00]],
+])('a payment over two reports that is %s is corrected to %s ₽ as one', async (when, to, left) => {
+  const {db, deps, pay, sync, row, books} = await payingOwner();
+  const id = row(pay([540_00, 210_00])[0]!).batch_id!;
+  if (when === 'sent') await sync();
+  const {fields} = openForm(readPayout(db, id), TODAY)!;
+  expect(fields.amount).toBe('750');
+  const edit = payoutValues({...fields, amount: to, date: '09.03.2026', note: 'наличными'})!;
+  editPayment(db, id, edit, deps);
+  await sync();
+
+  expect(listPayments(db)).toMatchObject([{id, amount: edit.amount, pay_date: '2026-03-09'}]);
+  expect(standingParts(db, id).map(({note, error}) => [note, error])).toEqual(
+    left.map(() => ['наличными', null]),
+  );
+  const sorted = [...left].sort((a, b) => a - b);
+  expect(await books()).toEqual({owner: sorted, member: sorted});
+
+  cancelPayment(db, id, deps);
+  await sync();
+  expect(await books()).toEqual({owner: [], member: []});
+  expect(openForm(readPayout(db, id), TODAY)).toBeNull();
+  expect(() => editPayment(db, id, edit, deps)).toThrow('Выплата отменена - внесите новую');
 });

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
-import {kopecksToInput, parseRubles, parseRuDate} from '#/domain';
+import {kopecksToInput, parseRubles, parseRuDate, sumKopecks} from '#/domain';
 import type {PayoutRow, PayoutValues} from '#/team/owner/payouts/payout-rows';
-import {findPayout, isStanding} from '#/team/owner/payouts/payout-rows';
+import {standingParts} from '#/team/owner/payouts/payments';
 import type {Dated, ReadForm} from '#/widgets/forms/form-state';
 import {withDate} from '#/widgets/forms/form-state';
 import {ADVANCE} from './payout-plan';
@@ -10,25 +10,31 @@ interface PayoutEntry {
   /** As typed. */
   amount: string;
   note: string;
+  /** Of a payment that is spread, both are the first part's, and stay. */
   object_id: string;
   /** The report that is paid. */
   basis: string;
 }
 
-export type OpenedPayout = Dated<{row: PayoutRow; date: string; start: PayoutEntry}>;
+export type OpenedPayout = Dated<{
+  parts: readonly [PayoutRow, ...PayoutRow[]];
+  date: string;
+  start: PayoutEntry;
+}>;
 
-/** Reads the payout whenever it has changed, here or in the web cabinet. */
+/** Reads the payment whenever it has changed, here or in the web cabinet. */
 export function readPayout(db: Database, id: string): ReadForm<OpenedPayout> {
   return () => {
-    const row = findPayout(db, id);
-    if (!row || !isStanding(row)) return null;
+    const [row, ...others] = standingParts(db, id);
+    if (!row) return null;
+    const parts = [row, ...others] as const;
     const start = {
-      amount: kopecksToInput(row.amount),
+      amount: kopecksToInput(sumKopecks(parts.map(part => part.amount))),
       note: row.note ?? '',
       object_id: row.object_id,
       basis: row.report_id ?? ADVANCE,
     };
-    return withDate({row, date: row.pay_date, start});
+    return withDate({parts, date: row.pay_date, start});
   };
 }
 

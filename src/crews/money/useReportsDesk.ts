@@ -11,9 +11,9 @@ import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
-import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
-import {batchKey} from '#/team/owner/payouts/payout-rows';
-import {cancelPayout, listPayouts, retryPayout} from '#/team/owner/payouts/payouts';
+import type {Payment} from '#/team/owner/payouts/payments';
+import {cancelPayment} from '#/team/owner/payouts/payments';
+import {listPayouts, retryPayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Accounts} from './debts';
@@ -95,15 +95,15 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
           onPress: () => run(() => client.team.returnReport(space, id, reason).then(done)),
         },
       ]),
-    cancel: (row: PayoutRow) =>
-      appAlert('Отменить выплату?', cancelQuestion(row), [
+    cancel: (payment: Payment) =>
+      appAlert('Отменить выплату?', cancelQuestion(payment), [
         {text: 'Нет', style: 'cancel'},
         {
           text: 'Отменить выплату',
           style: 'destructive',
-          onPress: () => run(() => teamExclusive(() => cancelPayout(db, row.id, seedDeps))),
+          onPress: () => run(() => teamExclusive(() => cancelPayment(db, payment.id, seedDeps))),
         },
       ]),
-    retry: (row: PayoutRow) => run(() => teamExclusive(() => retryPayout(db, batchKey(row)))),
+    retry: ({id}: Payment) => run(() => teamExclusive(() => retryPayout(db, id))),
   };
 }

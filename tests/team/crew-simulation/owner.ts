@@ -28,13 +28,8 @@ import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import {inboxViews} from '#/team/owner/inbox/stored-requests';
 import {finishUnaccept} from '#/team/owner/inbox/unaccept';
 import {isStanding} from '#/team/owner/payouts/payout-rows';
-import {
-  cancelPayout,
-  editPayout,
-  listPayouts,
-  planPayout,
-  queuePayout,
-} from '#/team/owner/payouts/payouts';
+import {cancelPayment, editPayment, listPayments} from '#/team/owner/payouts/payments';
+import {planPayout, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
@@ -305,7 +300,7 @@ export class OwnerApp implements App {
     const {deps} = this.phone;
     const {space, dice, crews} = this.firm;
     const amount = () => (1 + dice.upTo(900)) * 100 + 1;
-    const standing = () => listPayouts(db).filter(isStanding);
+    const standing = () => listPayments(db).filter(({parts}) => parts.some(isStanding));
 
     const decideReport = async () => {
       await syncPayouts(db, team, space, deps).catch(() => {});
@@ -330,13 +325,13 @@ export class OwnerApp implements App {
         name: 'edits a payout',
         odds: 2,
         run: () =>
-          withAny(dice, standing(), row =>
-            editPayout(db, row.id, {...row, amount: amount()}, deps),
+          withAny(dice, standing(), ({id, parts}) =>
+            editPayment(db, id, {...parts[0]!, amount: amount()}, deps),
           ),
       },
       {
         ...{name: 'cancels a payout', odds: 1, waits: true},
-        run: () => withAny(dice, standing(), ({id}) => cancelPayout(db, id, deps)),
+        run: () => withAny(dice, standing(), ({id}) => cancelPayment(db, id, deps)),
       },
     ];
   }

@@ -83,9 +83,11 @@ export function isEditable({status, attempted}: Pick<PayoutRow, 'status' | 'atte
   return status === 'sent' || (status === 'queued' && attempted === 0);
 }
 
+export const ALREADY_CANCELLED = 'Выплата отменена - внесите новую';
+
 export function editPayout(db: Database, id: string, edit: PayoutValues, clock: ServiceDeps): void {
   const row = requirePayout(db, id);
-  if (!isStanding(row)) throw new DomainError('Выплата отменена - внесите новую');
+  if (!isStanding(row)) throw new DomainError(ALREADY_CANCELLED);
   if (!isEditable(row)) {
     throw new DomainError('Выплата ещё отправляется - изменить можно после ответа сервера');
   }
@@ -124,14 +126,18 @@ export function retryPayout(db: Database, key: string): void {
 
 export function listPayouts(
   db: Database,
-  {member, object}: {member?: string | null; object?: string | null} = {},
+  {member, object, batch}: {member?: string; object?: string; batch?: string} = {},
 ): PayoutRow[] {
   const {member_id, object_id, pay_date, created_at} = teamPayouts;
   return db
     .select()
     .from(teamPayouts)
     .where(
-      and(member ? eq(member_id, member) : undefined, object ? eq(object_id, object) : undefined),
+      and(
+        member ? eq(member_id, member) : undefined,
+        object ? eq(object_id, object) : undefined,
+        batch ? ofBatch(batch) : undefined,
+      ),
     )
     .orderBy(desc(pay_date), desc(created_at), asc(storageOrder(teamPayouts)))
     .all();
