@@ -38,7 +38,8 @@ const isCounted = and(
   or(isNotNull(reports.accepted_at), not(isToOwner)),
 );
 
-const lastSent = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
+/** `lastSentAt` for queries. */
+export const lastSent = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
 /** A sent report, without what its lines say. */
 export interface CountedReport extends Omit<BilledReport, 'material' | 'work'> {
