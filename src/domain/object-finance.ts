@@ -67,6 +67,14 @@ export function isWorthReminding(debt: Money): boolean {
   return debt >= SMALLEST_DEBT;
 }
 
+/** A rest of one in so many parts may be one that nobody asks for. */
+const SMALL_PART = 20;
+
+/** Whether a sum is but the rest that is left of a larger one when it is paid in round figures. */
+export function isSmallRest(rest: Money, whole: Money): boolean {
+  return rest * SMALL_PART <= whole;
+}
+
 export function openDebts(balances: readonly Balance[]): OpenDebts {
   const ofOwners = balances.filter(({owner}) => owner !== undefined);
   const debts = [

@@ -68,7 +68,7 @@ function askAgain({id, category, amount, op_date, created_at}: CashOp, book: () 
 function askWhetherReturned(amount: Money, lower: () => void, spend: () => void): void {
   appAlert(
     'Это возврат заказчику?',
-    `Столько же он заплатил вперёд. Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом аванс остался бы, и следующий отчёт посчитался бы оплаченным.`,
+    `Примерно столько он заплатил вперёд. Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом аванс остался бы, и следующий отчёт посчитался бы оплаченным.`,
     [
       {text: 'Да, уменьшить платёж', onPress: lower},
       {text: 'Нет, это расход', onPress: spend},

@@ -6,13 +6,17 @@ import {reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {BilledReport, Money} from '#/domain';
-import {groupBy, isWorthReminding, kopecks, reportsInForce, sumKopecks} from '#/domain';
+import {
+  groupBy,
+  isSmallRest,
+  isWorthReminding,
+  kopecks,
+  reportsInForce,
+  sumKopecks,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
-
-/** A rest of one in so many parts may be one that nobody asks for. */
-const SMALL_PART = 20;
 
 export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
@@ -243,7 +247,7 @@ export function restNote(
   format: (amount: Money) => string,
 ): string | null {
   const rest = kopecks(billed - paid);
-  if (status === 'draft' || status === 'paid' || rest <= 0 || rest * SMALL_PART > billed)
+  if (status === 'draft' || status === 'paid' || rest <= 0 || !isSmallRest(rest, billed))
     return null;
   return `Если ${format(rest)} простили, добавьте в отчёт строку «Скидка» на эту сумму, и долга не будет.`;
 }

@@ -27,6 +27,9 @@ function openOverpaid() {
 test.each<[string, Partial<CashInput>, boolean]>([
   ['all of it', {}, true],
   ['all but a rest of round sums', {amount: 18_850_00}, true],
+  ['all of it, in round figures', {amount: 18_000_00}, true],
+  ['a little more than it, in round figures', {amount: 19_000_00}, true],
+  ['most of it', {amount: 17_000_00}, false],
   ['a small part', {amount: 500_00}, false],
   ['more than that', {amount: 20_900_00}, false],
   ['fuel', {category: 'fuel'}, false],
@@ -98,4 +101,13 @@ test('the data check finds a refund that was entered as an expense, also after t
   applyAuditFix(db, finding!.fix!, deps);
   expect([debt(), reportPayments(db, site).get(next)?.status]).toEqual([18_000, 'sent']);
   expect(found()).toEqual([]);
+});
+
+test('of what was given back in round figures only the rest stays paid ahead', () => {
+  const {db, deps, site, bill, debt} = openOverpaid();
+  const refund = {...EXPENSE, amount: 18_500_00, object_id: site};
+  db.transaction(tx => returnToCustomer(tx, refund, deps));
+  expect(debt()).toBe(-400);
+  const next = bill('2026-03-13', '2026-03-14', 18_000_00);
+  expect([debt(), reportPayments(db, site).get(next)?.status]).toEqual([17_600, 'sent']);
 });

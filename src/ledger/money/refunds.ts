@@ -8,6 +8,7 @@ import {
   formatDate,
   formatRub,
   groupBy,
+  isSmallRest,
   isWorthReminding,
   kopecks,
   localDay,
@@ -52,8 +53,8 @@ function readAdvances(db: Database, objectIds: readonly string[]) {
 }
 
 /**
- * Those of the operations that look like a customer's money given back: on his object went out just what he
- * had paid ahead. As an expense it leaves his advance standing, and the next bill would count as paid.
+ * Those of the operations that look like a customer's money given back: on his object went out what he had
+ * paid ahead, or that in round figures. As an expense it leaves his advance standing, and the next bill would count as paid.
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
   const expenses = ops.flatMap(op => {
@@ -64,7 +65,8 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   const advanceOn = readAdvances(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
     const advance = advanceOn(objectId, op.op_date);
-    const isAll = !isWorthReminding(Math.abs(advance - op.amount));
+    const rest = Math.abs(advance - op.amount);
+    const isAll = !isWorthReminding(rest) || isSmallRest(rest, advance);
     return isWorthReminding(advance) && isAll ? [op] : [];
   });
 }
