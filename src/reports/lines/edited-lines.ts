@@ -52,7 +52,7 @@ export function materialsBilled(state: ReportEditState): Money {
 }
 
 /** Material that costs the object and that the customer doesn't pay for. */
-export function materialWarning({lines, includeMaterials}: ReportEditState): string | null {
+function materialWarning({lines, includeMaterials}: ReportEditState): string | null {
   if (includeMaterials) return null;
   const unbilled = lines.filter(isUsedByWork);
   if (unbilled.length === 0) return null;
@@ -69,6 +69,10 @@ export function workWarning({lines}: ReportEditState): string | null {
     : 'чтобы выставить их позже, верните строки здесь';
   return `Работы на ${formatRub(taken)} убраны из отчёта. В следующий они сами не войдут: ${back} и отправьте новую версию.`;
 }
+
+/** What the user has to know before he says that the customer has the bill. */
+export const billWarnings = (state: ReportEditState): string[] =>
+  [workWarning(state), materialWarning(state)].filter(warning => warning !== null);
 
 /** A price that was agreed beforehand: the work comes on top of it once it is recorded. */
 export function earlyWarning({lines}: ReportEditState): string | null {

@@ -115,9 +115,23 @@ export const lateSum = ({inReport, now}: ReportChange): Money => kopecks(now - i
 
 export const billsMore = (change: ReportChange): boolean => isWorthReminding(lateSum(change));
 
-/** The sent reports that lack what was recorded for their days later: a line in another bill would charge it twice. */
-export function reportsWithLateRecords(db: Database, objectId: string): ReportChange[] {
-  return changedReports(db, objectId).filter(billsMore);
+/** What a bill of these days has to say of the others that wait for a new version: both may charge the same. */
+export function otherVersionsNotes(db: Database, objectId: string, days: Period): string[] {
+  return changedReports(db, objectId)
+    .filter(({period}) => period.to < days.from || period.from > days.to)
+    .map(otherVersionNote);
+}
+
+function otherVersionNote(change: ReportChange): string {
+  const days = formatPeriod(change.period);
+  if (billsMore(change)) {
+    return `К отправленному отчёту за ${days} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
+  }
+  const [inReport, now] = changeSides(change);
+  const twice = change.isInOtherRooms
+    ? ''
+    : ': за то, что перешло из него сюда, заказчик иначе заплатит дважды';
+  return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. Отправьте её${twice}.`;
 }
 
 function chargedSince(

@@ -7,6 +7,7 @@ import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
@@ -85,3 +86,47 @@ it('says that a price billed before the work began stands beside the work', () =
   bill(second!, startLines(db, site, second!));
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });
+
+it.each<[string, (bill: BilledDay) => void]>([
+  [
+    'is given another date',
+    ({db, deps, day, next}) => {
+      const {output, items, writeoffs} = getOutputForEdit(db, day)!;
+      updateOutput(db, day, {...output, work_date: next.from, items, writeoffs}, deps);
+    },
+  ],
+  [
+    'is deleted, and entered anew',
+    ({db, deps, day, socket, work, next}) => {
+      deleteOutput(db, day, deps);
+      work(socket, 2, next.from);
+    },
+  ],
+])('says that a sent bill still holds a day that %s', (_, happen) => {
+  const bill = billedDay();
+  const {db, site, next} = bill;
+  const checks = () => reportChecks(db, site, next, TODAY).join().replaceAll('\u00a0', ' ');
+  expect(checks()).toBe('');
+  happen(bill);
+  expect(startLines(db, site, next)).toMatchObject([{qty_billed: 2}]);
+  expect(checks()).toContain(
+    '09.03.2026 ждёт новой версии: в нём 1 750 ₽, сейчас по учёту 1 050 ₽',
+  );
+});
+
+type BilledDay = ReturnType<typeof billedDay>;
+
+/** Three sockets on one day and two on the next are billed, and another bill is begun. */
+function billedDay() {
+  const books = openReportBooks('2026-03-10T09:00:00.000Z');
+  const {db, deps, site, priced, work} = books;
+  const socket = priced('Розетка', 350_00);
+  work(socket, 3, '2026-03-08');
+  const day = work(socket, 2, '2026-03-09');
+  const period = {from: '2026-03-08', to: '2026-03-09'};
+  const lines = startLines(db, site, period);
+  const id = createReport(db, site, () => lines, deps, period);
+  sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  deps.at('2026-03-10T10:00:00.000Z');
+  return {...books, socket, day, next: {from: TODAY, to: TODAY}};
+}

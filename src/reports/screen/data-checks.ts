@@ -11,8 +11,7 @@ import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
-import type {ReportChange} from '#/reports/lines/report-changes';
-import {lateSum, reportsWithLateRecords} from '#/reports/lines/report-changes';
+import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, sentPeriods} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 
@@ -33,11 +32,8 @@ export function reportChecks(
   const drafts = outputDraftPool(db, objectId);
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
-  const late = reportsWithLateRecords(db, objectId).filter(
-    change => change.period.to < period.from || change.period.from > period.to,
-  );
   return [
-    ...late.map(lateNote),
+    ...otherVersionsNotes(db, objectId, period),
     ...chargedBefore(db, objectId, period),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
@@ -50,9 +46,6 @@ export function reportChecks(
       `Списано больше, чем ${came}: ${names}${found ? `. ${found}` : ' - возможно, не внесён чек'}.`,
   ].filter(line => line !== false);
 }
-
-const lateNote = (change: ReportChange) =>
-  `К отправленному отчёту за ${formatPeriod(change.period)} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
 
 /** Where the bill before this one was for a price agreed beforehand, this one lists the same work again. */
 function chargedBefore(db: Database, objectId: string, {from}: Period): string[] {

@@ -6,6 +6,7 @@ import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
+import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
@@ -57,6 +58,10 @@ export function useReportSending(
       showError: error => void (error instanceof Declined || showError(error)),
       isCurrent,
       openReport,
+      otherBills(days) {
+        const {head} = desk.session();
+        return head ? otherVersionsNotes(db, head.object_id, days) : [];
+      },
       handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () =>
         withDeadline(hearCustomer(db, client(), id), PATIENCE_MS).then(

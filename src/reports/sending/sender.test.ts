@@ -23,13 +23,16 @@ const openSheet = vi.fn();
 let waiting: HandedOver | null;
 const link = vi.fn<SendingSteps['link']>();
 let here = true;
+/** What waits for a new version. */
+let others: string[];
 /** What the server says of the version before, while the document is made. */
 let heard: {isAccepted: boolean} | null;
 
 /** Notes every dialog and gives these answers, one after the other. */
 function answering(...answers: string[]): Ask {
   return (title, message, buttons) => {
-    happened.push(message?.includes('Сервер не ответил') ? `${title} Сервер не ответил` : title);
+    const told = ['Сервер не ответил', ...others].filter(text => message?.includes(text));
+    happened.push([title, ...told].join(' '));
     const answer = answers.shift();
     buttons?.find(button => button.text === answer)?.onPress?.();
   };
@@ -44,6 +47,7 @@ function senderOf(...answers: string[]) {
     isAccepted: () => heard?.isAccepted ?? false,
     isCurrent: () => here,
     openReport: id => happened.push(`opens ${id}`),
+    otherBills: () => others,
     handOver: version => {
       waiting = version;
     },
@@ -98,6 +102,7 @@ beforeEach(() => {
   openSheet.mockReset();
   link.mockReset().mockImplementation(make);
   here = true;
+  others = [];
   waiting = null;
   heard = {isAccepted: false};
 });
@@ -134,6 +139,16 @@ describe('a document', () => {
     heard = null;
     await senderOf('Нет').sendDocument('pdf', make, pressed());
     expect(happened).toEqual(['document', 'Отправили заказчику? Сервер не ответил']);
+  });
+
+  it('names the bills that still wait for a new version', async () => {
+    others = ['Отчёт за февраль ждёт новой версии.'];
+    const {sendDocument, acceptVerbally} = senderOf('Нет');
+    await sendDocument('pdf', make, pressed());
+    expect(happened).toEqual(['document', `Отправили заказчику? ${others[0]}`]);
+    acceptVerbally(pressed());
+    const [sheet] = openSheet.mock.lastCall as [AcceptanceSheet];
+    expect(sheet.warning).toContain(others[0]);
   });
 
   it('is not made for days already reported, whose report takes what was late', async () => {

@@ -1,5 +1,5 @@
-import type {ReportModel} from '#/domain';
-import {billedLines, materialWarning, storedForm, workWarning} from '#/reports/lines/edited-lines';
+import type {Period, ReportModel} from '#/domain';
+import {billedLines, billWarnings, storedForm} from '#/reports/lines/edited-lines';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {ReportContent, SentPeriod} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
@@ -32,6 +32,8 @@ export interface SendingSteps {
   openSheet(sheet: AcceptanceSheet, version: SentVersion, pressed: ReportSession): void;
   showError(error: unknown): void;
   openReport(id: string): void;
+  /** What a bill of these days has to say of others. */
+  otherBills(days: Period): string[];
   /** Asks the server after the version before; false when it can't say whether that was accepted. */
   hearCustomer(): Promise<boolean>;
   /** As the books have it by now. */
@@ -100,19 +102,18 @@ export function reportSender(steps: SendingSteps): ReportSender {
     session: ReportSession,
     make?: () => Promise<void>,
   ): Promise<void> {
-    const warnings = [workWarning(session), materialWarning(session)];
+    const warnings = [...billWarnings(session), ...steps.otherBills(version.period)];
     const isMade = await alone(session, async () => {
       if (make) await kept(version, make);
       if (!(await steps.hearCustomer())) warnings.push(UNHEARD);
     });
     if (!isMade || !steps.isCurrent()) return;
-    const told = warnings.filter(warning => warning !== null);
     const sent = () => {
       const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
       if (steps.isAccepted()) askToKeepAcceptance(steps.ask, write);
       else write(false);
     };
-    askWhetherSent(steps.ask, told, {sent, kept: () => steps.handOver(null)});
+    askWhetherSent(steps.ask, warnings, {sent, kept: () => steps.handOver(null)});
   }
 
   /** Stored first: the phone may end the app as soon as the messenger is in front. */
@@ -149,7 +150,8 @@ export function reportSender(steps: SendingSteps): ReportSender {
       const {content} = report;
       const {session} = pressed;
       const version = {...content, format: 'verbal' as const};
-      steps.openSheet(verbalAcceptance(session, content.period), version, session);
+      const sheet = verbalAcceptance(session, content.period, steps.otherBills(content.period));
+      steps.openSheet(sheet, version, session);
     },
   };
 }

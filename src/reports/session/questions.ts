@@ -2,7 +2,7 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit, sumKopecks} from '#/domain';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import type {ReportChange} from '#/reports/lines/report-changes';
-import {lateSum} from '#/reports/lines/report-changes';
+import {billsMore, lateSum} from '#/reports/lines/report-changes';
 import type {SentPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 import type {appAlert} from '#/ui/dialogs/app-alert';
@@ -52,6 +52,8 @@ export function askToContinue(
 /** Of many reports the latest are enough: the others follow once these are sent. */
 const MOST_VERSIONS = 3;
 
+const sentPeriod = ({id, period}: ReportChange): SentPeriod => ({id, ...period});
+
 /**
  * Late work and what was left out belong to the reports of their days: in a bill of its own lines it would be
  * charged twice.
@@ -59,19 +61,21 @@ const MOST_VERSIONS = 3;
 export function tellNothingNew(
   ask: Ask,
   {versions, ahead}: Pick<NeverBilled, 'versions' | 'ahead'>,
-  late: readonly ReportChange[],
+  changes: readonly ReportChange[],
   answers: {open: (id: string) => void; begin: (() => void) | null},
 ): void {
+  const late = changes.filter(billsMore);
   const isLate = late.length > 0;
-  const latest = (isLate ? late.map(({id, period}) => ({id, ...period})) : versions).slice(
-    -MOST_VERSIONS,
-  );
+  const toSend = [late.map(sentPeriod), versions, changes.map(sentPeriod)];
+  const latest = (toSend.find(({length}) => length > 0) ?? []).slice(-MOST_VERSIONS);
   const named = latest.map(formatPeriod).join(' и ');
+  const nothing = ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.';
+  const changed = named && ` Но учёт за ${named} изменился: отправьте новую версию того отчёта.`;
   const message = isLate
     ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: что он уже оплатил, в ней зачтётся.`
     : versions.length > 0
       ? `Невыставленное относится к отправленному отчёту за ${named}: откройте его, проверьте и отправьте новую версию.`
-      : `${ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.'} Отчёт можно составить из своих строк.`;
+      : `${nothing}${changed} Отчёт можно составить из своих строк.`;
   ask(isLate ? 'Новое - за дни отправленного отчёта' : 'Новых работ и материала нет', message, [
     {text: 'Отмена', style: 'cancel'},
     ...latest.map(version => ({
