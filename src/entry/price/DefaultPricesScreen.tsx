@@ -10,7 +10,13 @@ import {liveNorms} from '#/ledger/prices/norms';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
-import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/trash/deletion';
+import {
+  deleteWorkType,
+  hideWorkType,
+  setWorkTypeUnit,
+  WORK_IN_OTHER_UNIT,
+  workTypeUsed,
+} from '#/ledger/trash/deletion';
 import {buildPricesContext} from '#/recognition/contexts';
 import {VoicePrices} from '#/recognition/prices/VoicePrices';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -67,7 +73,7 @@ export function DefaultPricesScreen() {
     if (workTypeUsed(db, id)) {
       appAlert(
         `Скрыть «${name}»?`,
-        'По работе есть выработка - удалить нельзя. Скрытая работа не попадёт в новые объекты; в текущих объектах и прошлых выработках останется.',
+        `По работе есть выработка - удалить нельзя. Скрытая работа не попадёт в новые объекты; в текущих объектах и прошлых выработках останется.\n\nЕдиницу тоже не сменить. ${WORK_IN_OTHER_UNIT}, а эту скройте.`,
         [
           {text: 'Отмена', style: 'cancel'},
           {text: 'Скрыть', onPress: () => attempt(() => hideWorkType(db, id, seedDeps))},

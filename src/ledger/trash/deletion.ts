@@ -156,6 +156,9 @@ export function hideWorkType(db: Database, workTypeId: string, deps: ServiceDeps
   deleteLive(db, workTypes, eq(workTypes.id, workTypeId), deps.now());
 }
 
+/** Recorded quantities are told in the unit that the work had. */
+export const WORK_IN_OTHER_UNIT = 'Заведите новую работу с нужной единицей';
+
 export function setWorkTypeUnit(
   db: Database,
   workTypeId: string,
@@ -164,7 +167,7 @@ export function setWorkTypeUnit(
 ): void {
   if (workTypeUsed(db, workTypeId)) {
     throw new DomainError(
-      'По этой работе уже есть выработка - единицу не сменить. Заведите новую работу с нужной единицей',
+      `По этой работе уже есть выработка - единицу не сменить. ${WORK_IN_OTHER_UNIT}`,
     );
   }
   db.update(workTypes)
