@@ -1,4 +1,5 @@
 import {utf8ToBytes} from '@noble/hashes/utils.js';
+import {breathe} from '#/backup/archive/pieces';
 import {BackupError} from '#/backup/backup-error';
 import {KeloError} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
@@ -64,7 +65,10 @@ export async function uploadCopy(
       const offset = index * chunkBytes;
       const plain = await source.read(offset, Math.min(chunkBytes, source.size - offset));
       const aad = chunkAad(keys.backupId, uploadId, index, total);
-      await api.put(uploadId, index, await crypto.encrypt(keys.enc, plain, aad));
+      const sealed = await crypto.encrypt(keys.enc, plain, aad);
+      // A browser works on so large a chunk in the page's own thread, at each of these steps.
+      await breathe();
+      await api.put(uploadId, index, sealed);
     }
     onProgress?.(index + 1, total);
   }
@@ -115,12 +119,14 @@ export async function downloadCopy(
   let arrived = 0;
   for (let index = 0; index < chunks; index++) {
     const sealed = await persistently(() => api.get(uploadId, index, auth), pause);
+    await breathe();
     let plain: Uint8Array;
     try {
       plain = await crypto.decrypt(enc, sealed, chunkAad(backupId, uploadId, index, chunks));
     } catch {
       throw new BackupError('копия не расшифровывается - ключ не тот или копия повреждена');
     }
+    await breathe();
     await receive(plain);
     arrived += plain.length;
     onProgress?.(index + 1, chunks);
