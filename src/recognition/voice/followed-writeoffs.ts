@@ -72,10 +72,12 @@ export function withWorks(
     return {...line, normOf, qty: qtyToInput(qty)};
   });
   const known = normMaterials(db, heard);
-  const besides = namedBesides(db, writeoffs, norms);
-  for (const [id, {material, qty}] of norms) {
-    const hasLine = writeoffs.some(line => line.material_id === id || line.normOf === id);
-    if (known.has(id) || hasLine) continue;
+  const hasLine = (id: string) =>
+    writeoffs.some(line => line.material_id === id || line.normOf === id);
+  const missing = [...norms].filter(([id]) => !known.has(id) && !hasLine(id));
+  // Reading every card takes too long for a key that asks for no new material.
+  const besides = missing.length > 0 ? namedBesides(db, writeoffs, norms) : [];
+  for (const [id, {material, qty}] of missing) {
     const ofUnit = besides.filter(({unit}) => unitsAgree(unit, material.unit));
     const [instead] = material.is_reusable ? [] : similarMaterials(material.name, ofUnit);
     if (instead) {
