@@ -33,7 +33,7 @@ export const Read = {
   day: orUnread(CalendarDate.refine(isIsoDate).nullable(), null),
   /** Unsure, and so marked for a look. */
   confidence: numberOr(Confidence, 0),
-  warnings: orUnread(Warnings, []),
+  texts: orUnread(Warnings, []),
 };
 
 /** For lines that say nothing unless they are whole: the others are left out. */
@@ -81,7 +81,7 @@ function fromRubles(money: MoneyFields, given: unknown): unknown {
   const read = withMoney(money, given, amount => nearestKopeck(amount * 100)) as {
     warnings?: unknown;
   };
-  return {...read, warnings: [...Read.warnings.parse(read.warnings), DOUBT]};
+  return {...read, warnings: [...Read.texts.parse(read.warnings), DOUBT]};
 }
 
 function withMoney(

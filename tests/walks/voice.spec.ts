@@ -287,6 +287,25 @@ test('who tells of a payment is led to its form', async ({page, standIn}) => {
   expect(paid).toContainEqual({category: 'customer_payment'});
 });
 
+test('a payment and a purchase that were told with the work are not lost', async ({
+  page,
+  standIn,
+}) => {
+  const {items, ...heard} = await openSite(page);
+  const told = {paid: ['Ольга дала 50 тысяч'], bought: ['купил три листа']};
+  standIn.model.script('voice_output', {...heard, items: [items[1]], writeoffs: [], ...told});
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await expectShown(page, 'Не записано: «Ольга дала 50 тысяч». Оплату, аванс или расход внесите');
+  await expectShown(page, 'Не записано: «купил три листа». Купленное внесите приходом');
+  await button(page, 'Платёж / расход').click();
+  await field(page, 'Сумма, ₽').fill('50000');
+  await button(page, 'Сохранить').click();
+  await button(page, 'Провести и добавить в «Купить»').click();
+  await expectShown(page, 'получено 50 000 ₽');
+});
+
 test('a recording waits for consent, network, a limit and the server, and is never made again', async ({
   page,
   context,

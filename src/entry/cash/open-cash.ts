@@ -14,6 +14,7 @@ export interface CashParams {
   objectId?: string;
   amount?: string;
   reportId?: string;
+  date?: string;
 }
 
 /** What the form starts from. */
@@ -26,7 +27,7 @@ export interface OpenedCash {
 
 export function newCash(
   db: Database,
-  {objectId: asked, amount = '', reportId}: Omit<CashParams, 'editId'>,
+  {objectId: asked, amount = '', reportId, date}: Omit<CashParams, 'editId'>,
   today: string,
 ): OpenedCash {
   const objectId = askedPlace(db, asked);
@@ -39,7 +40,7 @@ export function newCash(
     place: objectId,
     note: '',
   };
-  return {edited: null, date: today, start, report: {objectId, reportId: reportId ?? null}};
+  return {edited: null, date: date ?? today, start, report: {objectId, reportId: reportId ?? null}};
 }
 
 /** What the report still waits for, which another payment may have changed since the form was asked for. */

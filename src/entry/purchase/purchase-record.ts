@@ -28,6 +28,7 @@ export interface PurchaseParams {
   editId?: string;
   /** The recognition job that is entered by hand here. */
   jobId?: string;
+  date?: string;
 }
 
 /** What the form starts from. */
@@ -52,7 +53,7 @@ export interface OpenedPurchase {
 /** Null when the purchase to edit is gone. */
 export function openPurchase(
   db: Database,
-  {objectId, buyId, editId, jobId}: PurchaseParams,
+  {objectId, buyId, editId, jobId, date}: PurchaseParams,
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
@@ -90,7 +91,7 @@ export function openPurchase(
     jobId: job?.id ?? null,
     doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
     placeNote,
-    date: captured ? capturedOn(captured) : today,
+    date: captured ? capturedOn(captured) : (date ?? today),
     start,
   };
 }

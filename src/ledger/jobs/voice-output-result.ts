@@ -42,7 +42,10 @@ export const VoiceOutputResultSchema = inKopecks(
     items: z.array(VoiceOutputItemSchema),
     writeoffs: wholeLines(VoiceOutputWriteoffSchema),
     buys: wholeLines(VoiceOutputBuySchema),
-    warnings: Read.warnings,
+    /** What he told of payments and expenses, and of purchases, in his words: no dictated day books it. */
+    paid: Read.texts.optional(),
+    bought: Read.texts.optional(),
+    warnings: Read.texts,
   }),
 );
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;

@@ -48,6 +48,7 @@ import type {VoiceConfirmDraft} from './draft';
 import {hasRest, hasUnbooked, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
 import {moveDictation} from './other-object';
+import {ToldMoney} from './ToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -142,9 +143,12 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         ))}
         <DateField label="Дата работ" state={date} />
       </Card>
+      <ToldMoney dictation={dictation} />
 
       <Title>Работы</Title>
-      {result.items.length === 0 && <NoWork result={result} objectId={object.id} />}
+      {result.items.length === 0 && (
+        <Muted>Работ не распознано - запишите ещё раз или введите вручную.</Muted>
+      )}
       {draft.items.map(line => (
         <WorkCard
           key={line.key}
@@ -220,23 +224,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         leaveOut={form.leaveOut}
       />
     </Screen>
-  );
-}
-
-/** Nothing but work is taken from what was said: whoever told of a payment would repeat it in vain. */
-function NoWork({result, objectId}: Pick<Dictation, 'result'> & {objectId: string}) {
-  const text = 'Работ не распознано - запишите ещё раз или введите вручную.';
-  if (result.buys.length + result.writeoffs.length > 0) return <Muted>{text}</Muted>;
-  return (
-    <>
-      <Muted>{`${text} Оплату, аванс или расход внесите в форме: голосом они не записываются.`}</Muted>
-      <Button
-        title="Платёж / расход"
-        icon="wallet"
-        kind="secondary"
-        onPress={() => router.push({pathname: '/cash/new', params: {objectId}})}
-      />
-    </>
   );
 }
 

@@ -57,7 +57,7 @@ export const PRICE_MONEY = {whole: ['price']};
 const besideWorks = {
   materials: wholeLines(PriceImportMaterialSchema),
   norms: wholeLines(PriceImportNormSchema),
-  warnings: Read.warnings,
+  warnings: Read.texts,
 };
 
 export const PriceImportResultSchema = inKopecks(

@@ -36,7 +36,7 @@ const purchase = {
   doc_date: Read.day,
   total: Read.moneyOrNone,
   items: z.preprocess(goods, z.array(ReceiptItemSchema)),
-  warnings: Read.warnings,
+  warnings: Read.texts,
 };
 
 export const ReceiptResultSchema = inKopecks(
@@ -70,5 +70,5 @@ export const ReceiptMatchResultSchema = z.object({
       confidence: Read.confidence,
     }),
   ),
-  warnings: Read.warnings,
+  warnings: Read.texts,
 });

@@ -26,7 +26,7 @@ export const VoicePricesResultSchema = inKopecks(
   z.object({
     transcript: Read.text,
     prices: z.array(VoicePriceSchema),
-    warnings: Read.warnings,
+    warnings: Read.texts,
   }),
 );
 export type VoicePricesResult = z.infer<typeof VoicePricesResultSchema>;
