@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {normalizeUnit, unitsAgree} from './work-units';
+import {countsAs, normalizeUnit, unitsAgree} from './work-units';
 
 describe('normalizeUnit', () => {
   test.each([
@@ -47,4 +47,15 @@ test.each([
   [null, 'м', true],
 ])('«%s» and «%s» are one unit: %s', (said, unit, agree) => {
   expect(unitsAgree(said, unit)).toBe(agree);
+});
+
+test.each([
+  ['мешка', 'кг', false],
+  ['мешка', 'шт', true],
+  ['пачки', 'шт', false],
+  ['пачки', 'уп', true],
+  ['кг', 'шт', false],
+  [null, 'кг', true],
+])('two «%s» are two «%s»: %s', (said, counted, same) => {
+  expect(countsAs(said, counted)).toBe(same);
 });

@@ -12,7 +12,7 @@ const ALIASES: Record<WorkUnit, string[]> = {
   'м³': ['м3', 'м^3', 'куб.м', 'кубм', 'м.куб', 'куб', 'кубометр'],
   кг: ['килограмм', 'килограмма', 'килограммов'],
   л: ['литр', 'литра', 'литров'],
-  упак: ['уп', 'упаковка', 'упаковки', 'упаковок'],
+  упак: ['уп', 'упаковка', 'упаковки', 'упаковок', 'пачка', 'пачки', 'пачек'],
   рейс: ['рейса', 'рейсов', 'ходка'],
   смена: ['смены', 'смен', 'день', 'дн', 'чел.-дн', 'чел.дн', 'чел/дн', 'чел.-смена'],
 };
@@ -47,4 +47,10 @@ export function unitKey(written: string): string {
 /** Whether both are one unit: «метров» and «м», «м2» and «м²». One that wasn't said agrees with any. */
 export function unitsAgree(said: string | null, unit: string): boolean {
   return !said?.trim() || unitKey(said) === unitKey(unit);
+}
+
+/** Whether so many of the one are as many of the other: a sack or a roll, for which there is no unit, is a piece. */
+export function countsAs(said: string | null, counted: string): boolean {
+  const isPiece = unitKey(counted) === 'шт' && !normalizeUnit(said ?? '', {extra: true});
+  return isPiece || unitsAgree(said, counted);
 }

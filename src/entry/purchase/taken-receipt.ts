@@ -1,7 +1,18 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {groupBy, qtyWithUnit, roundQty, sumKopecks} from '#/domain';
+import {
+  countsAs,
+  formatQty,
+  groupBy,
+  isAboutSame,
+  lineAmount,
+  nearestKopeck,
+  qtyWithUnit,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
+import {makingSum} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {
   getPurchaseForEdit,
@@ -15,6 +26,7 @@ import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
+import {countDoubt} from '#/recognition/jobs/typed-lines';
 import {withNewCards} from './new-cards';
 
 /** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
@@ -58,7 +70,8 @@ export function takePaper(
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
   const items = told.flatMap(one => one.items);
-  const lines = withNewCards(tx, withToldCards(tx, paper.items, items), deps);
+  const paid = makingSum(asTold(tx, paper.items, items), totalToStore(paper.items));
+  const lines = withNewCards(tx, paid, deps);
   const inputs = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
@@ -67,6 +80,28 @@ export function takePaper(
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;
 }
+
+/**
+ * What the lines of a paper are by what was told of it. Of glue that was told in kilos and is printed in sacks, as
+ * many kilos were bought for the same sum.
+ */
+function asTold(
+  db: Database,
+  lines: readonly PurchaseLine[],
+  told: readonly PurchaseItem[],
+): PurchaseLine[] {
+  return withToldCards(db, lines, told).map(line => {
+    const {material_id, written_unit} = line;
+    if (!written_unit || countsAs(written_unit, cardOf(db, line).unit)) return line;
+    const same = told.filter(one => one.material_id === material_id);
+    const amount = amountOf(line);
+    if (!isAboutSame(amount, sumKopecks(same.map(amountOf)))) return line;
+    const qty = roundQty(same.reduce((sum, one) => sum + one.qty, 0));
+    return {...line, qty, price: nearestKopeck(amount / qty), written_unit: undefined};
+  });
+}
+
+const amountOf = ({qty, price}: Pick<PurchaseLine, 'qty' | 'price'>) => lineAmount(qty, price);
 
 /**
  * A line that nobody has told takes the card of what was told and is printed as it. One that has a card of its own
@@ -131,6 +166,22 @@ function sharedOut(
   );
 }
 
+/** What counts in another unit than its card, where neither the user nor what he told has counted it anew. */
+export function countDoubts(
+  db: Database,
+  {items}: Pick<PurchaseInput, 'items'>,
+  source: 'вы сказали' | 'в чеке',
+  toldIds: readonly string[] = [],
+): string[] {
+  const told = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
+  return asTold(db, items, told).flatMap(line => {
+    const {name, unit: counted} = cardOf(db, line);
+    const {written_unit: written} = line;
+    const qty = formatQty(line.qty);
+    return (written && countDoubt({name, qty, written, counted}, source)) || [];
+  });
+}
+
 /** What goes from told purchases, changes and comes by their paper, and whether none can be another purchase. */
 export function changesByPaper(
   db: Database,
@@ -139,7 +190,7 @@ export function changesByPaper(
 ): {texts: string[]; isSure: boolean} {
   const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
   const told = purchases.flatMap(({items}) => items);
-  const lines = withToldCards(db, paper.items, told);
+  const lines = asTold(db, paper.items, told);
   const renamed = lines.flatMap((line, i) => {
     const printed = paper.items[i]!;
     if (line.material_id === printed.material_id) return [];

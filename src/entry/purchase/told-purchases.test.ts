@@ -10,7 +10,7 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
-import {changesByPaper, takePaper} from './taken-receipt';
+import {changesByPaper, countDoubts, takePaper} from './taken-receipt';
 
 /** What is told of a day's purchases, and photographed three days later. */
 function openShop() {
@@ -318,4 +318,22 @@ test('the paper goes to its object, or else each line to where it was told to be
     [900_00, true],
     [6200_00, false],
   ]);
+});
+
+test('glue that was told in kilos keeps them by a paper that counts sacks', () => {
+  const {db, deps, tell, bought, object, card, material, standing} = openShop();
+  const glue = material({name: 'Клей', unit: 'кг'});
+  const told = [object(), null].map((object_id, i) =>
+    tell([], {object_id, items: [{material_id: glue, qty: [175, 75][i]!, price: 24_80}]}),
+  );
+  const paper = (price: number) =>
+    bought([], {items: [{material_id: glue, qty: 10, price, written_unit: 'шт'}]});
+  expect(countDoubts(db, paper(900_00), 'в чеке', told)).toEqual([
+    '«Клей», 10 кг: в чеке «шт», на складе «кг» - пересчитайте количество в кг.',
+  ]);
+  expect(countDoubts(db, paper(620_07), 'в чеке', told)).toEqual([]);
+  expect(changesByPaper(db, told, paper(620_07)).texts).toEqual([]);
+  takePaper(db, told, paper(620_07), undefined, deps);
+  expect(card(glue)[0]).toBe(250);
+  expect(standing().reduce((sum, {total}) => sum + total, 0)).toBe(6200_70);
 });

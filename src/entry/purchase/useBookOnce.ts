@@ -8,13 +8,14 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutPrices} from './ask-about-prices';
-import {changesByPaper, takeForBooked, takePaper} from './taken-receipt';
+import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
 
 /**
  * For the button that books a new purchase: where a price is missing, or it stands in the books already, the user is
@@ -33,15 +34,22 @@ export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => 
     },
     route => router.replace(route),
   );
+  const askAboutCount = (input: PurchaseInput, onPress: () => void, told?: readonly string[]) => {
+    const job = jobId ? getJob(db, jobId) : null;
+    const source = job?.kind === 'receipt' ? 'в чеке' : 'вы сказали';
+    const proceed = {text: 'Провести всё равно', onPress};
+    askDespite('Проверьте количество', countDoubts(db, input, source, told), proceed);
+  };
   const ask = (before: BookedBefore, input: PurchaseInput, book: () => void) => {
     const {what, purchases} = before;
     const ids = purchases.map(({id}) => id);
     const total = totalToStore(input.items);
-    const bookAgain = () => {
-      book();
-      const {doc_date: date, object_id = null} = input;
-      attempt(() => acceptRepeated(db, {date, object_id, amount: total}, seedDeps));
-    };
+    const bookAgain = () =>
+      askAboutCount(input, () => {
+        book();
+        const {doc_date: date, object_id = null} = input;
+        attempt(() => acceptRepeated(db, {date, object_id, amount: total}, seedDeps));
+      });
     // What may be another purchase waits behind the one that is looked at.
     const open = () =>
       jobId && what === 'receipt'
@@ -54,7 +62,8 @@ export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => 
     const paper = purchaseHead({...input, supplier: input.supplier ?? null, total});
     const correct = {
       text: `Исправить ${ids.length === 1 ? 'её' : 'их'} по чеку`,
-      onPress: () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)),
+      onPress: () =>
+        askAboutCount(input, () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)), ids),
     };
     askAboutBought(
       db,
@@ -77,7 +86,8 @@ export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => 
       const isOver = closing.isBegun() || job?.deleted_at;
       const before = isOver ? null : bookedBefore(db, input, job);
       if (before) ask(before, input, book);
-      else book();
+      else if (isOver) book();
+      else askAboutCount(input, book);
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }

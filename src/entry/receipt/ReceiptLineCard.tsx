@@ -2,6 +2,7 @@ import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {LOW_CONFIDENCE, parseQty, qtyWithUnit, unitsAgree} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
@@ -11,7 +12,7 @@ import {spacing} from '#/ui/theme';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import type {ReceiptLine} from './receipt-lines';
-import {packQty, RECEIPT_UNITS, recounted} from './receipt-lines';
+import {packQty, RECEIPT_UNITS, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -53,7 +54,9 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
           <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
         )}
         {target === 'new' && <NewMaterial line={line} materials={materials} change={change} />}
-        {target !== 'skip' && <Figures line={line} stockUnit={material?.unit} change={change} />}
+        {target !== 'skip' && (
+          <Figures line={line} stockUnit={material?.unit} isVoice={isVoice} change={change} />
+        )}
       </WarnCard>
     </View>
   );
@@ -79,7 +82,11 @@ function NewMaterial({
         pickLabel="это он"
         onPick={({id}) => change({target: id})}
       />
-      <Choice options={UNITS} value={line.unit} onChange={unit => change({unit, docUnit: null})} />
+      <Choice
+        options={UNITS}
+        value={line.unit}
+        onChange={unit => change({unit, docUnit: line.docUnit ?? line.unit})}
+      />
       <Choice
         options={KINDS}
         value={line.consumable ? 'consumable' : 'material'}
@@ -89,20 +96,21 @@ function NewMaterial({
   );
 }
 
-function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?: string}) {
+type FiguresProps = PartProps & {stockUnit?: string; isVoice: boolean};
+
+function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
   const {unit, docUnit, perPack} = line;
-  const written = docUnit ?? unit;
-  const isOtherUnit = stockUnit !== unit && !unitsAgree(written, stockUnit);
+  const isUnknown = docUnit !== null && !unitsAgree(unitOf(line), stockUnit);
+  const doubt =
+    unitDoubt(unitOf(line), stockUnit, isVoice ? 'вы сказали' : 'в чеке') ??
+    (isUnknown
+      ? `${isVoice ? 'вы сказали' : 'в документе'} «${docUnit}» - проверьте количество и цену за единицу`
+      : null);
   return (
     <>
-      {docUnit && (
+      {doubt && (
         <IconText icon="triangle-alert" tone="warn">
-          {`в документе «${docUnit}» - проверьте количество и цену за единицу`}
-        </IconText>
-      )}
-      {isOtherUnit && (
-        <IconText icon="triangle-alert" tone="warn">
-          {`в чеке «${written}», на складе «${stockUnit}» - пересчитайте количество в ${stockUnit}`}
+          {doubt}
         </IconText>
       )}
       {perPack !== null && (
@@ -121,9 +129,7 @@ function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?:
       <Field
         label={`Кол-во, ${stockUnit}`}
         value={line.qty}
-        onChangeText={qty =>
-          change({...(isOtherUnit ? recounted(line, qty) : {qty}), perPack: null})
-        }
+        onChangeText={qty => change({...recounted(line, qty, stockUnit), perPack: null})}
         parse={parseQty}
         calc
       />

@@ -13,7 +13,7 @@ import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
 import type {ReceiptLine} from './receipt-lines';
-import {paidFor, takenLines} from './receipt-lines';
+import {paidFor, takenLines, unitOf} from './receipt-lines';
 
 /** The form as the user has checked it. */
 export interface ReceiptEntry {
@@ -68,10 +68,11 @@ export function receiptInput(
 function purchaseLine(line: ReceiptLine): PurchaseLine {
   const {name, unit, target, consumable} = line;
   const figures = readLine(line)!;
+  const written_unit = unitOf(line);
   forRow(name, () => lineAmountToStore(figures.qty, figures.price));
   return target === 'new'
-    ? {new_material: {name, unit, is_consumable: consumable}, ...figures}
-    : {material_id: target, ...figures};
+    ? {new_material: {name, unit, is_consumable: consumable}, ...figures, written_unit}
+    : {material_id: target, ...figures, written_unit};
 }
 
 function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): void {

@@ -94,11 +94,12 @@ test('a discount at the foot is taken off each price alike, and nothing is asked
 });
 
 test.each([
-  ['52', '87'],
-  ['', '348'],
-])('thirteen sticks that are counted as «%s» metres cost %s each', (qty, price) => {
+  ['52', 'м', '87'],
+  ['', 'м', '348'],
+  ['14', 'шт', '348'],
+])('thirteen sticks that are counted as «%s» %s cost %s each', (qty, unit, price) => {
   const [line] = receiptLines([receiptItem({qty: 13, price: 348_00})], [], false);
-  expect({...line, ...recounted(line!, qty)}).toMatchObject({qty, price});
+  expect({...line, ...recounted(line!, qty, unit)}).toMatchObject({qty, price});
 });
 
 const ASKED = 'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.';

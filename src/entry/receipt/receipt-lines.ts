@@ -1,5 +1,6 @@
 import type {Money, Quantity} from '#/domain';
 import {
+  countsAs,
   formatRub,
   kopecksToInput,
   lineAmount,
@@ -35,8 +36,10 @@ export interface ReceiptLine {
   name: string;
   /** One of `RECEIPT_UNITS`. */
   unit: string;
-  /** The document's own unit, when it is none of those. */
+  /** The unit that was printed or said, when it is another. */
   docUnit: string | null;
+  /** In which the quantity was typed; empty for one that was said or printed without a unit. */
+  countedIn?: string;
   /** As typed, like the price and the packages. */
   qty: string;
   price: string;
@@ -102,6 +105,7 @@ export function receiptLines(
       key,
       name,
       ...units,
+      ...(item.unit.trim() === '' && {countedIn: ''}),
       qty: qtyToInput(booked),
       price: price === null ? '' : kopecksToInput(price),
       amount: item.amount,
@@ -181,11 +185,24 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
   });
 }
 
+/** In which the quantity counts. */
+export const unitOf = ({countedIn, docUnit, unit}: ReceiptLine): string =>
+  countedIn ?? docUnit ?? unit;
+
 /** Counted in another unit than on the document, a line still costs its sum: 13 sticks at 348 ₽ are 52 m at 87 ₽. */
-export function recounted({amount}: ReceiptLine, typed: string): Partial<ReceiptLine> {
+export function recounted(
+  line: ReceiptLine,
+  typed: string,
+  countedIn: string,
+): Partial<ReceiptLine> {
+  const {amount, docUnit, unit} = line;
   const qty = roundQty(readQty(typed).value ?? 0);
-  const isPriced = amount > 0 && qty > 0;
-  return {qty: typed, ...(isPriced && {price: kopecksToInput(priceBySum(amount, qty))})};
+  const isPriced = amount > 0 && qty > 0 && !countsAs(docUnit ?? unit, countedIn);
+  return {
+    qty: typed,
+    countedIn,
+    ...(isPriced && {price: kopecksToInput(priceBySum(amount, qty))}),
+  };
 }
 
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */

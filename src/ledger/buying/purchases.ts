@@ -32,6 +32,8 @@ export interface PurchaseLine {
   new_material?: MaterialCard | null;
   qty: Quantity;
   price: Money;
+  /** In which the quantity counts, where nobody has counted it in the unit of the card. */
+  written_unit?: string;
   /** In a new version of a purchase: what its line remembers of its card. */
   merged_at?: string | null;
 }

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {lineAmount, roundQty, sumKopecks} from '#/domain';
+import {countsAs, lineAmount, roundQty, sumKopecks} from '#/domain';
 import {MAX_QTY} from '#/ledger/limits';
 import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 
@@ -22,4 +22,36 @@ export function readLine(line: TypedLine): {qty: Quantity; price: Money} | null 
 export function linesTotal(lines: readonly TypedLine[]): Money | null {
   const read = lines.flatMap(line => readLine(line) ?? []);
   return totalOrNone(() => sumKopecks(read.map(({qty, price}) => lineAmount(qty, price))));
+}
+
+type Source = 'вы сказали' | 'в чеке';
+type List = 'на складе' | 'в прайсе';
+
+/** Two sacks are not two kilos: says so where the books count in another unit than was said or printed. */
+export function unitDoubt(
+  written: string,
+  counted: string,
+  source: Source = 'вы сказали',
+  list: List = 'на складе',
+): string | null {
+  if (countsAs(written, counted)) return null;
+  return `${source} «${written.trim()}», ${list} «${counted}» - пересчитайте количество в ${counted}`;
+}
+
+interface CountedLine {
+  name: string;
+  qty: string;
+  /** In which the quantity was said or printed. */
+  written: string;
+  counted: string;
+}
+
+/** The same as a question, for a line that is booked as it stands. */
+export function countDoubt(
+  {name, qty, written, counted}: CountedLine,
+  source?: Source,
+  list?: List,
+): string | null {
+  const doubt = unitDoubt(written, counted, source, list);
+  return doubt && `«${name}», ${qty} ${counted}: ${doubt}.`;
 }

@@ -40,7 +40,7 @@ import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
-import {postDictation, previewWriteoffs, saidWork, workedLines} from './booking';
+import {postDictation, previewWriteoffs, saidWork, unitDoubts, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
@@ -281,6 +281,7 @@ function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: Finish
     askToBook({
       day: workDate,
       work: saidWork(dictation, draft, workDate),
+      doubts: unitDoubts(draft, pricedWorks(db, dictation.object.id), listMaterials(db)),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       write: tx => void book(tx),

@@ -13,6 +13,7 @@ import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {typedWork} from '#/ledger/prices/typed-work';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -27,7 +28,7 @@ import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
-import {chosenWork, unitDoubt} from './draft';
+import {chosenWork} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
@@ -62,7 +63,7 @@ export const WorkCard = memo(function WorkCard({
   const {askAfter, sheet} = useOldPriceQuestion(useWorkspaceDb());
   const work = works.find(({id}) => id === line.work_match);
   const doubt = doubtAbout(line, work);
-  const unit = work && unitDoubt(line.unit, work.unit, 'в прайсе');
+  const unit = work && unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе');
   const change: LineProps['change'] = changed => onChange(line.key, changed);
   return (
     <WarnCard when={doubt !== undefined}>
@@ -100,7 +101,7 @@ export const WorkCard = memo(function WorkCard({
           <Field
             label={work ? `Объём, ${work.unit}` : 'Объём'}
             value={line.qty}
-            onChangeText={qty => change({qty})}
+            onChangeText={qty => change({qty, unit: work?.unit ?? line.unit})}
             parse={parseQty}
             calc
           />

@@ -1,13 +1,13 @@
 import {memo} from 'react';
 import {parseQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {Field} from '#/ui/kit/Field';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {ChangeLine, VoiceWriteoffLine} from './draft';
-import {unitDoubt} from './draft';
 
 type WriteoffCardProps = {
   line: VoiceWriteoffLine;
@@ -31,7 +31,8 @@ export const WriteoffCard = memo(function WriteoffCard({
   onNewMaterial,
 }: WriteoffCardProps) {
   const material = materials.find(({id}) => id === line.material_id);
-  const unit = material && unitDoubt(line.unit, material.unit, 'на складе');
+  const counted = material?.unit ?? line.unit;
+  const unit = material && unitDoubt(line.unit, material.unit);
   return (
     <WarnCard when={!material}>
       <Toggle
@@ -57,9 +58,9 @@ export const WriteoffCard = memo(function WriteoffCard({
             </IconText>
           )}
           <Field
-            label={`Количество, ${material?.unit ?? line.unit}`}
+            label={`Количество, ${counted}`}
             value={line.qty}
-            onChangeText={qty => onChange(line.key, {qty})}
+            onChangeText={qty => onChange(line.key, {qty, unit: counted})}
             parse={parseQty}
             calc
           />

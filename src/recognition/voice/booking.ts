@@ -15,7 +15,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
-import {readLine} from '#/recognition/jobs/typed-lines';
+import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
@@ -108,6 +108,28 @@ export function previewWriteoffs(
     issues: [...twice, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
+}
+
+/** Names what is counted in another unit than it was said in, and was not counted anew. */
+export function unitDoubts(
+  draft: VoiceConfirmDraft,
+  works: readonly PricedWork[],
+  materials: readonly Material[],
+): string[] {
+  const asked = (
+    {said: name, qty, unit: written}: VoiceWorkLine | VoiceWriteoffLine,
+    card: {unit: string} | undefined,
+    list: 'в прайсе' | 'на складе',
+  ) => (card && countDoubt({name, qty, written, counted: card.unit}, 'вы сказали', list)) ?? [];
+  const byId = new Map([...works, ...materials].map(card => [card.id, card]));
+  return [
+    ...included(draft.items).flatMap(line =>
+      asked(line, byId.get(line.work_match ?? ''), 'в прайсе'),
+    ),
+    ...writtenOff(draft).flatMap(line =>
+      asked(line, byId.get(line.material_id ?? ''), 'на складе'),
+    ),
+  ];
 }
 
 /**

@@ -11,13 +11,13 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
-import {linesTotal} from '#/recognition/jobs/typed-lines';
+import {linesTotal, unitDoubt} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation, previewWriteoffs, workedLines} from './booking';
+import {postDictation, previewWriteoffs, unitDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, mainButton, unitDoubt, writeoffNote} from './draft';
+import {changedLine, mainButton, writeoffNote} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
@@ -171,7 +171,7 @@ test.each([
   ['рулон', 'рулон', null],
   ['упаковки', 'шт', 'вы сказали «упаковки», на складе «шт» - пересчитайте количество в шт'],
 ])('a quantity in «%s» of what is counted in «%s»: %s', (said, counted, doubt) => {
-  expect(unitDoubt(said, counted, 'на складе')).toBe(doubt);
+  expect(unitDoubt(said, counted)).toBe(doubt);
 });
 
 describe('booking', () => {
@@ -233,6 +233,18 @@ describe('booking', () => {
   ])('refuses %j and writes nothing', (edits, message) => {
     const {db, post} = dictated();
     expectRefused(db, () => post(edits), message);
+  });
+
+  it('names what was said in another unit than the books count in, and is booked', () => {
+    const {db, site, edited} = dictated();
+    const doubts = (edits: Edits) =>
+      unitDoubts(edited(edits), pricedWorks(db, site), listMaterials(db));
+    const sacks = {qty: '2', unit: 'мешка'};
+    expect(doubts({work: {unit: 'кг'}, used: sacks})).toEqual([
+      '«штробил», 2,5 м: вы сказали «кг», в прайсе «м» - пересчитайте количество в м.',
+      '«кабель», 2 м: вы сказали «мешка», на складе «м» - пересчитайте количество в м.',
+    ]);
+    expect(doubts({used: {...sacks, include: false}})).toEqual([]);
   });
 
   it('asks for the material of what was said and not recognised', () => {

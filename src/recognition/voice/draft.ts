@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {kopecksToInput, roundQty, unitsAgree} from '#/domain';
+import {kopecksToInput, roundQty} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -15,6 +15,7 @@ interface VoiceLine {
   include: boolean;
   /** The name as it was recognised. */
   said: string;
+  /** In which the quantity counts: as it was said, until it is typed anew. */
   unit: string;
   /** As typed. */
   qty: string;
@@ -137,12 +138,6 @@ export function atPricesNow(
 /** An id that names nothing live counts as no match. */
 export function liveId(live: readonly {id: string}[], id: string | null): string | null {
   return live.some(item => item.id === id) ? id : null;
-}
-
-/** Two packages are not two pieces: says so where the books count in another unit than the user. */
-export function unitDoubt(said: string, counted: string, where: 'в прайсе' | 'на складе') {
-  if (unitsAgree(said, counted)) return null;
-  return `вы сказали «${said.trim()}», ${where} «${counted}» - пересчитайте количество в ${counted}`;
 }
 
 export type ChangeLine<Line> = (key: number, changed: Partial<Line>) => void;

@@ -16,6 +16,8 @@ interface Booking {
   day: string | null;
   /** Null where a record is corrected. */
   work: NewWork | null;
+  /** What was said in another unit than it is counted in. */
+  doubts?: readonly string[];
   /** Of the write-offs. */
   warnings: readonly string[];
   /** What can be done about them. */
@@ -34,7 +36,7 @@ interface Booking {
 export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  const askToBook = ({work, warnings, advice, write, book, leaveOut}: Booking) => {
+  const askToBook = ({work, doubts = [], warnings, advice, write, book, leaveOut}: Booking) => {
     const refusal = {rehearse: () => rehearse(db, write)};
     const askAboutMaterial = (bookIt: () => void) =>
       askDespite(
@@ -43,9 +45,15 @@ export function useWorkQuestion(): (booking: Booking) => void {
         {text: 'Провести всё равно', onPress: bookIt, ...refusal},
         {advice},
       );
+    const askAboutFigures = (bookIt: () => void) =>
+      askDespite('Проверьте количество', doubts, {
+        text: 'Провести всё равно',
+        onPress: () => askAboutMaterial(bookIt),
+        ...refusal,
+      });
     // The second of two quick presses would find what the first has booked.
     const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
-    if (!work || !recorded) return askAboutMaterial(book);
+    if (!work || !recorded) return askAboutFigures(book);
     const bookAgain = () => {
       book();
       const {object_id, work_date: date} = work;
@@ -53,7 +61,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
     };
     askAboutRecorded(
       recorded,
-      {text: 'Провести ещё раз', onPress: () => askAboutMaterial(bookAgain), ...refusal},
+      {text: 'Провести ещё раз', onPress: () => askAboutFigures(bookAgain), ...refusal},
       leaveOut && {
         advice: `«Убрать повтор» ${whatIsLeft(recorded)}.`,
         ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
