@@ -63,6 +63,18 @@ describe('over filled books', () => {
     visit(route, `?${parameter}=${books[record]}`),
   );
 
+  it.each([
+    ...['output', 'purchase', 'cash', 'writeoff'].map(kind => `/${kind}/new?objectId=OBJECT`),
+    ...['/buy/edit?objectId=OBJECT', '/move/new?from=OBJECT', '/voice?objectId=OBJECT'],
+    ...['/receipt?objectId=OBJECT', '/object/OBJECT/price', '/report/OBJECT/REPORT'],
+  ])('names the object on which %s opens', async route => {
+    const {object, report} = books;
+    await startApp();
+    await open(route.replace('OBJECT', object).replace('REPORT', report));
+    expect(screen.getByText('Дом на Лесной')).toBeTruthy();
+    await goBack();
+  });
+
   it.each(['output', 'purchase'] as const)(
     'shows in the open form of the %s what is attached to it at the desk',
     async record => {

@@ -30,6 +30,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
+import {ObjectName} from '#/widgets/places/ObjectName';
 import {finishedLine, rejectedLine, returnStatusLine, stockLine, transitLine} from './given-texts';
 
 function readGiven(db: Database, objectId: string) {
@@ -72,6 +73,7 @@ export function GivenScreen({id}: {id: string}) {
   ];
   return (
     <LongScreen rows={rows} onRefresh={refresh}>
+      <ObjectName id={id} />
       <Card>
         <Title>Материал от заказчика</Title>
         <Muted>

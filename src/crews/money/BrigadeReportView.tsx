@@ -25,6 +25,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {ObjectName} from '#/widgets/places/ObjectName';
 import type {CardNote, ReportCard} from './report-card';
 import {readReportCard} from './report-card';
 
@@ -58,6 +59,7 @@ export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
   return (
     <Screen onRefresh={refresh}>
       <Card>
+        <ObjectName id={objectId} />
         <Title>{card.title}</Title>
         {card.isDraft ? (
           <>

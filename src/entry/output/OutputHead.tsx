@@ -15,6 +15,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {NamedObject} from '#/widgets/places/place-options';
+import {ObjectName} from '#/widgets/places/ObjectName';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {OpenedOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
@@ -46,7 +47,9 @@ export function OutputHead(props: OutputHeadProps) {
   };
   return (
     <Card>
-      {!opened.objectIsGiven && (
+      {opened.objectIsGiven && objectId ? (
+        <ObjectName id={objectId} />
+      ) : (
         <View style={styles.object}>
           <View style={styles.choice}>
             {objects.length + crewObjects.length > 0 || objectId ? (

@@ -28,6 +28,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {ObjectName} from '#/widgets/places/ObjectName';
 import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
@@ -61,6 +62,7 @@ function OwnersPrices({id}: {id: string}) {
   const refresh = useScreenRefresh();
   return (
     <Screen onRefresh={refresh}>
+      <ObjectName id={id} />
       <Muted>
         {`${OWNER_PRICES}. Новые ставки приходят сами при связи; ещё не принятые записи пересчитаются.`}
       </Muted>
@@ -163,6 +165,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
               </>
             }
           >
+            <ObjectName id={id} />
             <Muted>
               Тап по цене или названию - правка, корзина или долгое нажатие - убрать из объекта.
               Цены объекта не меняются, когда вы правите прайс по умолчанию.

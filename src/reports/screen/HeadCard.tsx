@@ -5,16 +5,18 @@ import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {ObjectName} from '#/widgets/places/ObjectName';
 import {ReportNotes} from './ReportNotes';
 import type {HeadAction, HeadCard as HeadView} from './shown-blocks';
 
-type HeadCardProps = {view: HeadView; onAction: (action: HeadAction) => void};
+type HeadCardProps = {objectId: string; view: HeadView; onAction: (action: HeadAction) => void};
 
 /** The days and the sum of the report, and how far it has come. */
-export function HeadCard({view, onAction}: HeadCardProps) {
+export function HeadCard({objectId, view, onAction}: HeadCardProps) {
   const {ink} = usePalette();
   return (
     <Card>
+      <ObjectName id={objectId} />
       <View style={styles.title}>
         <Text
           role="heading"

@@ -133,7 +133,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
               </SpacedRow>,
             ]}
           >
-            <HeadCard view={view.head} onAction={action => act(action, view)} />
+            <HeadCard objectId={objectId} view={view.head} onAction={action => act(action, view)} />
             {view.drift && <DriftCard drift={view.drift} onSave={saveEdits} />}
             {view.period && (
               <PeriodCard
