@@ -180,6 +180,15 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'an advance that covers the work, and only some of the material',
+    {
+      happens: site => (site.lay(10), site.spend(24), site.pay(2500_00), site.close()),
+      advice: /^Заказчику не выставлено: работы на 2\s000\s₽, материал на 1\s440\s₽|переплатил/,
+      before: {debt: -500},
+      after: {debt: 940},
+    },
+  ],
+  [
     'material bought for the object and used up by work without a norm',
     {
       happens: site => (site.buy(site.pipe, 20, 60_00, site.site), site.lay(20)),

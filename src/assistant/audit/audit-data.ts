@@ -26,6 +26,7 @@ import {
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
+  toIsoDate,
   usualPrices,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
@@ -35,10 +36,11 @@ import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
 import {customerAccounts} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {hiddenBrigadeMaterials, isOwnObject} from '#/ledger/crews/links';
+import {hiddenBrigadeMaterials, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
+import {dueInTheEnd, neverBilled} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
 import {workWithoutMaterial} from './missing-material';
 
@@ -290,8 +292,12 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
     objects.map(({id}) => id),
   );
   const payments = ownPayments(db);
+  const today = toIsoDate(new Date());
   return objects.map(({id, name, status}) => {
-    const {due: billed, received} = accounts.get(id)!;
+    const {due, received} = accounts.get(id)!;
+    // What seems to be paid too much may be for material that was never billed.
+    const isOver = status !== 'active' && received > due && !isBrigadeObject(db, id);
+    const billed = isOver ? dueInTheEnd(db, id, neverBilled(db, id, today)).due : due;
     return {id, name, status, billed, received, payments: payments.get(id) ?? []};
   });
 }

@@ -211,6 +211,26 @@ test.each([false, true])(
   },
 );
 
+test.each([
+  ['is all that is owed', 700_00, false],
+  ['pays for some of the material, too', 1_000_00, true],
+  ['pays for all', 1_900_00, false],
+])(
+  'names unbilled material of a closed object without a bill where what was paid %s: %i',
+  (_, amount, isNamed) => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+    const pipe = material();
+    buy(pipe, 20, 60_00);
+    const writeoffs = [{material_id: pipe, qty: 20}];
+    work(priced('Розетка', 350_00), 2, '2026-03-10', {writeoffs});
+    const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+    createCashOp(db, {...payment, amount, object_id: site}, deps);
+    setObjectStatus(db, site, 'done', deps);
+    const told = expect.stringMatching(/работы на 700\s₽, материал на 1\s200\s₽/) as unknown;
+    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isNamed ? [told] : []);
+  },
+);
+
 it('names material that was written off after the last bill of a closed object', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const pipe = material();

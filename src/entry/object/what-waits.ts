@@ -7,7 +7,6 @@ import {
   groupBy,
   isWorthReminding,
   qtyWithUnit,
-  sentTotal,
   sumKopecks,
 } from '#/domain';
 import {draftRoute} from '#/entry/drafts/draft-route';
@@ -22,7 +21,6 @@ import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
 import {objectBalances, readReportsInForce} from '#/ledger/money/home-money';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import {workToBill} from '#/ledger/money/work-to-bill';
-import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
@@ -32,7 +30,7 @@ import {owedUses} from '#/ledger/stock/owed-uses';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import {dueInTheEnd, neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, changedReports, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
@@ -165,10 +163,8 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
 
 /** What was paid for on the spot waits for no bill. */
 function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
-  const {billedParts, received} = getObjectFinance(db, objectId);
-  const due = sentTotal(billedParts) + never.work + never.material;
-  const isOpen = isWorthReminding(due - received);
-  const text = isOpen ? unbilledText(never) : null;
+  const {due, received} = dueInTheEnd(db, objectId, never);
+  const text = isWorthReminding(due - received) ? unbilledText(never) : null;
   return text ? [{text, way: reportsWay(objectId)}] : [];
 }
 
@@ -236,9 +232,12 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   const reports = readReportsInForce(db);
   const work = workByObject(db, reports);
   const outside = new Map(Array.from(work, ([id, own]) => [id, own.outside]));
+  const balances = objectBalances(db, reports, outside);
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = new Set([
-    ...workToBill(db, objectBalances(db, reports, outside)).keys(),
+    ...workToBill(db, balances).keys(),
+    // What was paid beyond the work may be for material.
+    ...[...balances].filter(([, {debt}]) => isWorthReminding(-debt)).map(([id]) => id),
     ...objectsWithOpenLines(db),
     ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
   ]);

@@ -8,6 +8,7 @@ import {
   kopecks,
   reportsInForce,
   reportTotals,
+  sentTotal,
   sumKopecks,
   workTakenOut,
 } from '#/domain';
@@ -131,6 +132,16 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     next: next.days,
     ahead,
   };
+}
+
+/** What the customer owes in the end: the bills that he was sent, and what he was never billed. */
+export function dueInTheEnd(
+  db: Database,
+  objectId: string,
+  {work, material}: NeverBilled,
+): {due: Money; received: Money} {
+  const {billedParts, received} = getObjectFinance(db, objectId);
+  return {due: kopecks(sentTotal(billedParts) + work + material), received};
 }
 
 /** Where `neverBilled` may find something though all recorded work is covered. */
