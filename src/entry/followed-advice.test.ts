@@ -9,7 +9,7 @@ import {setObjectStatus} from '#/ledger/objects/objects';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {createManualWriteoff, createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {collectInsights} from '#/notify/insights';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport, getReportHead} from '#/reports/records/records';
@@ -24,8 +24,8 @@ import {draftOf, emptyEntry} from './output/output-state';
 import {postOutput} from './output/post-output';
 import {purchaseInput, purchaseLines} from './purchase/purchase-form';
 import {openPurchase, savePurchase} from './purchase/purchase-record';
-import {readLying} from './writeoff/open-writeoff';
-import {readWriteoff} from './writeoff/writeoff-form';
+import {bookLying, readLying} from './writeoff/open-writeoff';
+import {allUsed, readWriteoff, usedLines} from './writeoff/writeoff-form';
 
 const [DAY, TODAY] = ['2026-03-10', '2026-04-05'];
 const BILLED = {from: '2026-03-01', to: TODAY};
@@ -130,10 +130,11 @@ function follow(site: Site, {pathname, params}: Way): void {
     }
     case '/writeoff/new': {
       const {place, date, lines} = readLying(db, params.lying!, params.date)(TODAY)!.start;
-      const writeoffs = lines.map(line =>
+      expect(usedLines(lines)).toEqual([]);
+      const writeoffs = usedLines(allUsed(lines)).map(line =>
         readWriteoff({...line, place: place!}, parseRuDate(date))!,
       );
-      createManualWriteoffs(db, writeoffs, deps);
+      bookLying(db, writeoffs, deps);
       return;
     }
     case '/report/[objectId]':
@@ -193,6 +194,23 @@ test.each<[string, Case]>([
     {
       happens: site => (site.buy(site.pipe, 20, 60_00, site.site), site.lay(20)),
       advice: /^На объекте лежит материал на 1\s200\s₽/,
+      before: {stock: 120, revenue: 4000, bill: 4000},
+      after: {stock: 100, revenue: 4000, bill: 5200},
+    },
+  ],
+  [
+    'material that lies on after the work is billed',
+    {
+      happens: site => {
+        site.buy(site.pipe, 20, 60_00, site.site);
+        site.lay(20);
+        const period = {from: DAY, to: DAY};
+        const lines = startLines(site.db, site.site, period);
+        const id = createReport(site.db, site.site, () => lines, site.deps, period);
+        sendReport(site.db, id, {period, lines, format: 'pdf'}, site.deps);
+      },
+      // Its day has no work, and none was forgotten.
+      advice: /^На объекте лежит материал на 1\s200\s₽|^Списание без выработки/,
       before: {stock: 120, revenue: 4000, bill: 4000},
       after: {stock: 100, revenue: 4000, bill: 5200},
     },

@@ -268,6 +268,7 @@ test('material that lies on the object is written off where it is billed and whe
   await page.goto(`/object/${id}`);
   await button(page, 'Завершить объект').click();
   await answer(page, 'На объекте осталось: Кабель 10 м.', 'Списать израсходованное');
+  await button(page, 'Израсходовано всё').click();
   await button(page, 'Списать').click();
   await button(page, 'Завершить объект').click();
   await answer(page, /Заказчику не выставлено: материал на 500\s₽/, 'Да');

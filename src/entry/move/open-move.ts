@@ -11,8 +11,6 @@ export interface MoveParams {
   materialId?: string;
   from?: string;
   to?: string;
-  /** As typed. */
-  qty?: string;
 }
 
 /** What the form starts from. */
@@ -25,7 +23,7 @@ export interface OpenedMove {
 /** Null when the move to edit is gone. */
 export function openMove(
   db: Database,
-  {editId, materialId, from, to, qty = ''}: MoveParams,
+  {editId, materialId, from, to}: MoveParams,
   today: string,
 ): OpenedMove | null {
   if (editId) {
@@ -36,7 +34,7 @@ export function openMove(
     material_id: materialId ?? null,
     from: askedPlace(db, from),
     to: askedPlace(db, to) ?? undefined,
-    qty,
+    qty: '',
   };
   return {edited: null, date: today, start};
 }

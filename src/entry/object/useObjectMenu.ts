@@ -2,10 +2,7 @@ import {router} from 'expo-router';
 import {ownerSession} from '#/crews/requests/owner-session';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {brigadeObjectIds} from '#/ledger/crews/links';
-import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
-import {moveAllFromObject} from '#/ledger/stock/moves';
-import type {StockLine} from '#/ledger/stock/warehouse';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteObject} from '#/ledger/trash/deletion';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -17,7 +14,8 @@ import {useInFront} from '#/ui/navigation/useInFront';
 import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
-import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
+import {moveLeftovers} from './move-leftovers';
+import {finishDialog, objectMenu} from './object-menu';
 import {waysOn, whatWaits} from './what-waits';
 
 type ObjectMenu = {
@@ -39,27 +37,6 @@ export function useObjectMenu(
   const [isDeleting, run] = useBusy();
   const {id, name, status} = object;
 
-  const moveTo = (to: string | null, place: string) => {
-    let moved = 0;
-    const isMoved = attempt(() => {
-      moved = moveAllFromObject(db, id, to, toIsoDate(new Date()), seedDeps);
-    });
-    if (!isMoved) return;
-    appAlert(
-      'Остатки перемещены',
-      moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
-    );
-  };
-  const askWhereTo = (lines: readonly StockLine[]) => {
-    const crews = brigadeObjectIds(db);
-    const others = listObjects(db).filter(other => other.id !== id && !crews.has(other.id));
-    const {title, message, destinations} = leftoverDialog(lines, others);
-    appAlert(title, message, [
-      ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),
-      CANCEL,
-    ]);
-  };
-
   /** Names what would be forgotten once the object is out of work, and leads there. */
   const askBeforeClosing = (title: string, message: string, answers: DialogButton[]) => {
     const waiting = whatWaits(db, id, toIsoDate(new Date()));
@@ -79,7 +56,7 @@ export function useObjectMenu(
       const {title, message, to, answers} = finishDialog(name, status, movable);
       const finish = (movesLeftovers: boolean) => {
         if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
-        if (movesLeftovers) askWhereTo(movable);
+        if (movesLeftovers) moveLeftovers(db, id);
       };
       const buttons = answers.map(({text, movesLeftovers}) => {
         return {text, onPress: () => finish(movesLeftovers)};
@@ -122,6 +99,6 @@ export function useObjectMenu(
       ...row,
       onPress: actions[action],
     })),
-    moveLeftovers: () => askWhereTo(movable),
+    moveLeftovers: () => moveLeftovers(db, id),
   };
 }

@@ -182,7 +182,7 @@ it('offers to write off what lies there, though another object lacks some of it'
   const used = {material_id: screw, qty: 50, object_id: object('Дача'), for_date: '2026-03-12'};
   createManualWriteoff(db, used, deps);
   const ways = waysOn(whatWaits(db, site, TODAY));
-  expect([...ways.keys()]).toEqual(['Переместить', 'Списать израсходованное']);
+  expect([...ways.keys()]).toEqual(['Списать израсходованное']);
 });
 
 test.each([false, true])(

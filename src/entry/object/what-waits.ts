@@ -25,8 +25,6 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {elsewhere} from '#/ledger/stock/elsewhere';
-import type {OwedUse} from '#/ledger/stock/owed-uses';
-import {owedUses} from '#/ledger/stock/owed-uses';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
@@ -41,23 +39,12 @@ export interface Waiting {
   /** What it is and what it comes to, in a sentence. */
   text: string;
   /** Where the user deals with it. */
-  way: Way;
-  /** Where else, as only he knows what it is. */
-  otherWays?: readonly Way[];
-}
-
-interface Way {
-  label: string;
-  route: Href;
+  way: {label: string; route: Href};
 }
 
 /** Every place to deal with what waits, once, by what its button says. */
 export const waysOn = (waiting: readonly Waiting[]): ReadonlyMap<string, Href> =>
-  new Map(
-    waiting.flatMap(({way, otherWays = []}) =>
-      [way, ...otherWays].map(({label, route}) => [label, route] as const),
-    ),
-  );
+  new Map(waiting.map(({way: {label, route}}) => [label, route]));
 
 /** All that has to be dealt with on the object before it is done. */
 export function whatWaits(db: Database, objectId: string, today: string): Waiting[] {
@@ -125,17 +112,10 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 }
 
 /** Written off on a day of a sent report, it would change what the customer may have paid already. */
-function lying(
-  db: Database,
-  objectId: string,
-  today: string,
-  owed?: readonly OwedUse[],
-): Waiting[] {
+function lying(db: Database, objectId: string, today: string): Waiting[] {
   const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
-  const found = lyingMaterial(db, objectId, open, owed);
-  if (!found) return [];
-  const [way, ...otherWays] = found.ways;
-  return [{text: found.text, way, otherWays}];
+  const found = lyingMaterial(db, objectId, open);
+  return found ? [found] : [];
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;
@@ -242,7 +222,6 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
   ]);
   const hasStock = new Set(objectsWithOwnStock(db));
-  const owed = hasStock.size > 0 ? owedUses(db) : [];
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(withQty).join(', ')}`;
@@ -258,7 +237,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
           ]
         : []),
       // Its receipt may have come late.
-      ...(hasStock.has(id) ? lying(db, id, today, owed) : []),
+      ...(hasStock.has(id) ? lying(db, id, today) : []),
     ];
     return [
       ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),

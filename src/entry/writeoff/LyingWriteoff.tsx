@@ -1,19 +1,47 @@
+import {moveLeftovers} from '#/entry/object/move-leftovers';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {Muted} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
-import {readLying} from './open-writeoff';
+import {bookLying, readLying} from './open-writeoff';
+import {allUsed} from './writeoff-form';
 import {WriteoffsForm} from './WriteoffsForm';
 
 const TABLES = ['materials', 'material_stock', 'objects'];
 
-/** What lies on the object, to be written off as used up; the user corrects what is left of it. */
+/** What lies on the object: the user says how much of it was used up, and the rest stays or is moved. */
 export function LyingWriteoff({objectId, date}: {objectId: string; date: string | undefined}) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(readLying(db, objectId, date), TABLES);
-  return form ? (
-    <WriteoffsForm form={form} save={book => book() !== ''} close={() => leave('/')} />
-  ) : (
-    <EmptyScreen title="Списывать нечего" hint="Своего материала на объекте больше нет." />
+  if (!form) {
+    return <EmptyScreen title="Списывать нечего" hint="Своего материала на объекте больше нет." />;
+  }
+  const start = (
+    <Card>
+      <Muted>Впишите, сколько израсходовано. Остальное останется на объекте.</Muted>
+      <Button
+        title="Израсходовано всё"
+        kind="secondary"
+        onPress={() => form.change(old => ({...old, lines: allUsed(old.lines)}))}
+      />
+      <Button
+        title="Переместить остатки"
+        icon="arrow-left-right"
+        kind="secondary"
+        onPress={() => moveLeftovers(db, objectId)}
+      />
+    </Card>
+  );
+  return (
+    <WriteoffsForm
+      form={form}
+      write={bookLying}
+      save={book => book() !== ''}
+      close={() => leave('/')}
+      start={start}
+    />
   );
 }

@@ -1,11 +1,14 @@
+import type {ReactNode} from 'react';
 import {useMemo} from 'react';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {rehearse} from '#/db/immediately';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
+import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -26,17 +29,26 @@ import {SaveButton} from '#/widgets/places/SaveButton';
 import type {ProposedWriteoffs} from './open-writeoff';
 import {useStockAt} from './useStockAt';
 import type {ProposedLine} from './writeoff-form';
-import {doubtAbout, readWriteoff, withOwnLine} from './writeoff-form';
+import {doubtAbout, readWriteoff, usedLines, withOwnLine} from './writeoff-form';
 
 type WriteoffsFormProps = {
   form: FollowedForm<ProposedWriteoffs>;
+  write?: (db: Database, writeoffs: ManualWriteoffInput[], deps: ServiceDeps) => unknown;
   /** Saves what `book` writes, and gives false where there was nothing left to save. */
   save: (book: () => string) => boolean;
   close: CloseHandoff;
+  /** Stands over the lines until the first quantity is there. */
+  start?: ReactNode;
 };
 
 /** Several write-offs at one place, to be checked and booked together. */
-export function WriteoffsForm({form, save: store, close}: WriteoffsFormProps) {
+export function WriteoffsForm({
+  form,
+  write: writeAll = createManualWriteoffs,
+  save: store,
+  close,
+  start,
+}: WriteoffsFormProps) {
   const db = useWorkspaceDb();
   const {place, lines} = form.fields;
   const change = (changed: Partial<typeof form.fields>) =>
@@ -48,18 +60,19 @@ export function WriteoffsForm({form, save: store, close}: WriteoffsFormProps) {
   const [all] = useDbQuery(() => listMaterials(db), [db], {still: true});
   const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
 
+  const used = usedLines(lines);
   const writeoffs =
-    place === undefined
-      ? []
-      : lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
-  const isReady = lines.length > 0 && writeoffs.length === lines.length;
-  const write = (tx: Database) => void createManualWriteoffs(tx, writeoffs, seedDeps);
+    place === undefined ? [] : used.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
+  const isReady = used.length > 0 && writeoffs.length === used.length;
+  const write = (tx: Database) => void writeAll(tx, writeoffs, seedDeps);
   const book = () => {
     write(db);
     return `позиций ${writeoffs.length}`;
   };
   const save = useSave(() => store(book), close);
-  const stock = useStockAt(place, materials, writeoffs, date.iso);
+  // All that was left can't have been taken by the work.
+  const isRest = used.every(({lying, qty}) => lying === qty);
+  const stock = useStockAt(place, materials, writeoffs, isRest ? null : date.iso);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (
@@ -75,6 +88,7 @@ export function WriteoffsForm({form, save: store, close}: WriteoffsFormProps) {
         />
         {place === null && <ReturnedGoods />}
       </Card>
+      {used.length === 0 && start}
       {lines.map(line => {
         const doubt = doubtAbout(line);
         return (
@@ -115,7 +129,7 @@ export function WriteoffsForm({form, save: store, close}: WriteoffsFormProps) {
       <SaveButton
         place={place}
         day={date.iso}
-        title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
+        title={used.length > 1 ? `Списать (${used.length})` : 'Списать'}
         disabled={!isReady}
         onPress={() =>
           askDespite('Проверьте списание', stock.warnings, {

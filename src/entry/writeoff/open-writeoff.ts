@@ -1,16 +1,19 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {writeoffDay} from '#/domain';
-import {movableStock} from '#/ledger/stock/moves';
+import {hasWork} from '#/ledger/output/spent-without-work';
+import {lyingStock} from '#/ledger/stock/lying-stock';
 import {getUse} from '#/ledger/stock/reusable';
-import type {Writeoff} from '#/ledger/stock/writeoff-booking';
+import type {ManualWriteoffInput, Writeoff} from '#/ledger/stock/writeoff-booking';
+import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {withDate} from '#/widgets/forms/form-state';
 import type {WriteoffEntry} from './writeoff-form';
-import {proposedLines, usedUpLines} from './writeoff-form';
+import {proposedLines, lyingLines} from './writeoff-form';
 
 /** The stored record that the form changes. */
 interface EditedWriteoff {
@@ -40,14 +43,27 @@ export function readProposed(db: Database, {objectId, lines}: Handoff<'writeoff'
     withDate({date: today, start: proposedFields(db, objectId, proposedLines(lines))});
 }
 
-/** All of the user's own that lies on the object; null once nothing does. */
+/** The user's own that lies on the object; null once nothing does. */
 export function readLying(db: Database, objectId: string, date: string | undefined) {
   return (today: string): ProposedWriteoffs | null => {
-    const lines = usedUpLines(movableStock(db, objectId));
+    const lines = lyingLines(lyingStock(db, objectId));
     return lines.length > 0
       ? withDate({date: date ?? today, start: {place: objectId, lines}})
       : null;
   };
+}
+
+/** On a day without work it was used by earlier work, and nobody has forgotten any. */
+export function bookLying(
+  db: Database,
+  used: readonly ManualWriteoffInput[],
+  deps: ServiceDeps,
+): void {
+  const ofEarlier = used.map(line => {
+    const {object_id, for_date} = line;
+    return {...line, from_report: !hasWork(db, object_id ?? '', for_date ?? '')};
+  });
+  createManualWriteoffs(db, ofEarlier, deps);
 }
 
 export type ProposedWriteoffs = ReturnType<ReturnType<typeof readProposed>>;

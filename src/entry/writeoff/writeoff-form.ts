@@ -61,6 +61,8 @@ export interface ProposedLine {
   wording: string;
   material_id: string | null;
   qty: string;
+  /** All that lies there, of which the user says what was used. */
+  lying?: string;
   confidence: number;
 }
 
@@ -74,16 +76,24 @@ export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
   }));
 }
 
-/** The lines for what lies at a place, each with all of it. */
-export function usedUpLines(stock: readonly StockLine[]): ProposedLine[] {
+/** Only the user knows how much of it was used. */
+export function lyingLines(stock: readonly StockLine[]): ProposedLine[] {
   return stock.map(({material_id, name, unit, own}, key) => ({
     key,
     wording: `${name}: ${qtyWithUnit(own, unit)}`,
     material_id,
-    qty: qtyToInput(own),
+    qty: '',
+    lying: qtyToInput(own),
     confidence: 1,
   }));
 }
+
+export const allUsed = (lines: readonly ProposedLine[]): ProposedLine[] =>
+  lines.map(line => ({...line, qty: line.lying ?? line.qty}));
+
+/** What lies there and has no quantity stays there. */
+export const usedLines = (lines: readonly ProposedLine[]): ProposedLine[] =>
+  lines.filter(({lying, qty}) => !lying || qty.trim() !== '');
 
 export function withOwnLine(lines: readonly ProposedLine[]): ProposedLine[] {
   const key = newLineKey(lines);

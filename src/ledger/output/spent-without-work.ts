@@ -11,13 +11,16 @@ import {summedQty} from './corrected-material';
 const workOf = (objectId: string, day: string) =>
   and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
 
+export const hasWork = (db: Database, objectId: string, day: string): boolean =>
+  hasLive(db, outputs, workOf(objectId, day));
+
 /** What was written off by hand for a day whose work was never entered, by material. */
 export function spentWithoutWork(
   db: Database,
   objectId: string,
   day: string,
 ): Map<string, Quantity> {
-  if (hasLive(db, outputs, workOf(objectId, day))) return new Map();
+  if (hasWork(db, objectId, day)) return new Map();
   const {material_id, qty, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
   const isByHand = and(isNull(output_id), eq(from_report, false), isNull(deleted_at));
   const spent = db

@@ -5,13 +5,11 @@ import {Card} from '#/ui/kit/Card';
 import {Muted} from '#/ui/kit/Text';
 
 /** Asks after the material that would otherwise never be billed. */
-export function LyingCard({lying: {text, ways}}: {lying: LyingMaterial}) {
+export function LyingCard({lying: {text, way}}: {lying: LyingMaterial}) {
   return (
     <Card>
       <Muted>{text}</Muted>
-      {ways.map(({label, route}) => (
-        <Button key={label} title={label} kind="secondary" onPress={() => router.push(route)} />
-      ))}
+      <Button title={way.label} kind="secondary" onPress={() => router.push(way.route)} />
     </Card>
   );
 }

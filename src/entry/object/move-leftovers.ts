@@ -1,0 +1,31 @@
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {toIsoDate} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {listObjects} from '#/ledger/objects/objects';
+import {movableStock, moveAllFromObject} from '#/ledger/stock/moves';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
+import {leftoverDialog} from './object-menu';
+
+/** Asks where the user's own material on the object goes, and moves it. */
+export function moveLeftovers(db: Database, objectId: string): void {
+  const moveTo = (to: string | null, place: string) => {
+    let moved = 0;
+    const isMoved = attempt(() => {
+      moved = moveAllFromObject(db, objectId, to, toIsoDate(new Date()), seedDeps);
+    });
+    if (!isMoved) return;
+    appAlert(
+      'Остатки перемещены',
+      moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
+    );
+  };
+  const crews = brigadeObjectIds(db);
+  const others = listObjects(db).filter(({id}) => id !== objectId && !crews.has(id));
+  const {title, message, destinations} = leftoverDialog(movableStock(db, objectId), others);
+  appAlert(title, message, [
+    ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),
+    {text: 'Отмена', style: 'cancel'},
+  ]);
+}
