@@ -350,7 +350,7 @@ function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFindin
       severity: 'info',
       title: `Списание без выработки · ${object_name}, ${formatDate(date)}`,
       detail:
-        'Материал списан, а работ в этот день нет. Забыли внести выработку? Внесите её отсюда - списанное второй раз не спишется.',
+        'Материал списан, а работ в этот день нет. Забыли внести выработку? Внесите её отсюда.',
       target: {screen: 'forgotten_output', object_id, date},
     }));
 }

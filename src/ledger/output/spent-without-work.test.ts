@@ -1,4 +1,4 @@
-import {expect, it} from 'vitest';
+import {expect, it, test} from 'vitest';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {spentByWork, spentWithoutWork, takenTwice} from './spent-without-work';
@@ -29,6 +29,24 @@ it('asks about material that was written off by hand for a day, until its work i
   expect(asked(0)).toEqual([]);
   work(house, priced(house));
   expect(asked(24)).toEqual([]);
+});
+
+test.each([
+  ['Труба ППР 20 мм', 'м', true],
+  ['Кабель', 'м', false],
+  ['Крепление трубы', 'шт', false],
+])('asks about pipe written off by hand where the norm takes «%s»: %s, %s', (name, unit, asks) => {
+  const cards = new Map([
+    ['used', {name: 'Труба ППР 25 мм', unit: 'м'}],
+    ['norm', {name, unit}],
+  ]);
+  const asked = (by: 'вручную' | 'с работой') =>
+    takenTwice(new Map([['used', 18]]), cards, [{material_id: 'norm', qty: 17.85}], by);
+  const text =
+    '«Труба ППР 25 мм»: 18\u00a0м за этот день уже списано вручную. Не спишите второй раз.';
+  expect(asked('вручную')).toEqual(asks ? [{material_id: 'norm', text}] : []);
+  // What comes on top of the work is rightly another one.
+  expect(asked('с работой')).toEqual([]);
 });
 
 it('asks about material that the work of the day has taken, too', () => {

@@ -3,8 +3,9 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit, writeoffDay} from '#/domain';
+import {qtyWithUnit, unitsAgree, writeoffDay} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
+import {alikeMaterials} from '#/ledger/stock/similar-materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {summedQty} from './corrected-material';
 
@@ -47,18 +48,30 @@ export function spentByWork(db: Database, objectId: string, day: string): Map<st
   return summedQty(spent.map(line => [line.material_id, line.qty]));
 }
 
-/** Names what the record entered now would take a second time: the work, or a write-off by hand. */
+type Card = Pick<Material, 'name' | 'unit'>;
+
+const isAlike = (a: Card | undefined, b: Card) =>
+  a !== undefined && unitsAgree(a.unit, b.unit) && alikeMaterials(a.name, [b]).length > 0;
+
+/**
+ * Names what the record entered now would take a second time: the work, or a write-off by hand. A norm may
+ * name another card than the one that was really used.
+ */
 export function takenTwice(
   spent: ReadonlyMap<string, Quantity>,
-  cards: ReadonlyMap<string, Pick<Material, 'name' | 'unit'>>,
+  cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
   by: 'вручную' | 'с работой' = 'вручную',
 ): WriteoffIssue[] {
-  const taken = new Set(lines.flatMap(line => (line.qty > 0 ? line.material_id : [])));
-  return [...taken].flatMap(material_id => {
-    const [card, qty] = [cards.get(material_id), spent.get(material_id)];
-    if (!card || !qty) return [];
+  const taken = lines.filter(line => line.qty > 0).map(line => line.material_id);
+  return [...spent].flatMap(([id, qty]) => {
+    const card = cards.get(id);
+    if (!card) return [];
+    const again =
+      taken.find(other => other === id) ??
+      (by === 'вручную' ? taken.find(other => isAlike(cards.get(other), card)) : undefined);
+    if (!again) return [];
     const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано ${by}. Не спишите второй раз.`;
-    return [{material_id, text}];
+    return [{material_id: again, text}];
   });
 }
