@@ -121,6 +121,7 @@ test('a purchase that was told in two breaths becomes what its paper says', asyn
   const items = [
     receiptItem({name: 'ВВГ', material_match: cable, qty: 100, unit: 'м', price: 62_00}),
     receiptItem({name: 'Коробка установочная', qty: 50, price: 18_00}),
+    receiptItem({name: 'Пакет', qty: 1, price: 0}),
   ];
   const paper = {...RECEIPT, doc_date: '2025-03-10', total: 7100_00, items};
   standIn.model.script('receipt', {...paper, warnings: ['Это чек возврата']});
@@ -129,6 +130,7 @@ test('a purchase that was told in two breaths becomes what its paper says', asyn
   await button(page, 'Разобрать сейчас').click();
   await button(page, 'Провести приход').click();
   await answer(page, 'Похоже, это чек возврата', 'Это покупка');
+  await answer(page, /Цена 0 ₽\?.*«Пакет»/s, 'Провести всё равно');
   await answer(
     page,
     /Похожие закупки уже проведены .*6\s200\s₽.*900\s₽.*В чеке названо иначе: Подрозетник - «Коробка установочная»/s,
@@ -138,6 +140,7 @@ test('a purchase that was told in two breaths becomes what its paper says', asyn
   expect(await booked(page)).toMatchObject({
     stock: [
       ['Кабель', 100, 'м', 62_00],
+      ['Пакет', 1, 'шт', 0],
       ['Подрозетник', 50, 'шт', 18_00],
     ],
     paid: [[7100_00, 'Дом']],

@@ -13,6 +13,7 @@ import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
 
+const AGAIN = 'Принять ещё раз';
 const SENT_TWICE = 'Если бригада прислала её дважды, отклоните эту запись. ';
 
 /** For the button that accepts a request, or enters an accepted one in the books. */
@@ -24,26 +25,25 @@ export function askToAccept(
 ): void {
   const {db} = session;
   const accept = (rates: AcceptedRates) => acceptNow(session, req, choices, rates);
-  const acceptAgain = (amount: number) => ({
-    text: 'Принять ещё раз',
-    onPress: () =>
-      askForRates(req, rates =>
-        run(async () => {
-          await accept(rates);
-          const {object_id, date} = req;
-          if (date) acceptRepeated(db, {date, object_id, amount}, seedDeps);
-        }),
-      ),
-  });
+  const proceed = () => askForRates(req, rates => run(() => accept(rates)));
   const recorded = recordedBefore(db, req);
   if (recorded) {
-    return askAboutRecorded(recorded, acceptAgain(recorded.total), {
-      advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`,
-    });
+    const acceptAgain = async (rates: AcceptedRates) => {
+      await accept(rates);
+      const {object_id, date} = req;
+      if (date) acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
+    };
+    return askAboutRecorded(
+      recorded,
+      {text: AGAIN, onPress: () => askForRates(req, rates => run(() => acceptAgain(rates)))},
+      {
+        advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`,
+      },
+    );
   }
   const bought = boughtBefore(db, req);
-  if (!bought) return askForRates(req, rates => run(() => accept(rates)));
-  // Its material may be used already: the books can spare the user's own record only once they have this one.
+  if (!bought) return proceed();
+  // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
   const advice =
     crewsShare(req) > 0
       ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
@@ -55,7 +55,7 @@ export function askToAccept(
     [`\n${advice}`],
     [
       {text: 'Открыть закупку', onPress: open},
-      {...acceptAgain(req.total ?? 0), style: 'destructive'},
+      {text: AGAIN, style: 'destructive', onPress: proceed},
     ],
   );
 }

@@ -25,20 +25,17 @@ export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity
 export const isPrintedAs = (told: PurchaseLine, line: PurchaseLine): boolean =>
   isAboutSame(told.qty, line.qty) && (told.price === 0 || isAboutSame(told.price, line.price));
 
-export const daysBetween = (one: string, other: string): number =>
-  Math.abs(daysSince(one, localNoon(other)));
-
 const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame(qty, whole);
 
 /**
- * A paper may be that of a told purchase where two of these agree: about the day, about the sum, and half of what was
- * told, which another day has to hold in its quantity. Two papers agree in the day and the very sum, and two told
- * purchases in the very sum with the day or the material.
+ * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
+ * told. Two papers, or two told ones, are one purchase for the very sum on one day; the same material may also have been
+ * told again for another day.
  */
 export function mayBeSame(one: Bought, other: Bought): boolean {
   const [told, paper] = one.hasPaper ? [other, one] : [one, other];
   const isOfOneKind = told.hasPaper === paper.hasPaper;
-  const days = one.day && other.day ? daysBetween(one.day, other.day) : 0;
+  const days = one.day && other.day ? Math.abs(daysSince(one.day, localNoon(other.day))) : 0;
   const isOfDay = days <= (isOfOneKind ? 0 : 1);
   const isOfSum = one.sums.some(a =>
     other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
@@ -47,6 +44,7 @@ export function mayBeSame(one: Bought, other: Bought): boolean {
   const shared = told.lines.filter(line => {
     const there = printed.get(materialKey(line));
     if (!there) return paper.lines.some(other => isPrintedAs(line, other));
+    // A digit too many shows only by the paper of that day.
     return one.day === other.day || isWithin(line.qty, there);
   });
   const isOfMaterial = shared.length * 2 >= told.lines.length;
