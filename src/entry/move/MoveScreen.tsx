@@ -3,6 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import {OBJECT_STATUSES, parseQty, qtyWithUnit} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
@@ -22,7 +23,6 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import {withDate} from '#/widgets/forms/form-state';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -58,9 +58,15 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
-  const [all] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db, opened], {still: true});
-  const movable = useMovableObjects(all, true, null);
-  const objects = movable.objects.filter(({status}) => status === 'active');
+  const [places] = useDbQuery(
+    () => {
+      const repaid = repaidObjects(db);
+      return listObjects(db, OBJECT_STATUSES).filter(({id}) => !repaid.has(id));
+    },
+    [db, opened],
+    {still: true},
+  );
+  const objects = places.filter(({status}) => status === 'active');
   // The material that the form was opened with stays on offer, and saving says why it can't move.
   const [materials] = useDbQuery(
     () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
@@ -85,9 +91,9 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   // What was left on a finished object must find its way from there.
   const sources = useMemo(() => {
     const lying = material ? placesOf(db, material.id) : null;
-    return movable.objects.filter(({id, status}) => status === 'active' || lying?.has(id));
+    return places.filter(({id, status}) => status === 'active' || lying?.has(id));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
-  }, [db, material, movable.objects, version]);
+  }, [db, material, places, version]);
   const move = material ? readMove(entry, date.iso) : null;
   const save = useSave((input: MoveInput) => {
     if (edited) updateMove(db, edited.id, input, seedDeps);

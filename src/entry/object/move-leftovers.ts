@@ -1,7 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {toIsoDate} from '#/domain';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import {movableStock, moveAllFromObject} from '#/ledger/stock/moves';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -21,8 +21,8 @@ export function moveLeftovers(db: Database, objectId: string): void {
       moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
     );
   };
-  const crews = brigadeObjectIds(db);
-  const others = listObjects(db).filter(({id}) => id !== objectId && !crews.has(id));
+  const repaid = repaidObjects(db);
+  const others = listObjects(db).filter(({id}) => id !== objectId && !repaid.has(id));
   const {title, message, destinations} = leftoverDialog(movableStock(db, objectId), others);
   appAlert(title, message, [
     ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),

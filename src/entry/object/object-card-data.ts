@@ -4,7 +4,7 @@ import type {CrewData} from '#/entry/object/crews/crew-data';
 import {readCrewData} from '#/entry/object/crews/crew-data';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getObjectFeed} from '#/ledger/feeds/journal';
-import {isBrigadeObject} from '#/ledger/crews/links';
+import {repaidObjects} from '#/ledger/crews/terms';
 import type {Job} from '#/ledger/jobs/jobs';
 import {unheardDays} from '#/ledger/jobs/jobs';
 import {overdueDebt} from '#/ledger/money/overdue-debt';
@@ -60,7 +60,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     overdue: overdueDebt(db, now, id, new Map([[id, finance]])),
     period: objectPeriod(db, id),
     stock,
-    movable: isBrigadeObject(db, id) ? [] : movableStock(db, id, stock),
+    movable: repaidObjects(db).has(id) ? [] : movableStock(db, id, stock),
     incoming: objectIncoming(db, id),
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),

@@ -20,6 +20,13 @@ export function materialTerms(value: unknown): MaterialTerms {
   return MATERIAL_TERMS.find(terms => terms === value) ?? 'compensate';
 }
 
+/** The objects of owners who repay what is bought there: it stays. What a crew brings itself is its own anywhere. */
+export function repaidObjects(db: Database): Set<string> {
+  const {object_id: id, material_terms: terms} = brigadeLinks;
+  const links = db.select({id, terms}).from(brigadeLinks).all();
+  return new Set(links.flatMap(link => (materialTerms(link.terms) === 'member' ? [] : link.id)));
+}
+
 /** The terms the server fixed for the record's request, else those of the object. */
 export function recordTerms(
   db: Database,

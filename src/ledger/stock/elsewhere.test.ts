@@ -40,8 +40,8 @@ test('a crew member is led to what the owner has handed over, and to no purchase
 test.each([
   ['compensate', {}, 'попросите заказчика переместить его сюда и передать вам'],
   ['compensate', {revoked_at: '2026-03-09'}, 'попросите заказчика переместить его сюда'],
-  ['member', {}, 'уберите его отсюда и спишите там'],
-  ['member', {revoked_at: '2026-03-09'}, null],
+  ['member', {}, 'переместите его сюда'],
+  ['member', {revoked_at: '2026-03-09'}, 'переместите его сюда'],
   ['compensate', {space: 'other'}, null],
 ])(
   'what a crew has left on another object is not to be bought again: %s, %o',

@@ -6,7 +6,7 @@ import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
-import {brigadeLink, isActiveLink, isBrigadeObject} from '#/ledger/crews/links';
+import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOfPerson} from '#/ledger/crews/reserve';
 import {materialTerms} from '#/ledger/crews/terms';
@@ -106,8 +106,8 @@ function givenBy(db: Database, objectId: string, material: Named): string | null
 }
 
 /**
- * What the crew has bought for another object of the same owner. He has repaid it and can hand it over here;
- * what the crew has paid itself is in nobody else's books, so that it counts alike wherever it is written off.
+ * What the crew has bought for another object of the same owner. He has repaid it and can hand it over here,
+ * unless the crew brings its own material.
  */
 function leftOnAnother(db: Database, objectId: string, material: Named): string | null {
   const {id, name, unit} = materials;
@@ -126,12 +126,11 @@ function leftOnAnother(db: Database, objectId: string, material: Named): string 
       ),
     )
     .all()
-    .filter(line => line.id === material.id || namesakeKey(line) === key)
-    .filter(({link}) => materialTerms(link.material_terms) !== 'member' || isActiveLink(link));
+    .filter(line => line.id === material.id || namesakeKey(line) === key);
   if (!left) return null;
   const way =
     materialTerms(left.link.material_terms) === 'member'
-      ? 'уберите его отсюда и спишите там'
+      ? 'переместите его сюда'
       : 'попросите заказчика переместить его сюда и передать вам';
   return `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: ${way}, второй раз закупку не вносите`;
 }

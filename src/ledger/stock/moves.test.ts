@@ -1,6 +1,8 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {stockMoves} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {brigadeLinks} from '#/db/schema/team';
 import {NO_MOVES} from '#/ledger/crews/links';
 import type {GivenEntry} from '#/ledger/crews/reserve';
 import {addGiven, HANDOVER_MOVE} from '#/ledger/crews/reserve';
@@ -86,6 +88,20 @@ describe('a move', () => {
     move({to_object_id: null});
     move({from_object_id: null, to_object_id: shared});
   });
+});
+
+it('carries what a crew brings itself from one of its objects to the next, also once that is closed', () => {
+  const {crewObject, cable, buy, move, at, db} = moveBooks();
+  const [from, next] = [1, 2].map(() => crewObject({material_terms: 'member'}));
+  const repaid = crewObject();
+  buy(cable, 5, 100, from);
+  db.update(brigadeLinks)
+    .set({revoked_at: MOVE_DATE})
+    .where(eq(brigadeLinks.object_id, from!))
+    .run();
+  move({from_object_id: from, to_object_id: next});
+  expect([at(cable, from)[0], at(cable, next)[0]]).toEqual([2, 3]);
+  expectRefused(db, () => move({from_object_id: next, to_object_id: repaid}), NO_MOVES);
 });
 
 describe('undoing a move', () => {

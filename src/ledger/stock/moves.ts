@@ -6,9 +6,10 @@ import {DomainError} from '#/db/domain-error';
 import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
-import {isBrigadeObject, NO_MOVES} from '#/ledger/crews/links';
+import {NO_MOVES} from '#/ledger/crews/links';
 import {HANDOVER_MOVE, isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
+import {repaidObjects} from '#/ledger/crews/terms';
 import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
@@ -41,7 +42,8 @@ function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
       'Между объектом бригады и личным объектом перемещать нельзя. Переместите через склад.',
     );
   }
-  if (isBrigadeObject(db, from) || isBrigadeObject(db, to)) throw new DomainError(NO_MOVES);
+  const repaid = repaidObjects(db);
+  if ([from, to].some(place => place && repaid.has(place))) throw new DomainError(NO_MOVES);
 }
 
 /** Only the other device knows what lies in its warehouse. */
