@@ -10,7 +10,7 @@ import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import {reportDoubts} from '#/team/owner/inbox/report-doubts';
 import type {Payment} from '#/team/owner/payouts/payments';
 import {listPayments} from '#/team/owner/payouts/payments';
-import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
+import {listPayouts, paidLines} from '#/team/owner/payouts/payouts';
 import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -90,9 +90,8 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   // from under a finger.
   const {payments, debts, left, payoutsOn} = useMemo(() => {
     const payouts = listPayouts(db, {object});
-    const unsentOf = (member: string) => unsentTotal(db, member);
     const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
-    const debts = loaded ? debtRows(loaded, payouts, unsentOf, unbilledOn) : [];
+    const debts = loaded ? debtRows(loaded, payouts, unbilledOn) : [];
     return {
       payments: listPayments(db, object),
       debts,

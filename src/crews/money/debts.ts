@@ -54,7 +54,6 @@ type UnbilledOn = (crews: readonly string[], object: string) => Money;
 export function debtRows(
   accounts: Accounts,
   payouts: readonly PayoutRow[],
-  unsentOf: (member: string) => Money,
   unbilledOn: UnbilledOn,
 ): DebtRow[] {
   const {settlement, members} = accounts;
@@ -64,7 +63,7 @@ export function debtRows(
     const total = (figure: Figure) => sumKopecks(crews.map(account => account[figure]));
     const paid = since.filter(isOneOfCrews(crews));
     const late = sumKopecks(paid.map(row => row.late));
-    const unsent = sumKopecks(crews.map(account => unsentOf(account.member_id)));
+    const unsent = sumKopecks(paid.map(row => row.unsent));
     const accepted = acceptedWork(accounts, crews, unbilledOn);
     const unbilled = accepted.filter(work => !work.hasAccess);
     const unbilledTotal = sumOf(unbilled);
@@ -89,12 +88,12 @@ type Figure = 'potential' | 'accepted' | 'payouts' | 'debt';
 const named = (label: string, amount: Money, remark = '') =>
   amount > 0 ? [`${label} ${formatRub(amount)}${remark}`] : [];
 
-/** What a payout has moved since the server was asked; what it hasn't heard of yet is counted apart. */
+/** What a payout has moved since the server was asked, and apart from that what it hasn't heard of yet. */
 function paidSince({counted}: Accounts, {id, member_id, status, via, amount}: PayoutRow) {
   const now = status === 'sent' ? amount : 0;
   // Those of the cabinet are in the settlement before they are here.
   const late = now - (counted.get(id) ?? (via === 'phone' ? 0 : now));
-  return {member_id, late};
+  return {member_id, late, unsent: status === 'queued' ? amount : 0};
 }
 
 const sumOf = (work: readonly UnbilledWork[]) => sumKopecks(work.map(({amount}) => amount));

@@ -50,37 +50,31 @@ const plain = (text: string) => text.replaceAll(/\s/g, ' ');
 
 describe('the debt to a crew', () => {
   const sent = {...CREW, id: 'payout', status: 'sent', via: 'phone', amount: 50_00} as PayoutRow;
+  const queued = {...sent, status: 'queued'};
   const settling = accounts({payouts: 50_00, debt: 700_00}, [['payout', 50_00]]);
 
   it.each([
-    ['an unsent payout', accounts(), [], 50_00, '700 ₽', 'выплачено 0 ₽'],
-    ['one confirmed since the settlement', accounts(), [sent], 0, '700 ₽', 'выплачено 50 ₽'],
-    ['one in the settlement', settling, [sent], 0, '700 ₽', 'выплачено 50 ₽'],
-    ['one corrected since', settling, [{...sent, amount: 60_00}], 0, '690 ₽', 'выплачено 60 ₽'],
+    ['an unsent payout', accounts(), [queued], '700 ₽', 'выплачено 0 ₽'],
+    ['one confirmed since the settlement', accounts(), [sent], '700 ₽', 'выплачено 50 ₽'],
+    ['one in the settlement', settling, [sent], '700 ₽', 'выплачено 50 ₽'],
+    ['one corrected since', settling, [{...sent, amount: 60_00}], '690 ₽', 'выплачено 60 ₽'],
     [
       'one cancelled since',
       settling,
       [{...sent, status: 'cancel_queued'}],
-      0,
       '750 ₽',
       'выплачено 0 ₽',
     ],
-    ['an advance', accounts(), [], 800_00, 'аванс 50 ₽', 'выплачено 0 ₽'],
+    ['an advance', accounts(), [{...queued, amount: 800_00}], 'аванс 50 ₽', 'выплачено 0 ₽'],
     [
       'waiting work',
       accounts({potential: 9_00}),
       [],
-      0,
       '750 ₽',
       'выплачено 0 ₽ · ожидает приёмки 9 ₽ (ещё не долг)',
     ],
-  ])('with %s', (_, given, payouts, unsent, value, figures) => {
-    const row = debtRows(
-      given,
-      payouts,
-      () => unsent,
-      () => 0,
-    )[0]!;
+  ])('with %s', (_, given, payouts, value, figures) => {
+    const row = debtRows(given, payouts, () => 0)[0]!;
     expect([row.value, row.figures].map(plain)).toEqual([value, `принято 750 ₽ · ${figures}`]);
   });
 
@@ -104,12 +98,9 @@ describe('the debt to a crew', () => {
       members: [{...before, potential: 90_00, payouts: paid + 30_00, debt: -paid - 30_00}, now],
     };
     const members = [member('before', 'house', noon(1)), member('now', 'garage', null)];
-    const queued = {id: 'queued', member_id: 'before', object_id: 'house', status: 'queued'};
-    const unsentOf = (id: string) => (id === 'before' ? unsent : 0);
     const rows = debtRows(
       {settlement, members, accepted: [], counted: new Map()},
-      [{...sent, ...queued, amount: unsent}],
-      unsentOf,
+      [{...queued, member_id: 'before', object_id: 'house', amount: unsent}],
       () => 120_00,
     );
     expect(rows).toMatchObject([{brigade: 'Снова', member_id: 'now'}]);

@@ -32,7 +32,7 @@ async function twoSides() {
     };
     const unbilledOn = (crews: readonly string[], id: string) =>
       unbilledWork(owner.db, crews, [id]);
-    const shown = debtRows(accounts, listPayouts(owner.db), () => 0, unbilledOn);
+    const shown = debtRows(accounts, listPayouts(owner.db), unbilledOn);
     expect(shown).toHaveLength(1);
     const [row] = shown as [DebtRow];
     return {row, target: {...row, space, ...payoutChoices(accounts, row.crews, new Map())}};

@@ -25,11 +25,9 @@ export function payoutChoices(
   object?: string,
 ): PayoutChoices {
   const isPaid = isOneOfCrews(crews);
-  const reports = (accounts?.accepted ?? [])
-    .filter(report => isPaid(report) && (!object || report.object_id === object))
-    .map(({id, object_id, total, accepted_at, member_id, brigade}) => {
-      return {id, object_id, total, accepted_at, member_id, brigade};
-    });
+  const reports = (accounts?.accepted ?? []).filter(
+    report => isPaid(report) && (!object || report.object_id === object),
+  );
   const rows = accounts?.settlement.rows.filter(isPaid) ?? [];
   const worked = [...rows, ...reports];
   const objects = [...new Set(worked.map(({object_id}) => object_id))].map(id => {

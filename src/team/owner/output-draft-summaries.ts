@@ -5,9 +5,9 @@ import {outputDraftPool} from '#/ledger/output/output-drafts';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OutputDraftSummary} from '#/server/formats/team/spaces';
 
-export const MAX_DRAFTS = 200;
+const MAX_DRAFTS = 200;
 /** After this an unchanged list is sent again. */
-export const REFRESH_MS = 21_600_000;
+const REFRESH_MS = 21_600_000;
 /** After a failure nothing is sent for so long. */
 export const RETRY_MS = 1_800_000;
 

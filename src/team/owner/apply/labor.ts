@@ -17,7 +17,7 @@ const PAGE = 100;
 const LAST_OFFSET = 10_000;
 
 /** What the owner owes the crew for the work. */
-export function requestLabor(request: OwnerRequest): Money {
+function requestLabor(request: OwnerRequest): Money {
   if (request.kind !== 'work') return 0;
   return sumKopecks(workLines(request).map(line => line.brigade_amount ?? 0));
 }
@@ -48,7 +48,7 @@ export function dropLabor(db: Database, requestId: string): void {
   db.delete(brigadeLabor).where(eq(brigadeLabor.request_id, requestId)).run();
 }
 
-export function laborFilled(db: Database): boolean {
+function laborFilled(db: Database): boolean {
   return hasAny(db, teamState, and(eq(teamState.id, 1), eq(teamState.labor_filled, 1)));
 }
 

@@ -10,7 +10,7 @@ import {ref} from './handler';
 import type {Payloads} from './payloads';
 import {assertUncorrected, found, liveRow, recordSeen} from './seen';
 
-export const PHOTOS_MAX = 20;
+const PHOTOS_MAX = 20;
 
 const PHOTO_GONE = 'Вложение уже удалено';
 

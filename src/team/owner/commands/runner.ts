@@ -23,10 +23,10 @@ import {isCommandKind} from './payloads';
 export const FK_MISSING =
   'Связанной записи нет на телефоне - обновите страницу кабинета и повторите';
 
-export const unknownKind = (kind: string) =>
+const unknownKind = (kind: string) =>
   `Неизвестная команда кабинета: ${kind.slice(0, 40)} - обновите приложение на телефоне`;
 
-export const GIVEN_UP =
+const GIVEN_UP =
   'Телефон много раз не смог записать это изменение - проверьте на нём свободное место и повторите';
 
 /** With the waits between them, half an hour: what holds back the others must end. */

@@ -13,10 +13,10 @@ import {standing} from '#/ledger/trash/versions';
 
 // The books may have moved on since the cabinet's page was loaded.
 
-export const changedOnPhone = (subject: string) =>
+const changedOnPhone = (subject: string) =>
   `${subject} на телефоне - обновите страницу кабинета и повторите`;
 
-export const CASH_OP_CHANGED = changedOnPhone('Операция изменилась');
+const CASH_OP_CHANGED = changedOnPhone('Операция изменилась');
 export const OUTPUT_CHANGED = changedOnPhone('Выработка изменилась');
 export const PURCHASE_CHANGED = changedOnPhone('Закупка изменилась');
 export const WRITEOFF_CHANGED = changedOnPhone('Списание изменилось');

@@ -12,7 +12,7 @@ export type GiveLine = NewHandover['lines'][number];
 export type HandoverRow = typeof teamHandovers.$inferSelect;
 export type Handover = HandoverRow & {parsed: GiveLine[]};
 
-export const HANDOVER_STATUS_LABEL: Readonly<Record<string, string>> = {
+const HANDOVER_STATUS_LABEL: Readonly<Record<string, string>> = {
   queued: 'ждёт связи',
   sent: 'в пути',
   received: 'получено',

@@ -48,7 +48,7 @@ function cancelCarriedBack(db: Database, space: string, now: string): void {
   }
 }
 
-export async function sendHandovers(
+async function sendHandovers(
   db: Database,
   api: SendApi,
   space: string,
@@ -90,7 +90,7 @@ function noteRefusal(db: Database, give: Handover, error: unknown, now: string):
 }
 
 /** Gives the number of the server's rows that changed something. */
-export async function reconcileHandovers(
+async function reconcileHandovers(
   db: Database,
   api: ListApi,
   space: string,

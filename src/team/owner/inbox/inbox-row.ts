@@ -62,7 +62,7 @@ function linesOf(request: OwnerRequest): string[] {
 }
 
 /** What the request comes to in the owner's books: no more than they can hold, so that many add up. */
-export function ownerAmount(request: OwnerRequest): Money {
+function ownerAmount(request: OwnerRequest): Money {
   return Math.min(MAX_AMOUNT, amountOf(request));
 }
 

@@ -95,14 +95,15 @@ export function viewsWhere(db: Database, condition: SQL | undefined): OwnerReque
     .flatMap(({view}) => OwnerRequest.safeParse(storedJson(view)).data ?? []);
 }
 
-/** Accepted, and in a report of the crew. */
-export const IS_BILLED = sql`case when ${teamInbox.status} in ('approved', 'applied')
-  and json_valid(${teamInbox.view}) then ${teamInbox.view} ->> 'report_id' is not null end`;
-
-/** Accepted, and the crew's wish to undo that is unanswered, or an undo has begun. */
-export const IS_OPEN_UNACCEPT = sql`case
+const acceptedWhere = (condition: SQL) => sql`case
   when ${teamInbox.status} in ('approved', 'applied') and json_valid(${teamInbox.view})
-  then ${teamInbox.view} ->> 'unaccept_phase' is not null
-    or (${teamInbox.view} ->> 'unaccept_requested_at' is not null
-      and ${teamInbox.view} ->> 'unaccept_answer' is null)
-  end`;
+  then ${condition} end`;
+
+/** In a report of the crew, or in none. */
+export const IS_BILLED = acceptedWhere(sql`${teamInbox.view} ->> 'report_id' is not null`);
+export const IS_UNBILLED = acceptedWhere(sql`${teamInbox.view} ->> 'report_id' is null`);
+
+/** The crew's wish to undo the acceptance is unanswered, or an undo has begun. */
+export const IS_OPEN_UNACCEPT = acceptedWhere(sql`${teamInbox.view} ->> 'unaccept_phase' is not null
+  or (${teamInbox.view} ->> 'unaccept_requested_at' is not null
+    and ${teamInbox.view} ->> 'unaccept_answer' is null)`);

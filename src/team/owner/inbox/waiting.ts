@@ -78,10 +78,6 @@ export function totalOf(rows: readonly InboxRow[]): Money {
   return sumKopecks(rows.map(row => row.amount));
 }
 
-export function pendingTotal(db: Database, objectId: string): Money {
-  return totalOf(pendingInbox(db, objectId));
-}
-
 /** Those of the requests that have an open undo, by their ids. */
 export function unacceptAsks(db: Database, requestIds: readonly string[]): Map<string, InboxRow> {
   const asked = viewsWhere(db, and(isOneOf(teamInbox.request_id, requestIds), IS_OPEN_UNACCEPT));

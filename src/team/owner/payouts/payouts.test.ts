@@ -6,7 +6,7 @@ import type {PayingOwner} from '../../../../tests/team/paying';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
 import {EDITED_ELSEWHERE} from './merge';
 import {batchKey, payoutCashId} from './payout-rows';
-import {listPayouts, planPayout, retryPayout, unsentTotal} from './payouts';
+import {listPayouts, planPayout, retryPayout} from './payouts';
 import {editBody, sendPayouts} from './sends';
 
 const BATCH = /^POST .*\/payouts$/;
@@ -33,7 +33,6 @@ describe('entering', () => {
       {...expense, id: payoutCashId(space, id!), amount: 300_00, op_date: '2026-03-10'},
       {amount: 50_00, object_id: owner.house.id},
     ]);
-    expect([unsentTotal(db), unsentTotal(db, uuid(1))]).toEqual([350_00, 0]);
     const report = {id: uuid(2), object_id: owner.house.id, total: 540_00, accepted_at: null};
     expect(planPayout(db, [member.id], 200_00, [report])).toMatchObject([
       {report_id: report.id, amount: 190_00},

@@ -6,7 +6,7 @@ import {immediately} from '#/db/immediately';
 import {teamPayouts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {AcceptedReport, Money, PayoutLine, UnbilledWork} from '#/domain';
-import {allocatePayout, isIsoDate, sumKopecks} from '#/domain';
+import {allocatePayout, isIsoDate} from '#/domain';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import {MAX_PAYOUT, MAX_PAYOUT_LINES, PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutRow, PayoutValues} from './payout-rows';
@@ -148,14 +148,6 @@ export function paidLines(db: Database, crews: readonly string[]): PayoutLine[] 
     .flatMap(member => listPayouts(db, {member}))
     .filter(isStanding)
     .map(({object_id, report_id, amount}) => ({object_id, report_id, amount}));
-}
-
-/** What has been paid and the server has yet to confirm, refused payouts included. */
-export function unsentTotal(db: Database, member?: string): Money {
-  const {amount, status, member_id} = teamPayouts;
-  const unsent = and(eq(status, 'queued'), member ? eq(member_id, member) : undefined);
-  const rows = db.select({amount}).from(teamPayouts).where(unsent).all();
-  return sumKopecks(rows.map(row => row.amount));
 }
 
 function requirePayout(db: Database, id: string): PayoutRow {

@@ -27,7 +27,7 @@ export async function syncPayouts(
 }
 
 /** Gives the number of payouts that were new or changed. */
-export async function reconcilePayouts(
+async function reconcilePayouts(
   db: Database,
   api: ListingApi,
   space: string,

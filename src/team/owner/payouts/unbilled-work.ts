@@ -1,17 +1,11 @@
-import {and, sql} from 'drizzle-orm';
+import {and} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
 import {crewsShare} from '#/team/owner/apply/labor';
-import {viewsWhere} from '#/team/owner/inbox/stored-requests';
-
-const {status, view, member_id, object_id} = teamInbox;
-
-/** Accepted, and in no report of the crew. */
-const IS_UNBILLED = sql`case when ${status} in ('approved', 'applied') and json_valid(${view})
-  then ${view} ->> 'report_id' is null end`;
+import {IS_UNBILLED, viewsWhere} from '#/team/owner/inbox/stored-requests';
 
 /** What these crews have coming for accepted work on these objects that they have not reported. */
 export function unbilledWork(
@@ -19,6 +13,7 @@ export function unbilledWork(
   crews: readonly string[],
   objects: readonly string[],
 ): Money {
+  const {member_id, object_id} = teamInbox;
   const ofCrews = and(isOneOf(member_id, crews), isOneOf(object_id, objects));
   return sumKopecks(viewsWhere(db, and(ofCrews, IS_UNBILLED)).map(crewsShare));
 }
