@@ -58,7 +58,7 @@ function ObjectCard({data}: {data: ObjectCardData}) {
         <CrewCards object={object} crews={data.crews} requests={requests} />
         <UnfinishedCards data={data} />
         {member?.refusal && <Muted>{member.refusal}</Muted>}
-        <ActionTiles tiles={objectTiles(object.id, member)} />
+        <ActionTiles tiles={objectTiles(object.id, member, data.movable.length > 0)} />
         <LyingMaterial data={data} onMoveAll={menu.moveLeftovers} />
         <Title>Лента</Title>
         {feed.length === 0 && <Muted>Событий пока нет.</Muted>}
@@ -77,8 +77,11 @@ function ObjectCard({data}: {data: ObjectCardData}) {
   );
 }
 
-/** What can be recorded on the object. What goes to its owner ends with the access, and no material moves. */
-function objectTiles(id: string, member: MemberSide | null): ActionTile[] {
+/**
+ * What can be recorded on the object. What goes to its owner ends with the access, and only material that a crew
+ * brings itself leaves it.
+ */
+function objectTiles(id: string, member: MemberSide | null, isMovable: boolean): ActionTile[] {
   const open =
     (pathname: RoutePath, params: Record<string, string> = {objectId: id}) =>
     () =>
@@ -94,7 +97,7 @@ function objectTiles(id: string, member: MemberSide | null): ActionTile[] {
       icon: 'arrow-left-right',
       label: 'Переместить',
       onPress: open('/move/new', {from: id}),
-      when: !member,
+      when: !member || isMovable,
     },
     {icon: 'shopping-cart', label: 'Купить / привезти', onPress: open('/buy/edit'), when: isOpen},
   ];
