@@ -162,3 +162,34 @@ test('prices dictated on an object stay there', async ({page, standIn}) => {
   await button(page, 'Сохранить цены (1)').click();
   await expect(button(page, 'Переименовать «Щит»')).toBeVisible();
 });
+
+test('a slip that is corrected by dictation is asked about where the old price stands', async ({
+  page,
+  standIn,
+}) => {
+  const {house, socket} = await openWithPrices(page);
+  await page.evaluate(object_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const items = [
+      {object_work_id: ledger.listObjectPrice(db, object_id)[0]!.object_work_id, qty: 10},
+    ];
+    ledger.createOutput(db, {object_id, work_date: '2026-03-10', items, writeoffs: []}, deps);
+  }, house);
+  await giveConsent(page);
+  await page.goto(`/object/${house}/price`);
+  standIn.model.script('voice_prices', heard(['Розетка', 50, 'шт', socket]));
+  await speak(page, 'Надиктовать работы', 'Закончить');
+  await button(page, 'Сохранить цены (1)').click();
+  await answer(page, /записанная работа, 10.шт: 5.000.₽, станет 500.₽/, 'Исправить и там');
+  await expect
+    .poll(() =>
+      page.evaluate(() =>
+        app.expoDb.getAllSync('SELECT total FROM outputs WHERE deleted_at IS NULL'),
+      ),
+    )
+    .toEqual([{total: 500_00}]);
+  expect(await savedPrices(page)).toEqual({
+    list: {Розетка: 50, Штроба: 300},
+    object: {Розетка: 50},
+  });
+});

@@ -30,6 +30,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ObjectName} from '#/widgets/places/ObjectName';
 import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
+import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
 import type {EditorLine} from './price-lines';
@@ -88,12 +89,15 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
 
   const {askAbout, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
 
-  const setPrice = (lineId: string, price: Money) => {
-    const line = rows.find(({object_work_id}) => object_work_id === lineId);
-    const isSet = attempt(() => setObjectWorkPrice(db, lineId, price, seedDeps));
-    if (isSet && line && line.price !== price) askAbout([{...line, old_price: line.price, price}]);
-    return isSet;
+  /** However a price was entered, the old one may still stand elsewhere. */
+  const changePrices = (write: () => void) => {
+    const before = listObjectPrice(db, id);
+    const isSaved = attempt(write);
+    if (isSaved) askAbout(correctedSince(db, id, before));
+    return isSaved;
   };
+  const setPrice = (lineId: string, price: Money) =>
+    changePrices(() => setObjectWorkPrice(db, lineId, price, seedDeps));
   const rename = (lineId: string, name: string) => {
     const row = rows.find(({object_work_id}) => object_work_id === lineId);
     return row !== undefined && attempt(() => renameWorkType(db, row.work_type_id, name, seedDeps));
@@ -133,7 +137,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   );
   return (
     <>
-      <ObjectVoicePrices id={id}>
+      <ObjectVoicePrices id={id} save={changePrices}>
         {({controls, review, holdsDictated}) => (
           <PriceEditor
             above={holdsDictated || rows.length < 2 ? review : [bulkStart]}

@@ -5,25 +5,29 @@ import type {PriceChange} from '#/ledger/prices/work-types';
 import {buildObjectPricesContext} from '#/recognition/contexts';
 import type {VoicePricesHost} from '#/recognition/prices/VoicePrices';
 import {VoicePrices} from '#/recognition/prices/VoicePrices';
-import {attempt} from '#/ui/errors/show-error';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
-type ObjectVoicePricesProps = {id: string; children: VoicePricesHost};
+type ObjectVoicePricesProps = {
+  id: string;
+  /** Tells whether it could be written. */
+  save: (write: () => void) => boolean;
+  children: VoicePricesHost;
+};
 
 /** Dictated prices that hold for one object. */
-export function ObjectVoicePrices({id, children}: ObjectVoicePricesProps) {
+export function ObjectVoicePrices({id, save, children}: ObjectVoicePricesProps) {
   const db = useWorkspaceDb();
   const [alsoDefault, setAlsoDefault] = useState(true);
   const inObject = () => new Set(listObjectPrice(db, id).map(line => line.work_type_id));
-  const save = (changes: readonly PriceChange[]) =>
-    attempt(() => applyObjectPriceChanges(db, id, changes, {alsoDefault}, seedDeps));
+  const saveDictated = (changes: readonly PriceChange[]) =>
+    save(() => applyObjectPriceChanges(db, id, changes, {alsoDefault}, seedDeps));
   return (
     <VoicePrices
       hint="Цены только для этого объекта. Знакомые работы получат новую цену, новые - добавятся в объект."
       buildContext={() => buildObjectPricesContext(db, id)}
       inObject={inObject}
-      onSave={save}
+      onSave={saveDictated}
       footer={
         <Toggle
           label="Новые работы - и в прайс по умолчанию"
