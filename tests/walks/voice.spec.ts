@@ -242,6 +242,32 @@ test('a day that was told twice without a network is booked once, with what the 
   await expectShown(page, 'Выручка 5 500 ₽');
 });
 
+test('of a day told again with its material, the material is written off in the unit of its card', async ({
+  page,
+  standIn,
+}) => {
+  const {items, writeoffs, ...heard} = await openSite(page);
+  const day = {...heard, items: [items[1]], buys: [], warnings: []};
+  const coils = {...writeoffs[0], qty: 2, unit: 'бухта'};
+  standIn.model.script('voice_output', {...day, writeoffs: []}, {...day, writeoffs: [coils]});
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await button(page, 'Провести выработку').click();
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await button(page, 'Провести выработку').click();
+  await answer(page, 'Эта работа уже записана', 'Убрать повтор');
+  const writeOff = button(page, 'Списать материал');
+  await writeOff.click();
+  await answer(page, /«кабель», 2 м: вы сказали «бухта», на складе «м»/, 'Вернуться');
+  await field(page, 'Количество, м').fill('50');
+  await writeOff.click();
+  await expect(page).toHaveURL(/\/object\//);
+  const used = await page.evaluate(() => app.expoDb.getAllSync('SELECT qty FROM writeoffs'));
+  expect(used).toEqual([{qty: 50}]);
+});
+
 test('a day that is open twice goes on from what was entered last', async ({page, standIn}) => {
   const heard = await openSite(page);
   standIn.model.script('voice_output', {

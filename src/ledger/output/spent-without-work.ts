@@ -22,6 +22,11 @@ export function spentWithoutWork(
   day: string,
 ): Map<string, Quantity> {
   if (hasWork(db, objectId, day)) return new Map();
+  return spentByHand(db, objectId, day);
+}
+
+/** What was written off by hand for a day, by material. */
+export function spentByHand(db: Database, objectId: string, day: string): Map<string, Quantity> {
   const {material_id, qty, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
   const isByHand = and(isNull(output_id), eq(from_report, false), isNull(deleted_at));
   const spent = db

@@ -45,7 +45,7 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {hasRest, hasUnbooked, isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
+import {hasRest, hasUnbooked, included, isBuysOnly, isIdle, liveId, mainButton} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 import {ToldMoney} from './ToldMoney';
@@ -112,7 +112,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const stale = useMemo(() => staleWriteoffs(db, materials, draft), [db, materials, draft]);
   const warnings = [...stale, ...issues];
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
-  const notWrittenOff = writeoffNote(draft);
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
   const move = (objectId: string | null) => {
@@ -146,9 +145,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       <ToldMoney dictation={dictation} />
 
       <Title>Работы</Title>
-      {result.items.length === 0 && (
-        <Muted>Работ не распознано - запишите ещё раз или введите вручную.</Muted>
-      )}
+      {result.items.length === 0 && <Muted>{noWorkText(result)}</Muted>}
       {draft.items.map(line => (
         <WorkCard
           key={line.key}
@@ -175,11 +172,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       </Card>
 
       {used.length > 0 && <Title>Списание материала</Title>}
-      {notWrittenOff && (
-        <IconText icon="triangle-alert" tone="warn">
-          {notWrittenOff}
-        </IconText>
-      )}
       {used.map(line => (
         <WriteoffCard
           key={line.key}
@@ -209,6 +201,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       <Card>
         <Title>Фото</Title>
         <PhotoStrip uris={draft.photos} coming={coming} onChange={form.setPhotos} />
+        {draft.photos.length > 0 && included(draft.items).length === 0 && (
+          <IconText icon="triangle-alert" tone="warn">
+            Без работ фото не сохранятся.
+          </IconText>
+        )}
       </Card>
       <ToWarehouse
         objectId={object.id}
@@ -225,6 +222,13 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       />
     </Screen>
   );
+}
+
+/** Whoever has told of material only would repeat it in vain. */
+function noWorkText({writeoffs, buys}: Dictation['result']): string {
+  return writeoffs.length + buys.length > 0
+    ? 'Работ не названо.'
+    : 'Работ не распознано - запишите ещё раз или введите вручную.';
 }
 
 function textsOf(issues: readonly WriteoffIssue[], materialId: string | null): string {

@@ -5,15 +5,21 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
 import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
-import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
-import {spentByWork, spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
+import {
+  spentByHand,
+  spentByWork,
+  spentWithoutWork,
+  takenTwice,
+} from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
-import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
+import {createUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff, previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
@@ -87,7 +93,7 @@ export function previewWriteoffs(
   db: Database,
   objectId: string,
   materials: readonly Material[],
-  {items, writeoffs: lines}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
+  {items, writeoffs: lines, leftOut}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'leftOut'>,
   workDate: string | null,
 ) {
   const byId = new Map(materials.map(material => [material.id, material]));
@@ -99,11 +105,11 @@ export function previewWriteoffs(
     return {key: line.key, material_id: material.id, qty, source};
   });
   const day = workDate ?? '';
-  // Named without a work, it may be what the work of the day has taken.
-  const twice =
-    included(items).length > 0
-      ? takenTwice(spentWithoutWork(db, objectId, day), byId, used)
-      : takenTwice(spentByWork(db, objectId, day), byId, used, 'с работой');
+  const isWorked = included(items).length > 0;
+  const byHand = (isWorked ? spentWithoutWork : spentByHand)(db, objectId, day);
+  // Named without a work, it may be what the work of the day has taken, unless that was compared already.
+  const byWork = isWorked || leftOut?.length ? new Map() : spentByWork(db, objectId, day);
+  const twice = [...takenTwice(byHand, byId, used), ...takenTwice(byWork, byId, used, 'с работой')];
   return {
     issues: [...twice, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
@@ -166,12 +172,28 @@ export function postDictation(
   };
   const book = (tx: Database) => {
     saveBuys(tx);
+    if (worked.length === 0) return writeOff(tx, output, materials, deps);
     if (!isCrewObject) updatePrices(tx, worked, deps);
     createOutput(tx, output, deps);
   };
   const rest = restOf(db, draft);
   confirmJob(db, job.id, book, deps, rest);
-  return rest ? [] : jobFiles(job);
+  if (rest) return [];
+  return [...jobFiles(job), ...(worked.length === 0 ? draft.photos : [])];
+}
+
+/** Material that was told without work, as «клея ушло ещё мешок» in the evening. */
+function writeOff(
+  tx: Database,
+  {object_id, work_date, writeoffs}: Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>,
+  materials: readonly Material[],
+  deps: ServiceDeps,
+): void {
+  const tools = new Set(materials.flatMap(({id, is_reusable}) => (is_reusable ? id : [])));
+  for (const {material_id, qty} of writeoffs) {
+    if (tools.has(material_id)) createUse(tx, {material_id, object_id, use_date: work_date}, deps);
+    else createManualWriteoff(tx, {material_id, qty, object_id, for_date: work_date}, deps);
+  }
 }
 
 function updatePrices(tx: Database, lines: readonly VoiceWorkLine[], deps: ServiceDeps): void {

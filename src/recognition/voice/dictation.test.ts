@@ -8,8 +8,10 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {discardDictation, outputDraftPool} from '#/ledger/output/output-drafts';
 import {listOutputs} from '#/ledger/output/outputs';
+import {spentByHand} from '#/ledger/output/spent-without-work';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
+import {isInUse} from '#/ledger/stock/reusable';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {linesTotal, unitDoubt} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
@@ -17,7 +19,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, unitDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, mainButton, writeoffNote} from './draft';
+import {changedLine, mainButton} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
@@ -208,15 +210,28 @@ describe('booking', () => {
 
   it('adds only to the buy list when no work is switched on, and lets the photos go', () => {
     const {db, cable, post, edited, card} = dictated();
-    const edits = {work: {include: false}, used: {qty: 'много'}, date: null};
+    const edits = {work: {include: false}, used: {include: false}, date: null};
     expect(mainButton(edited(edits), false)).toEqual({
       title: 'Добавить в «Купить»',
       disabled: false,
     });
-    expect(writeoffNote(edited(edits))).toContain('не спишется');
-    expect(writeoffNote(edited({}))).toBeNull();
     expect(post(edits)).toEqual([CLIP, PHOTO]);
     expect([listOpenBuy(db).length, listOutputs(db).length, card(cable)[0]]).toEqual([1, 0, 100]);
+  });
+
+  it('writes material off by hand that was told without work, and uses a tool', () => {
+    const {db, site, cable, post, edited, card} = dictated();
+    const edits = {work: {include: false}};
+    expect(mainButton(edited(edits), true).title).toBe('Списать и добавить в «Купить»');
+    expect(mainButton(edited(edits), false).disabled).toBe(true);
+    expect(post(edits)).toEqual([CLIP, PHOTO]);
+    expect([listOutputs(db).length, card(cable)[0]]).toEqual([0, 70]);
+    expect(spentByHand(db, site, TODAY)).toEqual(new Map([[cable, 30]]));
+
+    const other = dictated();
+    const drill = other.material({name: 'Бур', is_reusable: true});
+    other.post({...edits, used: {material_id: drill, qty: '1'}});
+    expect(isInUse(other.db, drill, other.site)).toBe(true);
   });
 
   test.each<[Edits, string]>([

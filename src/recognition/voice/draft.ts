@@ -171,9 +171,9 @@ export function hasRest({items}: VoiceConfirmDraft): boolean {
 }
 
 /** There is more in it than the books have: here, for another object, or to be bought. */
-export function hasUnbooked({items, buys, keepsRest}: VoiceConfirmDraft): boolean {
+export function hasUnbooked({items, writeoffs, buys, keepsRest}: VoiceConfirmDraft): boolean {
   const isOfOther = keepsRest === true && switchedOff(items).length > 0;
-  return isOfOther || included([...items, ...buys]).length > 0;
+  return isOfOther || included([...items, ...buys]).length + writtenOff({writeoffs}).length > 0;
 }
 
 /** What is switched on, but for material that only a work needed which isn't there any more. */
@@ -186,25 +186,24 @@ export function isIdle({normOf, qty}: VoiceWriteoffLine): boolean {
   return normOf !== undefined && readQty(qty).value === 0;
 }
 
-/** No output is written then, and nothing written off. */
-export function isBuysOnly({items, buys}: VoiceConfirmDraft): boolean {
-  return included(items).length === 0 && included(buys).length > 0;
+/** Without a day: nothing is worked or written off on it. */
+export function isBuysOnly(draft: VoiceConfirmDraft): boolean {
+  return included(draft.items).length + writtenOff(draft).length === 0 && hasBuys(draft);
 }
 
-/** What is switched on to be written off, and won't be. */
-export function writeoffNote(draft: VoiceConfirmDraft): string | null {
-  const isLeftOut = included(draft.items).length === 0 && writtenOff(draft).length > 0;
-  return isLeftOut ? 'Без работ материал не спишется. Спишите его сами: «Склад → Списать».' : null;
-}
+const hasBuys = ({buys}: VoiceConfirmDraft) => included(buys).length > 0;
 
 export function mainButton(
   draft: VoiceConfirmDraft,
   hasDate: boolean,
 ): {title: string; disabled: boolean} {
   if (isBuysOnly(draft)) return {title: 'Добавить в «Купить»', disabled: false};
+  const isWorked = included(draft.items).length > 0;
+  const isSpent = writtenOff(draft).length > 0;
+  const [alone, withBuys] =
+    isWorked || !isSpent ? ['Провести выработку', 'Провести'] : ['Списать материал', 'Списать'];
   return {
-    title:
-      included(draft.buys).length > 0 ? 'Провести и добавить в «Купить»' : 'Провести выработку',
-    disabled: included(draft.items).length === 0 || !hasDate,
+    title: hasBuys(draft) ? `${withBuys} и добавить в «Купить»` : alone,
+    disabled: !hasDate || !(isWorked || isSpent),
   };
 }

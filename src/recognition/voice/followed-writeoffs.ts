@@ -111,7 +111,9 @@ export function withoutRecorded(
   const writeoffs = onlyNew(changed.writeoffs, left, line =>
     line.normOf ? null : line.material_id,
   );
-  return {...changed, writeoffs, leftOut: [...(draft.leftOut ?? []), ...records]};
+  // No volume has changed: what is left of the work stands beside what is recorded.
+  const asTold = writeoffs.map(line => ({...line, qtyFor: undefined}));
+  return {...changed, writeoffs: asTold, leftOut: [...(draft.leftOut ?? []), ...records]};
 }
 
 /** Of what the books have, each line keeps what is new, and one without any is switched off. */
@@ -128,7 +130,7 @@ function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
     const qty = Math.min(qtyOf(line), left);
     rest.set(id, roundQty(left - qty));
     if (qty === 0) return {...line, include: false, isRecorded: true};
-    return {...line, qty: qtyToInput(qty), qtyFor: undefined};
+    return {...line, qty: qtyToInput(qty)};
   });
 }
 
@@ -138,7 +140,7 @@ export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraf
   if (!draft.keepsRest || items.length === 0) return null;
   const writeoffs = switchedOff(draft.writeoffs)
     .filter(({normOf}) => !normOf)
-    .map(line => ({...line, include: true}));
+    .map(line => ({...line, include: true, qtyFor: undefined}));
   const rest = {date: draft.date, items: [], writeoffs, photos: [], buys: []};
   return withWorks(db, rest, items, []);
 }

@@ -4,10 +4,10 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation, saidWork} from './booking';
+import {postDictation, previewWriteoffs, saidWork} from './booking';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {included} from './draft';
+import {hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
 type Told = [id: string, qty: number][];
@@ -105,4 +105,24 @@ test.each([
   expect(included(draft.writeoffs).map(({qty}) => qty)).toEqual(['25']);
   expect(staleWriteoffs(db, listMaterials(db), draft)).toEqual([]);
   expect(asked(day, draft)).toBeNull();
+});
+
+test('material that the second telling adds is written off, and asked about at the third', () => {
+  const {db, socket, cable, tape, card, dictate, asked, book} = openSite();
+  book(dictate('2026-03-10T09:00:00.000Z', [[socket, 12]], [])());
+  const retold = (at: string) => {
+    const day = dictate(at, [[socket, 12]], [[tape, 5], [cable, 40]])(); // prettier-ignore
+    const draft = withoutRecorded(db, day.start, asked(day)!, day.heard);
+    expect([hasUnbooked(draft), asked(day, draft)]).toEqual([true, null]);
+    const materials = listMaterials(db);
+    expect(staleWriteoffs(db, materials, draft)).toEqual([]);
+    const {issues} = previewWriteoffs(db, day.object.id, materials, draft, draft.date);
+    return {issues, write: () => book(day, draft)};
+  };
+  const evening = retold('2026-03-10T17:00:00.000Z');
+  expect(evening.issues).toEqual([]);
+  evening.write();
+  expect([cable, tape].map(id => card(id)[0])).toEqual([60, 95]);
+  const [again] = retold('2026-03-10T18:00:00.000Z').issues;
+  expect(again!.text).toContain('уже списано вручную');
 });
