@@ -157,13 +157,21 @@ export function withWriteoff(
   return changedLine(lines, key, {...changed, ...typed}).filter(line => !isDoubled(line));
 }
 
+/** With the work of another object, once its material is switched off as well: the day is as it was told. */
+function toldWith({items, writeoffs, keepsRest}: VoiceConfirmDraft): readonly VoiceWorkLine[] {
+  const isSorted = keepsRest === true && switchedOff(writeoffs).length > 0;
+  return isSorted
+    ? items.map(line => ({...line, include: line.include || !line.isRecorded}))
+    : items;
+}
+
 /** Names what stayed though the work that it was said or typed for is another by now. */
 export function staleWriteoffs(
   db: Database,
   materials: readonly Material[],
   draft: VoiceConfirmDraft,
 ): WriteoffIssue[] {
-  const now = normedWork(db, workOf(draft.items));
+  const now = normedWork(db, workOf(toldWith(draft)));
   return writtenOff(draft).flatMap(({material_id, qtyFor, normOf, ...line}) => {
     const material = materials.find(({id}) => id === material_id);
     if (!material || !qtyFor || normOf) return [];

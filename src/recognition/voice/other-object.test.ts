@@ -3,17 +3,19 @@ import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, saidWork} from './booking';
 import {openDictation} from './dictation';
+import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
-import {withoutRecorded} from './followed-writeoffs';
+import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
-function dictated() {
+function dictated(spent: readonly number[] = []) {
   const books = openWorkBooks();
-  const {db, deps, object, workType, priced} = books;
+  const {db, deps, object, workType, priced, material} = books;
   const [house, garage] = [object(), object('Гараж')];
   const [chase, socket, lamp] = ['Штроба', 'Розетка', 'Люстра'].map(workType);
   const said = [
@@ -26,7 +28,13 @@ function dictated() {
   const context = {kind: 'voice_output', object_id: house, ctx: {}} as const;
   const id = enqueueJob(db, {payload_uri: null, context}, deps);
   takeJob(db, id, 0);
-  const result = {transcript: '', items: said, writeoffs: [], buys: [], warnings: []};
+  const glue = {
+    material_match: material({name: 'Клей', unit: 'кг'}),
+    material_name: 'клея',
+    reason: '',
+  };
+  const writeoffs = spent.map(qty => ({...glue, qty, unit: 'кг'}));
+  const result = {transcript: '', items: said, writeoffs, buys: [], warnings: []};
   settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
 
   const open = () => openDictation(db, id)!;
@@ -87,4 +95,17 @@ test('what the books had already is no part of what stays for another object', (
   expect(works()).toEqual([['Люстра', '900']]);
   expect(open().start.items).toMatchObject([{work_match: lamp!.work_match, include: true}]);
   expect(liveJob(db, id)).not.toBeNull();
+});
+
+test('what each of two objects took is asked about on neither', () => {
+  const {db, deps, open} = dictated([25, 37.5]);
+  const doubts = (draft: VoiceConfirmDraft) => staleWriteoffs(db, listMaterials(db), draft);
+  const {start, heard} = open();
+  const items = changedLine(start.items, 2, {include: false});
+  const writeoffs = changedLine(start.writeoffs, 1, {include: false});
+  const ofHouse = {...withWorks(db, {...start, writeoffs}, items, heard), keepsRest: true};
+  expect(doubts(ofHouse)).toEqual([]);
+  postDictation(db, open(), ofHouse, '2026-03-10', deps);
+  expect(open().start.writeoffs).toMatchObject([{include: true, qty: '37,5'}]);
+  expect(doubts(open().start)).toEqual([]);
 });
