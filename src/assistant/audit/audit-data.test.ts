@@ -115,6 +115,15 @@ describe('what the audit looks over', () => {
     const [first] = getPurchaseForEdit(db, mended)!.items;
     splitPurchase(db, mended, [first!.id], object(), deps);
     expect(told()).toEqual([]);
+
+    const glue = [{material_id: pipe, qty: 10, price: 640_00}];
+    const paper = read(6400_00, glue);
+    const bought = book(paper, glue);
+    const returned = {...getPurchaseForEdit(db, bought)!.purchase, items: [{...glue[0]!, qty: 8}]};
+    updatePurchase(db, bought, returned, deps);
+    const shared = `${paper} `;
+    for (const qty of [7, 3]) book(shared, [{...glue[0]!, qty}]);
+    expect(told()).toEqual([]);
   });
 
   it('names the one mistyped price, and none of the right ones', () => {

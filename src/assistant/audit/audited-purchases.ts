@@ -6,7 +6,7 @@ import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {AuditData, Money} from '#/domain';
-import {MONEY_TOLERANCE, priceDeviation} from '#/domain';
+import {MONEY_TOLERANCE, priceDeviation, sumKopecks} from '#/domain';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
@@ -67,9 +67,20 @@ const missesPrinted = (() => {
 })();
 
 /** The printed total. Where lines were left out, or went to another place, it says nothing of the others. */
-function printedTotal(read: string | null, lines: PurchaseLines): Money | null {
+function printedTotal(db: Database, read: string | null, lines: PurchaseLines): Money | null {
   const receipt = ReceiptResultSchema.safeParse(storedJson(read)).data;
-  return receipt && lines.length >= receipt.items.length ? receipt.total || null : null;
+  if (!read || !receipt?.total || lines.length < receipt.items.length) return null;
+  return wasBooked(db, read, receipt.total) ? null : receipt.total;
+}
+
+/** One line may have gone to two places, and goods that went back have lowered a purchase that was right. */
+function wasBooked(db: Database, read: string, printed: Money): boolean {
+  const {total, deleted_at, llm_raw} = purchases;
+  const versions = db.select({total, deleted_at}).from(purchases).where(eq(llm_raw, read)).all();
+  const standing = versions.filter(one => one.deleted_at === null).map(one => one.total);
+  return [sumKopecks(standing), ...versions.map(one => one.total)].some(
+    sum => Math.abs(sum - printed) <= MONEY_TOLERANCE,
+  );
 }
 
 /** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
@@ -105,5 +116,5 @@ export function readPurchases(
     )
     .orderBy(storageOrder(purchases))
     .all()
-    .map(({read, ...purchase}) => ({...purchase, printed: printedTotal(read, purchase.items)}));
+    .map(({read, ...purchase}) => ({...purchase, printed: printedTotal(db, read, purchase.items)}));
 }
