@@ -29,7 +29,14 @@ import {SaveButton} from '#/widgets/places/SaveButton';
 import type {ProposedWriteoffs} from './open-writeoff';
 import {useStockAt} from './useStockAt';
 import type {ProposedLine} from './writeoff-form';
-import {doubtAbout, readWriteoff, usedLines, withOwnLine} from './writeoff-form';
+import {
+  countDoubts,
+  doubtAbout,
+  readWriteoff,
+  settled,
+  usedLines,
+  withOwnLine,
+} from './writeoff-form';
 
 type WriteoffsFormProps = {
   form: FollowedForm<ProposedWriteoffs>;
@@ -104,9 +111,7 @@ export function WriteoffsForm({
               materials={materials}
               objectId={place ?? null}
               stockOf={stock.lineOf}
-              onChange={changed =>
-                changeLine(line.key, changed.material_id ? {...changed, confidence: 1} : changed)
-              }
+              onChange={changed => changeLine(line.key, settled(changed))}
               remove={
                 lines.length > 1
                   ? {
@@ -132,7 +137,7 @@ export function WriteoffsForm({
         title={used.length > 1 ? `Списать (${used.length})` : 'Списать'}
         disabled={!isReady}
         onPress={() =>
-          askDespite('Проверьте списание', stock.warnings, {
+          askDespite('Проверьте списание', [...countDoubts(used, materials), ...stock.warnings], {
             text: 'Списать всё равно',
             onPress: save,
             rehearse: () => rehearse(db, write),

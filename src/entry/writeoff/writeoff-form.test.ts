@@ -1,13 +1,16 @@
 import {describe, expect, it, test} from 'vitest';
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import type {UseResult} from '#/ledger/stock/reusable';
+import type {ProposedLine} from './writeoff-form';
 import {
+  countDoubts,
   doubtAbout,
   markedText,
   proposedLines,
   readUse,
   readWriteoff,
   reusableText,
+  settled,
   withOwnLine,
 } from './writeoff-form';
 
@@ -62,9 +65,22 @@ describe('a line of the assistant', () => {
   });
 
   it('shows the assistant’s words over what they were taken for', () => {
-    expect(proposedLines([matched('cable', 0.5)])).toEqual([
-      {key: 0, wording: 'кабель: 12,5\u00a0м', material_id: 'cable', qty: '12,5', confidence: 0.5},
+    const [line] = proposedLines([matched('cable', 0.5)]);
+    expect(line).toMatchObject({
+      ...{key: 0, wording: 'кабель: 12,5\u00a0м', material_id: 'cable'},
+      ...{qty: '12,5', confidence: 0.5},
+    });
+  });
+
+  it('asks about a quantity in another unit until it is typed anew', () => {
+    const cards = [{id: 'cable', name: 'Кабель', unit: 'бухта'}];
+    const [line] = proposedLines([matched('cable', 1)]);
+    const asked = (changed: Partial<ProposedLine>) =>
+      countDoubts([{...line!, ...settled(changed)}], cards);
+    expect(asked({})).toEqual([
+      '«Кабель», 12,5 бухта: вы сказали «м», на складе «бухта» - пересчитайте количество в бухта.',
     ]);
+    expect(asked({qty: '2'})).toEqual([]);
   });
 
   it('asks for a look until the user has chosen the material', () => {

@@ -1,8 +1,10 @@
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {formatRub, LOW_CONFIDENCE, qtyWithUnit, roundQty} from '#/domain';
+import type {Material} from '#/ledger/stock/materials';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
+import {countDoubt} from '#/recognition/jobs/typed-lines';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 
@@ -63,6 +65,8 @@ export interface ProposedLine {
   qty: string;
   /** All that lies there, of which the user says what was used. */
   lying?: string;
+  /** In which the quantity was said, until it is typed anew. */
+  unit?: string;
   confidence: number;
 }
 
@@ -72,6 +76,7 @@ export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
     wording: `${name}: ${qtyWithUnit(qty, unit)}`,
     material_id: materialId,
     qty: qtyToInput(qty),
+    unit,
     confidence,
   }));
 }
@@ -107,4 +112,23 @@ export function doubtAbout({wording, material_id, confidence}: ProposedLine): st
   return confidence < LOW_CONFIDENCE
     ? 'Похоже - проверьте материал и количество в единицах склада'
     : null;
+}
+
+/** What the user has chosen or typed himself needs no second look. */
+export const settled = (changed: Partial<ProposedLine>): Partial<ProposedLine> => ({
+  ...changed,
+  ...(changed.material_id && {confidence: 1}),
+  ...(changed.qty !== undefined && {unit: undefined}),
+});
+
+/** Names what was said in another unit than its card's. */
+export function countDoubts(
+  lines: readonly ProposedLine[],
+  materials: readonly Pick<Material, 'id' | 'name' | 'unit'>[],
+): string[] {
+  return lines.flatMap(({material_id, qty, unit: written}) => {
+    const card = materials.find(({id}) => id === material_id);
+    if (!card || !written) return [];
+    return countDoubt({name: card.name, qty, written, counted: card.unit}) ?? [];
+  });
 }
