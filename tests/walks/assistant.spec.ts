@@ -283,3 +283,24 @@ test('what was said of books that were replaced is forgotten, a late answer with
   expect((await ask(page, model, 'Купил')).questions).toEqual(['Купил']);
   await expect(shown(page, 'Уже записано')).toBeHidden();
 });
+
+test('a price that is corrected in the chat is asked about where the old one stands', async ({
+  page,
+  standIn: {model},
+}) => {
+  const {house: object_id, socket: work_id} = await openChat(page);
+  await page.evaluate(object_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+    const items = [{object_work_id, qty: 10}];
+    ledger.createOutput(db, {object_id, work_date: '2026-03-10', items, writeoffs: []}, deps);
+  }, object_id);
+  const changes = [{work_id, price_rub: 50}];
+  await ask(page, model, 'Розетка по 50', ['propose_set_prices', {object_id, changes, reason: ''}]);
+  await button(page, 'Проверить').click();
+  await button(page, 'Сохранить (1)').click();
+  await answer(page, /записанная работа, 10.шт: 5.000.₽, станет 500.₽/, 'Исправить и там');
+  await expect
+    .poll(() => rows(page, 'SELECT total FROM outputs WHERE deleted_at IS NULL'))
+    .toEqual([[500_00]]);
+});

@@ -12,6 +12,7 @@ import {Button} from '#/ui/kit/Button';
 import {usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
 import {Bubble, ProgressBubble} from './Bubbles';
 import {ChatList} from './ChatList';
@@ -25,7 +26,9 @@ type PriceCheck = {index: number; proposal: AssistantProposal<'set_prices'>; lin
 export function AssistantScreen() {
   const {bg} = usePalette();
   const [conversation, {items, progress}] = useConversation();
-  const {offer, sheet: offerSheet} = useObjectPriceOffer(useWorkspaceDb());
+  const db = useWorkspaceDb();
+  const {offer, sheet: offerSheet} = useObjectPriceOffer(db);
+  const {askOnChange, sheet: oldPriceSheet} = useOldPriceQuestion(db);
   const [check, setCheck] = useState<PriceCheck | null>(null);
   const requireConsent = () => requireAiConsent(appDb);
   const voice = useVoiceInput(clip => conversation.askByVoice(clip), {mayStart: requireConsent});
@@ -41,6 +44,14 @@ export function AssistantScreen() {
     if (next?.open === 'prices') {
       setCheck({index, proposal: next.proposal, lines: next.proposal.changes});
     }
+  };
+  const savePrices = ({index, proposal: {objectId}, lines}: PriceCheck) => {
+    setCheck(null);
+    const save = () => decide(index, true, lines);
+    // Several at once are a new price list, and no slip.
+    const isOne = lines.filter(({on}) => on).length === 1;
+    if (objectId && isOne) askOnChange(objectId, save);
+    else save();
   };
   return (
     <View style={[styles.screen, {backgroundColor: bg}]}>
@@ -79,14 +90,12 @@ export function AssistantScreen() {
           note={bulkNote(check.proposal.objectId)}
           lines={check.lines}
           onChange={lines => setCheck({...check, lines})}
-          onSave={() => {
-            setCheck(null);
-            decide(check.index, true, check.lines);
-          }}
+          onSave={() => savePrices(check)}
           onClose={() => setCheck(null)}
         />
       )}
       {offerSheet}
+      {oldPriceSheet}
       <QuestionRow conversation={conversation} voice={voice} isWaiting={isWaiting} onAsk={ask} />
     </View>
   );

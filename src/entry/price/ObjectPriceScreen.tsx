@@ -30,7 +30,6 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ObjectName} from '#/widgets/places/ObjectName';
 import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
-import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
 import type {EditorLine} from './price-lines';
@@ -87,15 +86,10 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
   const bulk = useBulkPrices({db, objectId: id, rows: toSelect});
 
-  const {askAbout, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
+  const {askOnChange, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
 
   /** However a price was entered, the old one may still stand elsewhere. */
-  const changePrices = (write: () => void) => {
-    const before = listObjectPrice(db, id);
-    const isSaved = attempt(write);
-    if (isSaved) askAbout(correctedSince(db, id, before));
-    return isSaved;
-  };
+  const changePrices = (write: () => void) => askOnChange(id, () => attempt(write));
   const setPrice = (lineId: string, price: Money) =>
     changePrices(() => setObjectWorkPrice(db, lineId, price, seedDeps));
   const rename = (lineId: string, name: string) => {

@@ -12,6 +12,8 @@ import {useObjectPriceOffer} from './useObjectPriceOffer';
 type OldPriceQuestion = {
   /** To be called after every change of an object's prices but a whole new list; `done` after the last answer. */
   askAbout: (lines: readonly CorrectedLine[], done?: () => void) => void;
+  /** Writes prices of the object, and asks about what they have changed. */
+  askOnChange: <T>(objectId: string, write: () => T) => T;
   /** Lets a work be added to the object, which may give one that it has another price. */
   askAfter: <T>(objectId: string, add: () => Promise<T>) => Promise<T>;
   sheet: ReactNode;
@@ -40,11 +42,17 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
       },
     });
   };
+  const askOnChange: OldPriceQuestion['askOnChange'] = (objectId, write) => {
+    const before = listObjectPrice(db, objectId);
+    const written = write();
+    askAbout(correctedSince(db, objectId, before));
+    return written;
+  };
   const askAfter: OldPriceQuestion['askAfter'] = async (objectId, add) => {
     const before = listObjectPrice(db, objectId);
     const added = await add();
     askAbout(correctedSince(db, objectId, before));
     return added;
   };
-  return {askAbout, askAfter, sheet};
+  return {askAbout, askOnChange, askAfter, sheet};
 }
