@@ -19,7 +19,11 @@ let holders: readonly Holder[] = [];
 
 /** Until it is let go, the browser's own Back only calls `onBack`, with the way to go back after all. */
 export function holdBack(onBack: OnBack): () => void {
-  const holder = {since: navigation()?.currentEntry?.index ?? 0, onBack};
+  const holder = {since: place(), onBack};
+  // A screen that opens with something to hold does so before the router has made its entry.
+  setTimeout(() => {
+    holder.since = place();
+  });
   if (holders.length === 0) navigation()?.addEventListener('navigate', askHolders);
   holders = [...holders, holder];
   return () => release(holder);
@@ -32,6 +36,8 @@ function release(holder: Holder): void {
 
 /** Missing in older browsers, whose Back can't be held. */
 const navigation = () => (window as {navigation?: Navigation}).navigation;
+
+const place = () => navigation()?.currentEntry?.index ?? 0;
 
 function askHolders(event: NavigateEvent): void {
   const {index, key} = event.destination;
