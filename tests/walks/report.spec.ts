@@ -163,7 +163,7 @@ test('a new report with nothing new leads to the bill that the late work belongs
   await expect(shown(page, /в отчёте 3\s500\s₽, по учёту сейчас 4\s200\s₽/)).toBeVisible();
 });
 
-test('no change of a bill is lost, whichever way its screen is left', async ({page}) => {
+test('no change of a bill is lost, whichever way its screen is left', async ({page, context}) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10');
   await page.goto(`/report/${id}`);
@@ -194,6 +194,19 @@ test('no change of a bill is lost, whichever way its screen is left', async ({pa
   await expect(report).toContainText('6 000');
   await expect(page).toHaveURL(new RegExp(`/report/${id}$`));
   expect(await closesTab()).toBe(true);
+
+  await report.click();
+  await price(page).first().fill('700');
+  await expect.poll(() => page.evaluate(() => app.readUnsavedInput())).toContain('70000');
+  await page.close();
+  const next = await context.newPage();
+  await next.goto('/');
+  await answer(next, 'Вы не закончили запись', 'Продолжить');
+  await expect(price(next).first()).toHaveValue('700');
+  await next.evaluate(() => history.back());
+  await answer(next, 'Сохранить изменения?', 'Не сохранять');
+  await next.goto(`/report/${id}`);
+  await expect(button(next, /^Отчёт 10.03.2026/)).toContainText('6 000');
 });
 
 test('a bill of one’s own lines goes unless it is used, and a mistyped quantity comes back to the stock', async ({

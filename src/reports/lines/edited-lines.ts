@@ -26,6 +26,13 @@ export interface ReportEditState {
   includeMaterials: boolean;
 }
 
+/** What the user has changed in a sent report, to outlast the app: it is in no report until he saves or sends it. */
+export interface UnsavedEdits extends ReportEditState {
+  editedPlaces: readonly string[];
+  /** When the lines were as the books. */
+  readAt: string;
+}
+
 let lastUid = 0;
 
 export function newLineUid(): number {

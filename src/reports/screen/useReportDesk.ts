@@ -1,7 +1,9 @@
 import {useFocusEffect, useNavigation} from 'expo-router';
-import {useCallback, useEffect, useRef, useState, useSyncExternalStore} from 'react';
+import {useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
+import type {UnsavedEdits} from '#/reports/lines/edited-lines';
+import {handedOver} from '#/reports/records/handed-over';
 import {closeRetiredLinks} from '#/reports/sending/close-links';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {askToKeepEdits, tellChanged} from '#/reports/session/questions';
@@ -16,6 +18,7 @@ import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {useEarlierInput, useHeldInput, useReturnQuestion} from '#/widgets/forms/useUnfinishedForm';
 
 /** What a report shows; the background pass closes its old links, too. */
 const TABLES = [
@@ -34,8 +37,9 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
   const {appAlert} = useWorkspaceActions();
   const closing = useClosing();
   const goOn = useRef(() => {});
+  const returned = useEarlierInput<UnsavedEdits>();
   const [desk] = useState<ReportDesk>(() =>
-    openReportDesk(db, {objectId, id}, seedDeps, {
+    openReportDesk(db, {objectId, id, returned}, seedDeps, {
       attempt,
       askToKeepEdits: () =>
         askToKeepEdits(appAlert, {
@@ -52,6 +56,11 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
     }),
   );
   const session = useSyncExternalStore(desk.subscribe, desk.session);
+  const unsaved = useMemo(() => (asksForEdits(session) ? desk.unsaved() : null), [desk, session]);
+  useHeldInput(unsaved);
+  // Whoever had handed them over is asked about that.
+  const [isAsked] = useState(() => returned !== null && handedOver(db, id) === null);
+  useReturnQuestion(isAsked && unsaved ? () => desk.tell({type: 'startedOver'}) : null);
   const letGo = useLeaveGuard(asksForEdits(session), () => desk.tell({type: 'leaving'}));
   useEffect(() => {
     goOn.current = letGo;

@@ -4,7 +4,7 @@ import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {addLine, replaceLine, withoutLine} from '#/reports/editor/line-changes';
 import {startLines} from '#/reports/lines/draft-lines';
-import type {EditedLine} from '#/reports/lines/edited-lines';
+import type {EditedLine, UnsavedEdits} from '#/reports/lines/edited-lines';
 import {billedLines} from '#/reports/lines/edited-lines';
 import {createReport, deleteDraft, getReportHead} from '#/reports/records/records';
 import {sendAndAccept, sendReport} from '#/reports/sending/sent-reports';
@@ -25,8 +25,8 @@ function open() {
   work(priced('Щит', 900_00), 1);
   const id = createReport(db, site, period => startLines(db, site, period), deps);
   const tellChanged = vi.fn();
-  const openScreen = () =>
-    openReportDesk(db, {objectId: site, id}, deps, {...quietScreen(), tellChanged});
+  const openScreen = (returned?: UnsavedEdits) =>
+    openReportDesk(db, {objectId: site, id, returned}, deps, {...quietScreen(), tellChanged});
   let minute = 0;
   const later = () => deps.at(`2026-04-05T09:${String(++minute).padStart(2, '0')}:00.000Z`);
   /** Work for 7 000 ₽, on another screen. */
@@ -98,6 +98,27 @@ describe('work recorded while a report stands open', () => {
     desk.tell({type: 'editsKept'});
     expect(getObjectFinance(db, site)).toMatchObject({debt: 11_400_00, unbilled: 0});
   });
+});
+
+it('edits of a sent report that the app ended with come back to it, and to no customer', () => {
+  const {openScreen, send, workMore, head} = open();
+  const ended = openScreen();
+  send(ended);
+  reprice(ended, 'Щит', 1_000_00);
+  edit(ended, lines => addLine(lines, extraLine('Скидка', 'усл', 1, -500_00)));
+  const kept = JSON.parse(JSON.stringify(ended.unsaved())) as UnsavedEdits;
+  workMore();
+
+  const desk = openScreen(kept);
+  expect(desk.session().dirty).toBe(true);
+  expect(bill(desk)).toEqual(['Розетка 30 × 350', 'Щит 1 × 1000', 'Скидка 1 × -500']);
+  expect(head()).toMatchObject({total_billed: 4_400_00, edited_at: null});
+  desk.tell({type: 'startedOver'});
+  expect(desk.session().dirty).toBe(false);
+  expect(bill(desk)).toEqual(['Розетка 30 × 350', 'Щит 1 × 900']);
+
+  openScreen(kept).tell({type: 'editsKept'});
+  expect(head()).toMatchObject({total_billed: 11_000_00});
 });
 
 describe('a report that is open twice', () => {

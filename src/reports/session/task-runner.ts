@@ -6,6 +6,7 @@ import {localDay, messageOf, placeKey, reportTotals} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
+import type {UnsavedEdits} from '#/reports/lines/edited-lines';
 import {billedLines, withEdited} from '#/reports/lines/edited-lines';
 import {inRoomsOfToday} from '#/reports/lines/moved-rooms';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
@@ -60,6 +61,8 @@ export interface ReportDesk {
   /** Has `make` send the report as a link, which finds it stored as it was at the press. */
   linked: <T>(pressed: ReportSession, make: () => Promise<T>) => Promise<T>;
   subscribe: (listener: () => void) => () => void;
+  /** The edits as they would come back to a desk that is opened with them. */
+  unsaved: () => UnsavedEdits;
   /** Saves a draft without waiting for the timer: the app goes out of sight. */
   saveNow: () => void;
   /** The screen is gone: a draft is saved, or deleted if it was never used. */
@@ -69,7 +72,7 @@ export interface ReportDesk {
 /** Keeps the session of one report and does in the books what it asks for. */
 export function openReportDesk(
   db: Database,
-  {objectId, id}: {objectId: string; id: string},
+  {objectId, id, returned}: {objectId: string; id: string; returned?: UnsavedEdits | null},
   deps: ServiceDeps,
   screen: DeskScreen,
 ): ReportDesk {
@@ -183,6 +186,10 @@ export function openReportDesk(
   }
 
   take(openSession(getReportHead(db, id), today(), reportIntro(db, id)));
+  if (returned) {
+    read.at = returned.readAt;
+    tell({type: 'editsReturned', edits: returned});
+  }
   return {
     session: () => session,
     tell,
@@ -211,6 +218,11 @@ export function openReportDesk(
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
+    },
+    unsaved() {
+      const {lines, markup, includeMaterials, editedPlaces} = session;
+      const state = {lines, markup, includeMaterials};
+      return {...state, editedPlaces: [...editedPlaces], readAt: read.at};
     },
     saveNow,
     close() {

@@ -11,7 +11,7 @@ import {
   usedMaterials,
 } from '#/domain';
 import type {DraftLines} from '#/reports/lines/draft-lines';
-import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
+import type {EditedLine, ReportEditState, UnsavedEdits} from '#/reports/lines/edited-lines';
 import {billedLines, renewLines, storedForm, withUid} from '#/reports/lines/edited-lines';
 import type {Intro} from '#/reports/records/intro';
 import {introNow, NO_INTRO, typedIntro} from '#/reports/records/intro';
@@ -80,6 +80,10 @@ export type SessionEvent =
   /** The user saves the edits of a sent report, from its screen or on leaving it. */
   | {type: 'editsKept'; leaving?: boolean}
   | {type: 'editsDropped'}
+  /** They were made before the phone ended the app. */
+  | {type: 'editsReturned'; edits: UnsavedEdits}
+  /** The user wants none of those. */
+  | {type: 'startedOver'}
   | {type: 'leaving'}
   /** The screen is gone. */
   | {type: 'closed'}
@@ -381,6 +385,17 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       };
     case 'editsDropped':
       return {session: {...session, dirty: false}, todo: [{do: 'leave'}]};
+    case 'editsReturned': {
+      const {basis} = session;
+      if (!basis || !session.model) return only();
+      const {markup, includeMaterials, ...edits} = event.edits;
+      const lines = edits.lines.map(withUid);
+      const editedPlaces = new Set(edits.editedPlaces);
+      const step = edited(session, {lines, markup, includeMaterials, editedPlaces}, today);
+      return {...step, todo: [{do: 'build', basis}, ...step.todo]};
+    }
+    case 'startedOver':
+      return settled(withoutLines(session, null), today);
     case 'leaving':
       if (!session.dirty) return only({do: 'leave'});
       return isDraft(session) ? only(...saveDraftNow(session), {do: 'leave'}) : only({do: 'ask'});

@@ -67,6 +67,11 @@ export function useUnfinishedForm(
 ): void {
   useLossQuestion(input !== null);
   useHeldInput(input, {record});
+  useReturnQuestion(startOver);
+}
+
+/** Says that what was entered before the phone ended the app is there again; null where nothing is. */
+export function useReturnQuestion(startOver: (() => void) | null): void {
   const latest = useRef(startOver);
   useEffect(() => {
     latest.current = startOver;
