@@ -1,13 +1,15 @@
 import {formatMoment, formatRub} from '#/domain';
 import {paymentNote} from '#/ledger/bills/billing';
 import type {ReportEvent} from '#/ledger/feeds/events';
+import {resendAdvice} from '#/reports/records/status-texts';
 
 /** How far a sent report has come, on the phone's clock. */
 export function reportStatusText(report: ReportEvent): string {
   const {status, total, paid, accepted_by, accepted_at, link_status, format, edited} = report;
   if (status === 'paid') return 'Оплачен - платежи покрыли отчёт';
   const owed = paymentNote({status, billed: total, paid}, formatRub);
-  const payment = edited ? `${owed} · у заказчика прежняя версия, отправьте новую` : owed;
+  const advice = resendAdvice(total, 'отправьте новую');
+  const payment = edited ? `${owed} · у заказчика прежняя версия, ${advice}` : owed;
   if (status === 'accepted' && accepted_at) {
     return `Принят: ${accepted_by ?? ''}, ${formatMoment(accepted_at)} · ${payment}`;
   }

@@ -278,7 +278,7 @@ test.each(['active', 'done'] as const)(
     const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     const pipe = material();
     buy(pipe, 20, 60_00);
-    work(priced('Розетка', 350_00), 2);
+    const sockets = work(priced('Розетка', 350_00), 2);
     const lamps = work(priced('Светильник', 600_00), 10);
     const used = {material_id: pipe, qty: 20, object_id: site, for_date: '2026-03-10'};
     const laid = createManualWriteoff(db, used, deps);
@@ -307,7 +307,13 @@ test.each(['active', 'done'] as const)(
     send();
     expect(told()).toEqual([]);
     deleteWriteoff(db, laid, deps);
-    expect(told()).toEqual([expect.stringContaining('В отчёте 1 900 ₽, сейчас по учёту 700 ₽')]);
+    expect(told()).toEqual([
+      expect.stringMatching(/В отчёте 1 900 ₽, сейчас по учёту 700 ₽.+пришлите заказчику новую/),
+    ]);
+    deleteOutput(db, sockets, deps);
+    expect(told()).toEqual([
+      expect.stringMatching(/сейчас по учёту 0 ₽. Долг считается по отчёту - отмените отправку/),
+    ]);
   },
 );
 

@@ -37,8 +37,8 @@ export function askForWriteoffs(
       };
   appAlert(`${title}?`, text, [
     {text: 'Отмена', style: 'cancel'},
-    {text: 'Только закупку', onPress: () => goOn([])},
     {text: title, onPress: () => goOn(along)},
+    {text: 'Только закупку', onPress: () => goOn([])},
   ]);
 }
 

@@ -27,6 +27,7 @@ import {
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
+import {resendAdvice} from '#/reports/records/status-texts';
 import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
 import {withToldZones} from './told-zones';
@@ -201,9 +202,10 @@ function hasOtherMaterial(held: readonly HeldLine[], used: readonly Recorded[]):
 /** What has happened to the bill, and what to do about it. */
 export function changeTexts(change: ReportChange): {title: string; note: string} {
   const [inReport, now] = changeSides(change);
+  const advice = resendAdvice(change.now, 'пришлите заказчику новую версию');
   return {
     title: `Учёт за ${formatPeriod(change.period)} изменился после отправки отчёта`,
-    note: `В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - пришлите заказчику новую версию.${chargedNote(change)}`,
+    note: `В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - ${advice}.${chargedNote(change)}`,
   };
 }
 

@@ -26,6 +26,10 @@ it.each<[Partial<ReportListItem>, string]>([
   ],
   [{status: 'paid', format: 'fax', paid: 5_000_00}, 'отправлен 01.04.2026 fax'],
   [{billed: 0, format: null}, 'отправлен 01.04.2026'],
+  [
+    {billed: 0, edited: true},
+    'отправлен 01.04.2026 PDF · изменён после отправки - отмените отправку',
+  ],
   [{format: 'constructor', billed: 0}, 'отправлен 01.04.2026 constructor'],
   [{format: 'brigade'}, 'отправлен 01.04.2026 заказчику · ждёт приёмки владельцем - ещё не долг'],
 ])('%o reads «%s»', (values, note) => {

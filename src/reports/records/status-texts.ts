@@ -47,6 +47,10 @@ export function aheadNote(day: string): string {
   return `На ${formatDate(day)} уже есть записи: в отчёт они войдут, когда этот день наступит. Если дата ошибочна, исправьте её.`;
 }
 
+/** What makes the customer's copy right: a bill of nothing can't be sent again. */
+export const resendAdvice = (billed: Money, resend: string): string =>
+  billed === 0 ? 'отмените отправку' : resend;
+
 /** A report in one line, for lists. */
 export function reportNote(report: ReportListItem): string {
   const {status, format, billed, at} = report;
@@ -57,7 +61,7 @@ export function reportNote(report: ReportListItem): string {
     format === 'brigade' && status === 'sent'
       ? 'ждёт приёмки владельцем - ещё не долг'
       : owedNote(report, billed),
-    report.edited && 'изменён после отправки - отправьте новую версию',
+    report.edited && `изменён после отправки - ${resendAdvice(billed, 'отправьте новую версию')}`,
   ]
     .filter(Boolean)
     .join(' · ');

@@ -223,6 +223,16 @@ describe('the head', () => {
       ],
     ],
     [
+      {
+        head: {...SENT, edited_at: SENT.sent_at, total_billed: 0},
+        around: {payment: {status: 'sent', billed: 0, paid: 0}},
+      },
+      [
+        'отправлен 01.04.2026 PDF',
+        'Изменён после отправки - заказчику ушла прежняя версия. Отмените отправку.',
+      ],
+    ],
+    [
       {head: SENT, around: paid('sent', 195_00)},
       [
         'отправлен 01.04.2026 PDF',

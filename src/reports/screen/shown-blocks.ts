@@ -155,7 +155,7 @@ function driftCard(change: ReportChange): ReportView['drift'] {
   const [inReport, now] = changeSides(change);
   return {
     warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
-    text: `Долг считается по отправленной версии. Отправьте новую или сохраните изменения.${chargedNote(change)}`,
+    text: `Долг считается по отправленной версии. ${change.now === 0 ? 'Выставлять больше нечего: отмените отправку.' : 'Отправьте новую или сохраните изменения.'}${chargedNote(change)}`,
     button: 'Сохранить по учёту',
   };
 }
@@ -219,7 +219,7 @@ function sentNotes(
   }
   if (holdsEarlierVersion(head, payment?.status)) {
     notes.push({
-      text: 'Изменён после отправки - заказчику ушла прежняя версия. Отправьте новую.',
+      text: `Изменён после отправки - заказчику ушла прежняя версия. ${head.total_billed === 0 ? 'Отмените отправку.' : 'Отправьте новую.'}`,
       warning: true,
     });
   }
