@@ -7,7 +7,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {bookLying, readLying} from './open-writeoff';
-import {allUsed} from './writeoff-form';
+import {allUsed, usedLines} from './writeoff-form';
 import {WriteoffsForm} from './WriteoffsForm';
 
 const TABLES = ['materials', 'material_stock', 'objects'];
@@ -19,18 +19,22 @@ export function LyingWriteoff({objectId, date}: {objectId: string; date: string 
   if (!form) {
     return <EmptyScreen title="Списывать нечего" hint="Своего материала на объекте больше нет." />;
   }
+  // All of it goes one way, or the user says how much of each.
+  const isBegun = usedLines(form.fields.lines).length > 0;
   const start = (
     <Card>
       <Muted>Впишите, сколько израсходовано. Остальное останется на объекте.</Muted>
       <Button
         title="Израсходовано всё"
         kind="secondary"
+        disabled={isBegun}
         onPress={() => form.change(old => ({...old, lines: allUsed(old.lines)}))}
       />
       <Button
         title="Переместить остатки"
         icon="arrow-left-right"
         kind="secondary"
+        disabled={isBegun}
         onPress={() => moveLeftovers(db, objectId)}
       />
     </Card>

@@ -44,7 +44,7 @@ type WriteoffsFormProps = {
   /** Saves what `book` writes, and gives false where there was nothing left to save. */
   save: (book: () => string) => boolean;
   close: CloseHandoff;
-  /** Stands over the lines until the first quantity is there. */
+  /** Stands over the lines. */
   start?: ReactNode;
 };
 
@@ -95,7 +95,7 @@ export function WriteoffsForm({
         />
         {place === null && <ReturnedGoods />}
       </Card>
-      {used.length === 0 && start}
+      {start}
       {lines.map(line => {
         const doubt = doubtAbout(line);
         return (
