@@ -38,7 +38,6 @@ function purchase(id: string, more: Partial<Purchase>): Purchase {
   return {
     id,
     object_id: null,
-    doc_date: '2026-03-01',
     supplier: null,
     total: 0,
     is_customer_supplied: false,
@@ -145,27 +144,16 @@ describe('purchases', () => {
   });
 
   test.each([
-    [
-      [11_900_000, 1_230_000],
-      ['119\u00a0000 ₽ от 12.05.2026', '12\u00a0300 ₽ от 30.05.2026'],
-    ],
+    [[11_900_000, 1_230_000], ['119\u00a0000 ₽ и 12\u00a0300 ₽']],
     [[1_190_000, 1_230_000], []],
-    [
-      [200, 302],
-      ['2 ₽ от 12.05.2026', '3 ₽ от 30.05.2026'],
-    ],
+    [[200, 302], ['2 ₽ и 3 ₽']],
   ])('of the only two prices, %j, nobody knows which is right', (paid, named) => {
     const findings = audit({
       materials,
       usualPrices: new Map([['m', usualOf(paid)]]),
-      purchases: paid.map((price, i) => {
-        const doc_date = ['2026-05-12', '2026-05-30'][i];
-        return purchase(`p${i}`, {
-          doc_date,
-          total: price,
-          items: [{material_id: 'm', qty: 1, price}],
-        });
-      }),
+      purchases: paid.map((price, i) =>
+        purchase(`p${i}`, {total: price, items: [{material_id: 'm', qty: 1, price}]}),
+      ),
     });
     expect(findings.map(({title}) => title)).toEqual(
       named.map(price => `Цена «Кабель m» в двух закупках разная: ${price}`),

@@ -94,7 +94,6 @@ export interface RefundEntry {
 interface AuditPurchase {
   id: string;
   object_id: string | null;
-  doc_date: string;
   supplier: string | null;
   total: Money;
   /** The document's own total, where all its lines were booked and can be measured by it. */
@@ -299,7 +298,7 @@ export function priceDeviation(
 }
 
 function priceOutlier(
-  {id, object_id, doc_date}: AuditPurchase,
+  {id, object_id}: AuditPurchase,
   price: Money,
   usual: readonly Money[],
   material: AuditMaterial | undefined,
@@ -308,22 +307,26 @@ function priceOutlier(
   if (!material || deviation === null) return [];
   const {from, by} = deviation;
   const {name, unit} = material;
-  const texts =
-    usual.length > 1
-      ? {
-          title: `Цена «${name}» в двух закупках разная: ${wholeRubles(price)} от ${formatDate(doc_date)}`,
-          detail: `В другой закупке ${wholeRubles(from)} за ${unit}. Откройте ту, где опечатка в цене или единице (метр/бухта).`,
-        }
-      : {
-          title: `Цена «${name}» в закупке отличается от обычной на ${percent(by)}`,
-          detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(from)} за ${unit}. Опечатка в цене или единице (метр/бухта)?`,
-        };
+  const kind = {kind: 'purchase_price_outlier', severity: 'info'} as const;
+  if (usual.length > 1) {
+    // One finding for both: nobody knows which is right.
+    if (price !== usual[0]) return [];
+    return [
+      {
+        ...kind,
+        id: `outlier:${material.id}`,
+        title: `Цена «${name}» в двух закупках разная: ${wholeRubles(price)} и ${wholeRubles(from)}`,
+        detail: 'Откройте ту, где опечатка в цене или единице (метр/бухта).',
+        target: {screen: 'material', id: material.id},
+      },
+    ];
+  }
   return [
     {
+      ...kind,
       id: `outlier:${id}:${material.id}`,
-      kind: 'purchase_price_outlier',
-      severity: 'info',
-      ...texts,
+      title: `Цена «${name}» в закупке отличается от обычной на ${percent(by)}`,
+      detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(from)} за ${unit}. Опечатка в цене или единице (метр/бухта)?`,
       target: {screen: 'purchase', id, object_id},
     },
   ];

@@ -102,10 +102,10 @@ export function readPurchases(
     .from(purchaseItems)
     .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
   const items = sql`${lines}`.mapWith((packed: string) => JSON.parse(packed) as PurchaseLines);
-  const {id, object_id, doc_date, supplier, total, is_customer_supplied} = purchases;
+  const {id, object_id, supplier, total, is_customer_supplied} = purchases;
   const read = sql<string | null>`iif(${missesPrinted}, ${purchases.llm_raw}, null)`;
   return db
-    .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items, read})
+    .select({id, object_id, supplier, total, is_customer_supplied, items, read})
     .from(purchases)
     .where(
       and(
