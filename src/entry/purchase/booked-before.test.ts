@@ -104,6 +104,20 @@ test('a read one is known by its printed sum whatever was corrected, and leads t
   expect(found(roads.code(), input())).toBeNull();
 });
 
+test.each<[string, Partial<PurchaseInput>, string | null, string]>([
+  ['the same material', {}, '2026-03-09', 'receipt'],
+  ['a day that does not read', {}, null, 'similar'],
+  ['other material from another shop', {supplier: 'Рынок'}, '2026-03-09', 'similar'],
+])('of two papers of one day and sum, the second with %s', (_, other, printed, what) => {
+  const {db, deps, material, input, roads, book} = pocket();
+  book(roads.photo({doc_date: '2026-03-09'}), input());
+  const glue = {material_id: material({name: 'Клей', unit: 'кг'}), qty: 50, price: 25_00};
+  const entry = input({...other, ...(other.supplier && {items: [glue]})});
+  deps.at('2026-03-10T12:00:00.000Z');
+  const job = getJob(db, roads.photo({doc_date: printed}));
+  expect(bookedBefore(db, entry, job)?.what).toBe(what);
+});
+
 test('a photographed one is known by its printed total, though its lines went to two places', () => {
   const {db, deps, object, input, roads, book, found} = pocket();
   book(roads.photo(), input());

@@ -12,14 +12,14 @@ import {totalToStore} from '#/ledger/limits';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
 import type {Bought} from './same-purchase';
-import {likest, toldOnPaper} from './same-purchase';
+import {isSamePaper, likest, toldOnPaper} from './same-purchase';
 
 /** A paper comes out of a pocket days later, and so does a purchase that is typed again. */
 export const DAYS_APART = 7;
 
 /** What stands in the books of a purchase that is to be entered. */
 export interface BookedBefore {
-  /** The same paper; what was told of the paper that is entered; or what the told one is much like. */
+  /** The same paper; what was told of the paper that is entered; or what is much like it. */
   what: 'receipt' | 'told' | 'similar';
   purchases: readonly [Purchase, ...Purchase[]];
 }
@@ -47,7 +47,9 @@ export function bookedBefore(
   const known = readBought(db, isNear).filter(({id}) => !others.has(id));
   const papers = known.filter(one => one.hasPaper);
   const similar = likest(entered, entered.hasPaper ? papers : known);
-  if (similar) return {what: entered.hasPaper ? 'receipt' : 'similar', purchases: [similar]};
+  if (similar) {
+    return {what: isSamePaper(entered, similar) ? 'receipt' : 'similar', purchases: [similar]};
+  }
   const told = known.filter(one => !one.hasPaper);
   const [first, ...more] = toldOnPaper(entered, told);
   return first ? {what: 'told', purchases: [first, ...more]} : null;

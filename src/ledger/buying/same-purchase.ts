@@ -27,6 +27,26 @@ export const isPrintedAs = (told: PurchaseLine, line: PurchaseLine): boolean =>
 
 const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame(qty, whole);
 
+/** Half of it is enough; what another day had has to be there in its quantity. */
+function isOnPaper(told: Bought, paper: Bought): boolean {
+  const printed = materialOf(paper.lines);
+  const shared = told.lines.filter(line => {
+    const there = printed.get(materialKey(line));
+    if (!there) return paper.lines.some(other => isPrintedAs(line, other));
+    // A digit too many shows only by the paper of that day.
+    return told.day === paper.day || isWithin(line.qty, there);
+  });
+  return shared.length * 2 >= told.lines.length;
+}
+
+/** Two papers that may be one are so for sure where both tell the day, and the same material. */
+export const isSamePaper = (one: Bought, other: Bought): boolean =>
+  one.hasPaper &&
+  other.hasPaper &&
+  one.day !== null &&
+  one.day === other.day &&
+  isOnPaper(one, other);
+
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
  * told. Two papers, or two told ones, are one purchase for the very sum on one day; the same material may also have been
@@ -40,14 +60,7 @@ export function mayBeSame(one: Bought, other: Bought): boolean {
   const isOfSum = one.sums.some(a =>
     other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
   );
-  const printed = materialOf(paper.lines);
-  const shared = told.lines.filter(line => {
-    const there = printed.get(materialKey(line));
-    if (!there) return paper.lines.some(other => isPrintedAs(line, other));
-    // A digit too many shows only by the paper of that day.
-    return one.day === other.day || isWithin(line.qty, there);
-  });
-  const isOfMaterial = shared.length * 2 >= told.lines.length;
+  const isOfMaterial = isOnPaper(told, paper);
   if (isOfOneKind) return isOfSum && (isOfDay || (isOfMaterial && !told.hasPaper));
   return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
