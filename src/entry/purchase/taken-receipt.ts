@@ -213,9 +213,11 @@ export function changesByPaper(
   const isOfDay = purchases.every(({purchase}) => purchase.doc_date === paper.doc_date);
   const isOfSum =
     sumKopecks(purchases.map(({purchase}) => purchase.total)) === totalToStore(paper.items);
+  // Only the sum tells that two of something are what the paper calls otherwise.
+  const isToldInPart = renamed.length === 0 && changed.every(({kind}) => kind === ADDED);
   return {
     texts: [...kinds].map(([kind, ones]) => `${kind}: ${ones.map(({text}) => text).join('; ')}.`),
-    isSure: isOfDay && (isOfSum || changed.every(({kind}) => kind === ADDED)),
+    isSure: isOfDay && (isOfSum || isToldInPart),
   };
 }
 
