@@ -344,11 +344,16 @@ function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {
   }));
 }
 
+/** For a day whose work the user has not forgotten. */
+export function forgottenWorkId({object_id, date}: {object_id: string; date: string}): string {
+  return `woNoOut:${object_id}:${date}`;
+}
+
 function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFinding[] {
   return days
     .filter(day => day.outputs_that_day === 0)
     .map(({object_id, object_name, date}) => ({
-      id: `woNoOut:${object_id}:${date}`,
+      id: forgottenWorkId({object_id, date}),
       kind: 'writeoff_without_output',
       severity: 'info',
       title: `Списание без выработки · ${object_name}, ${formatDate(date)}`,

@@ -1,8 +1,10 @@
 import {expect, it, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
-import {targetRoute} from '#/assistant/audit/findings';
-import {formatDate, parseRubles, parseRuDate, reportTotals, roundQty} from '#/domain';
+import {splitFindings, targetRoute} from '#/assistant/audit/findings';
+import type {Period} from '#/domain';
+import {formatDate, linesToStore, parseRubles, parseRuDate, reportTotals, roundQty} from '#/domain';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -53,13 +55,18 @@ function openSite() {
     const lines = startLines(db, site, {from, to});
     sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
   };
+  const send = (period: Period, withMaterial = true) => {
+    const lines = linesToStore(startLines(db, site, period), withMaterial);
+    const id = createReport(db, site, () => lines, deps, period);
+    sendReport(db, id, {period, lines, format: 'pdf'}, deps);
+  };
   const pay = (amount: number) => {
     const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
     createCashOp(db, {...payment, amount, object_id: site}, deps);
   };
   return {
     ...books,
-    ...{pipe, line, setNorm, post, bill, pay},
+    ...{pipe, line, setNorm, post, bill, send, pay},
     lay: (qty: number, input = {}) => work(line, qty, DAY, input),
     spend: (qty: number) =>
       createManualWriteoff(db, {material_id: pipe, qty, object_id: site, for_date: DAY}, deps),
@@ -69,9 +76,9 @@ function openSite() {
     /** All that the app advises, with the way it leads; what is said before closing stands there afterwards. */
     advice: () =>
       distinct([
-        ...auditFindings(db).map(({title, target}) => ({
-          title,
-          way: target && targetRoute(target),
+        ...splitFindings(auditFindings(db), readDismissed(db)).visible.map(({finding}) => ({
+          title: finding.title,
+          way: finding.target && targetRoute(finding.target),
         })),
         ...whatWaits(db, site, TODAY).map(({text, way}) => ({title: text, way: way.route})),
         ...leftBehind(db, TODAY).map(({note, route}) => ({title: note, way: route})),
@@ -204,15 +211,26 @@ test.each<[string, Case]>([
       happens: site => {
         site.buy(site.pipe, 20, 60_00, site.site);
         site.lay(20);
-        const period = {from: DAY, to: DAY};
-        const lines = startLines(site.db, site.site, period);
-        const id = createReport(site.db, site.site, () => lines, site.deps, period);
-        sendReport(site.db, id, {period, lines, format: 'pdf'}, site.deps);
+        site.send({from: DAY, to: DAY});
       },
       // Its day has no work, and none was forgotten.
       advice: /^На объекте лежит материал на 1\s200\s₽|^Списание без выработки/,
       before: {stock: 120, revenue: 4000, bill: 4000},
       after: {stock: 100, revenue: 4000, bill: 5200},
+    },
+  ],
+  [
+    'material that lies on after a bill that asks for none',
+    {
+      happens: site => {
+        site.buy(site.pipe, 40, 60_00, site.site);
+        site.lay(20, {writeoffs: [{material_id: site.pipe, qty: 20}]});
+        site.send(BILLED, false);
+        site.deps.at(`${TODAY}T10:00:00.000Z`);
+      },
+      advice: /^На объекте лежит материал на 1\s200\s₽|^Списание без|^Заказчику не выставлено/,
+      before: {stock: 120, bill: 4000, debt: 4000},
+      after: {stock: 100, bill: 4000, debt: 4000},
     },
   ],
   [

@@ -3,7 +3,8 @@ import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {writeoffDay} from '#/domain';
+import {forgottenWorkId, writeoffDay} from '#/domain';
+import {hideFinding} from '#/ledger/dismissed-findings';
 import {hasWork} from '#/ledger/output/spent-without-work';
 import {lyingStock} from '#/ledger/stock/lying-stock';
 import {getUse} from '#/ledger/stock/reusable';
@@ -59,11 +60,13 @@ export function bookLying(
   used: readonly ManualWriteoffInput[],
   deps: ServiceDeps,
 ): void {
-  const ofEarlier = used.map(line => {
-    const {object_id, for_date} = line;
-    return {...line, from_report: !hasWork(db, object_id ?? '', for_date ?? '')};
+  db.transaction(tx => {
+    createManualWriteoffs(tx, used, deps);
+    for (const {object_id, for_date: date} of used) {
+      if (!object_id || !date || hasWork(tx, object_id, date)) continue;
+      hideFinding(tx, forgottenWorkId({object_id, date}), deps);
+    }
   });
-  createManualWriteoffs(db, ofEarlier, deps);
 }
 
 export type ProposedWriteoffs = ReturnType<ReturnType<typeof readProposed>>;
