@@ -38,12 +38,6 @@ export interface ReportLine {
   writeoff_ids?: string[];
 }
 
-/** What a line comes to. */
-type LineFigures = Pick<
-  ReportLine,
-  'kind' | 'qty_fact' | 'price_fact' | 'qty_billed' | 'price_billed' | 'price_overridden'
->;
-
 export interface LineTotals {
   fact: Money;
   billed: Money;
@@ -127,7 +121,7 @@ export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
 }
 
 /** How many percent of the billed material the charge costs; null for one with a price of its own. */
-export function percentOfMaterial(line: LineFigures): number | null {
+export function percentOfMaterial(line: ReportLine): number | null {
   const {kind, price_fact, price_overridden} = line;
   return kind === 'extra' && price_fact !== 0 && !price_overridden ? price_fact / 100 : null;
 }
@@ -202,7 +196,7 @@ export function usedMaterials(
     });
 }
 
-export function reportTotals(lines: readonly LineFigures[]): LineTotals {
+export function reportTotals(lines: readonly ReportLine[]): LineTotals {
   return {
     fact: sumKopecks(lines.map(line => lineAmount(line.qty_fact, line.price_fact))),
     billed: sumKopecks(lines.map(line => lineAmount(line.qty_billed, line.price_billed))),
@@ -228,21 +222,6 @@ export function hasOwnCharges(lines: readonly ReportLine[]): boolean {
       percentOfMaterial(line) === null &&
       line.qty_billed * line.price_billed > 0,
   );
-}
-
-/** Customers round to the next hundred. */
-const ROUND: Money = 100_00;
-
-/**
- * Whether the user has made the sum round with a discount or a charge of his own, as one does who has agreed on
- * it with the customer.
- */
-export function isSumAgreed(lines: readonly LineFigures[]): boolean {
-  const isTyped = (line: LineFigures) => line.kind === 'extra' && percentOfMaterial(line) === null;
-  const isRound = (sum: Money) => sum % ROUND === 0;
-  const {billed} = reportTotals(lines);
-  const recorded = reportTotals(lines.filter(line => !isTyped(line))).billed;
-  return isRound(billed) && (recorded === 0 || !isRound(recorded));
 }
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */

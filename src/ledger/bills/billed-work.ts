@@ -12,9 +12,7 @@ import {isListed} from '#/ledger/crews/revisions';
 import type {CountedReport} from './billing';
 import {countedReportsByObject} from './billing';
 import {reportContents} from './billing-amounts';
-import type {Unrecorded} from './held-records';
-import {unrecordedIn} from './held-records';
-import {withLostMaterial} from './lost-material';
+import {unrecordedWork} from './held-work';
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
@@ -29,15 +27,13 @@ const isBilledToOwner = sql`(
 /** Work that no owner has accepted in a report. Sums want it without zeros. */
 const isOpenWork = and(isNull(outputs.deleted_at), isNonzero(outputs.total), not(isBilledToOwner));
 
-type Contents = ReadonlyMap<string, Pick<BilledReport, 'work' | 'material'>>;
+type Contents = ReadonlyMap<string, Pick<BilledReport, 'work'>>;
 
 const contentsOf = (db: Database, reports: readonly CountedReport[]): Contents =>
   reportContents(
     db,
     reports.map(report => report.id),
   );
-
-const NOTHING: Unrecorded = {work: 0, material: 0};
 
 /** Days of one object from the first to before the last. */
 type Days = [object: string, first: string, last: string];
@@ -79,38 +75,26 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
     return {...report, recorded, beyond: workBeyond(recorded, held), lost};
   });
   // Few bills have lost anything, and it takes long to tell what.
-  const lostMaterial = withLostMaterial(
-    db,
-    own.filter(({id}) => contents.get(id)!.material),
-  );
-  const shrunk = counted.filter(({id, lost}) => lost > 0 || lostMaterial.has(id));
-  const unrecorded = unrecordedIn(db, shrunk);
+  const shrunk = counted.filter(({lost}) => lost > 0).map(({id}) => id);
+  const unrecorded = unrecordedWork(db, shrunk);
   return counted.map(({lost: _, ...report}) => {
-    return {...report, unrecorded: unrecorded.get(report.id) ?? NOTHING};
+    return {...report, unrecorded: unrecorded.get(report.id) ?? 0};
   });
 }
 
-interface Covered {
-  /** Recorded or not by now. */
-  work: Money;
-  /** What is billed of material that the books no longer have there. */
-  lostMaterial: Money;
-}
-
-/** What each of the given reports covers, by report id. */
-export function coveredByReports(
+/** The work that each of the given reports covers, recorded or not by now, by report id. */
+export function workInReports(
   db: Database,
   reports: readonly CountedReport[],
-  contents: Contents,
-): Map<string, Covered> {
-  const covered = new Map<string, Covered>(reports.map(({id}) => [id, {work: 0, lostMaterial: 0}]));
+  contents: Contents = contentsOf(db, reports),
+): Map<string, Money> {
+  const covered = new Map<string, Money>();
+  const add = (id: string, work: Money) => covered.set(id, kopecks((covered.get(id) ?? 0) + work));
   for (const {id, recorded, beyond, unrecorded} of workOfReports(db, reports, contents)) {
-    const work = kopecks(recorded - beyond + unrecorded.work);
-    covered.set(id, {work, lostMaterial: unrecorded.material});
+    add(id, recorded - beyond + unrecorded);
   }
-  for (const {id, work} of workBilledToOwners(db, [...covered.keys()])) {
-    covered.get(id)!.work += work;
-  }
+  const ids = reports.map(report => report.id);
+  for (const {id, work} of workBilledToOwners(db, ids)) add(id, work);
   return covered;
 }
 
@@ -169,7 +153,7 @@ export function workByObject(
   };
   for (const [i, work] of workOfDays(db, openDays).entries()) add(openDays[i]![0], work, work);
   for (const {objectId, recorded, beyond, unrecorded} of reported) {
-    add(objectId, recorded, beyond, unrecorded.work + unrecorded.material);
+    add(objectId, recorded, beyond, unrecorded);
   }
   return byObject;
 }

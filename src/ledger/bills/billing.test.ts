@@ -5,7 +5,7 @@ import {lineAmount} from '#/domain';
 import type {ReportedLine} from '../../../tests/books/billed-books';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {memoryDb} from '../../../tests/support';
-import {coveredByReports, oldestUnbilledWork, workOutsideReports} from './billed-work';
+import {oldestUnbilledWork, workInReports, workOutsideReports} from './billed-work';
 import type {ReportPayment} from './billing';
 import {
   billedReports,
@@ -147,10 +147,9 @@ describe('billed reports', () => {
     work(site, '2026-03-02', 100_000, {deleted_at: SENT});
     work(object(), '2026-03-02', 1_000_000);
     expect(oldestUnbilledWork(db, site)).toBe('2026-03-21');
-    const reports = billedReports(db, site);
-    const contents = new Map(reports.map(report => [report.id, report]));
-    expect(coveredByReports(db, reports, contents).get(id)!.work).toBe(11_100);
+    expect([...workInReports(db, billedReports(db, site))]).toEqual([[id, 11_100]]);
     expect(workOutsideReports(db, billedReports(db, site)).get(site)).toBe(40_000);
+    expect([...workInReports(db, [])]).toEqual([]);
 
     db.run(sql`update outputs set deleted_at = ${SENT} where id = ${entered}`);
     expect(workOutsideReports(db, billedReports(db, site)).get(site)).toBe(39_900);

@@ -42,8 +42,7 @@ const isCounted = and(
   or(isNotNull(reports.accepted_at), not(isToOwner)),
 );
 
-/** `lastSentAt` for queries. */
-export const lastSent = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
+const lastSent = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
 /** A sent report, without what its lines say. */
 export interface CountedReport extends Omit<BilledReport, 'material' | 'work'> {

@@ -13,11 +13,7 @@ import {
   roundQty,
   sumKopecks,
 } from '#/domain';
-import {
-  coveredByReports,
-  workOutsideReports,
-  workOutsideReportsIn,
-} from '#/ledger/bills/billed-work';
+import {workInReports, workOutsideReports, workOutsideReportsIn} from '#/ledger/bills/billed-work';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {countedReportsByObject} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
@@ -187,13 +183,12 @@ export function reportRevenueParts(
   if (counted.length === 0) return [];
   const ids = counted.map(report => report.id);
   const contents = reportContents(db, ids);
-  const covered = coveredByReports(db, counted, contents);
+  const covered = workInReports(db, counted, contents);
   const transits = reportTransits(db, ids);
   return counted.map(({id: reportId, objectId, to, totalBilled}) => {
-    const {work, lostMaterial} = covered.get(reportId)!;
-    const billed = contents.get(reportId)!.material;
-    const extra = kopecks(totalBilled - billed - work);
-    const material = kopecks(billed - lostMaterial);
+    const work = covered.get(reportId) ?? 0;
+    const {material} = contents.get(reportId)!;
+    const extra = kopecks(totalBilled - material - work);
     return {reportId, objectId, to, extra, material, repaid: transits.get(reportId) ?? 0};
   });
 }

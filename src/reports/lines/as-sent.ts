@@ -2,12 +2,16 @@ import type {Money, ReportLine} from '#/domain';
 import {
   factLines,
   groupBy,
-  isSumAgreed,
   isUsedByWork,
   pairLines,
+  percentOfMaterial,
+  reportTotals,
   roundQty,
   zoneKey,
 } from '#/domain';
+
+/** Customers round to the next hundred. */
+const ROUND: Money = 100_00;
 
 /** Work is read as a whole, in its rooms; material by its card. */
 const partOf = ({kind, stock, source_id}: ReportLine) =>
@@ -30,6 +34,18 @@ function asRecorded({kind, qty_fact: qty, price_fact: price, ...words}: ReportLi
     ...line,
     ...(base && {price_base: base}),
   }));
+}
+
+/**
+ * Whether the user has made the sum round with a discount or a charge of his own, as one does who has agreed on
+ * it with the customer.
+ */
+function isSumAgreed(lines: readonly ReportLine[]): boolean {
+  const isTyped = (line: ReportLine) => line.kind === 'extra' && percentOfMaterial(line) === null;
+  const isRound = (sum: Money) => sum % ROUND === 0;
+  const {billed} = reportTotals(lines);
+  const recorded = reportTotals(lines.filter(line => !isTyped(line))).billed;
+  return isRound(billed) && (recorded === 0 || !isRound(recorded));
 }
 
 /**

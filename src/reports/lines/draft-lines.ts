@@ -30,8 +30,8 @@ import {objectMarkup} from '#/reports/records/markup';
 import {asSent} from './as-sent';
 import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
-import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
-import {isUseOf, periodWriteoffs} from '#/ledger/bills/period-writeoffs';
+import type {PeriodWriteoff} from './period-writeoffs';
+import {isUseOf, periodWriteoffs} from './period-writeoffs';
 import {zonesByIds} from './told-zones';
 
 export interface DraftLines {

@@ -1,5 +1,6 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {materialUses} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
@@ -8,6 +9,7 @@ import {
   formatRub,
   groupBy,
   hasOwnCharges,
+  isWithin,
   isWorthReminding,
   kopecks,
   lineAmount,
@@ -17,19 +19,15 @@ import {
   visibleLines,
   zoneKey,
 } from '#/domain';
-import type {HeldLine, Recorded, RecordedWork} from '#/ledger/bills/held-records';
-import {
-  changesOfWork,
-  materialOfDaysIn,
-  recordedLines,
-  workOfDaysIn,
-} from '#/ledger/bills/held-records';
+import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
+import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
 import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
+import {isUseOf, periodWriteoffs} from './period-writeoffs';
 import {withToldZones} from './told-zones';
 
 /** A sent report that the books would make otherwise today. */
@@ -80,11 +78,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
   const ids = sent.map(report => report.id);
   const lines = recordedLines(db, ids);
   const works = workOfDaysIn(db, ids);
-  const material = materialOfDaysIn(
-    db,
-    objectId,
-    sent.map(report => ({id: report.id, ...periodOf(report)})),
-  );
+  const material = recordedMaterial(db, objectId, sent);
   return sent.flatMap((report): ReportChange[] => {
     const held = lines.get(report.id) ?? [];
     // Its lines are still to come from another device.
@@ -93,7 +87,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const recorded = works.get(report.id) ?? [];
     const isOtherWork = holdsOtherWork(held, recorded);
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
-    const used = material.get(report.id)!;
+    const used = material.filter(({date}) => isWithin(date, period));
     // Making the report anew takes a hundred times as long as these sums.
     if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return [];
     const inReport = report.total_billed;
@@ -182,8 +176,34 @@ function isCorrectedToBill(held: readonly HeldLine[], anew: readonly ReportLine[
   return [...left.values()].every(qty => qty === 0) && recorded(anew) <= recorded(held);
 }
 
+interface UsedMaterial {
+  date: string;
+  qty: number;
+  cost: Money;
+}
+
+/** The user's own material that went into the object during these reports, tools by their uses. */
+function recordedMaterial(db: Database, objectId: string, sent: readonly Report[]): UsedMaterial[] {
+  const span = {
+    from: sent[0]!.period_from,
+    to: sent
+      .map(report => report.period_to)
+      .sort()
+      .at(-1)!,
+  };
+  const writtenOff = periodWriteoffs(db, objectId, span)
+    .filter(({is_reusable, cost}) => !is_reusable || cost > 0)
+    .map(({date, qty, customer_qty, cost}) => ({date, qty: qty - customer_qty, cost}));
+  const uses = db
+    .select({date: materialUses.use_date, cost: materialUses.cost})
+    .from(materialUses)
+    .where(isUseOf(objectId, span))
+    .all();
+  return [...writtenOff, ...uses.map(use => ({...use, qty: 1}))].filter(({qty}) => qty > 0);
+}
+
 /** Whether the report could bill its material otherwise. What has no cost is billed at today's average. */
-function hasOtherMaterial(held: readonly HeldLine[], used: readonly Recorded[]): boolean {
+function hasOtherMaterial(held: readonly HeldLine[], used: readonly UsedMaterial[]): boolean {
   const recorded = held.filter(line => line.qty_fact > 0);
   const lines = recorded.filter(line => line.kind === 'material');
   // Older versions kept no trace of material that they left out.
@@ -192,10 +212,10 @@ function hasOtherMaterial(held: readonly HeldLine[], used: readonly Recorded[]):
   const qty = sum(lines.map(line => line.qty_fact));
   const cost = sum(lines.map(line => line.qty_fact * line.price_fact));
   return (
-    used.some(use => use.amount === 0) ||
+    used.some(use => use.cost === 0) ||
     Math.abs(qty - sum(used.map(use => use.qty))) > 1e-6 ||
     // The price of a line is rounded, and so half a kopeck off for each metre.
-    Math.abs(cost - sum(used.map(use => use.amount))) > qty / 2 + used.length
+    Math.abs(cost - sum(used.map(use => use.cost))) > qty / 2 + used.length
   );
 }
 

@@ -10,7 +10,7 @@ import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
-import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
+import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, sentPeriods} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';

@@ -1,5 +1,4 @@
 import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -26,16 +25,12 @@ export interface PeriodWriteoff {
   recorded_at: string;
 }
 
-/** The day that a write-off has of its work, or of its own; null where it has but the moment of its entry. */
-export const dayOfUse = (used: {for_date: SQLiteColumn}, work: {work_date: SQLiteColumn}) =>
-  sql<string | null>`coalesce(${work.work_date}, nullif(${used.for_date}, ''))`;
-
 /**
  * Material used on the object in the period, as written. What was written off for work counts on
  * the day of the work, and not at all once the work is deleted.
  */
 export function periodWriteoffs(db: Database, objectId: string, period: Period): PeriodWriteoff[] {
-  const day = dayOfUse(writeoffs, outputs);
+  const day = sql`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
   return db
     .select({
       id: writeoffs.id,

@@ -1,0 +1,150 @@
+import {and, asc, between, eq, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
+import {reportLines, reports} from '#/db/schema/records';
+import {storageOrder} from '#/db/storage-order';
+import type {Money, Quantity} from '#/domain';
+import {groupBy, kopecks, lineAmount, sumKopecks} from '#/domain';
+
+export type HeldLine = Pick<
+  typeof reportLines.$inferSelect,
+  | 'kind'
+  | 'source_id'
+  | 'qty_fact'
+  | 'price_fact'
+  | 'qty_billed'
+  | 'price_billed'
+  | 'price_overridden'
+> & {isListed: boolean};
+
+/** What the lines of each report have from the books, by its id. */
+export function recordedLines(db: Database, reportIds: readonly string[]): Map<string, HeldLine[]> {
+  const {kind, source_id, qty_fact, price_fact, report_id} = reportLines;
+  const {qty_billed, price_billed, price_overridden} = reportLines;
+  const rows = db
+    .select({
+      ...{report_id, kind, source_id, qty_fact, price_fact},
+      ...{qty_billed, price_billed, price_overridden},
+      isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
+    })
+    .from(reportLines)
+    .leftJoin(workTypes, and(eq(workTypes.id, source_id), isNull(workTypes.deleted_at)))
+    .where(and(isOneOf(report_id, reportIds), isNull(reportLines.deleted_at)))
+    .orderBy(asc(storageOrder(reportLines)))
+    .all();
+  return groupBy(rows, row => row.report_id);
+}
+
+export interface RecordedWork {
+  report_id: string;
+  source_id: string;
+  qty: Quantity;
+  amount: Money;
+  /** An edit enters all anew. */
+  last_change: string;
+}
+
+/** What the books have by now of the days of each report, by its id. */
+export function workOfDaysIn(
+  db: Database,
+  reportIds: readonly string[],
+): Map<string, RecordedWork[]> {
+  const rows = db
+    .select({
+      report_id: reports.id,
+      source_id: objectWorks.work_type_id,
+      qty: sql<Quantity>`sum(${outputItems.qty})`,
+      amount: sql<Money>`sum(${outputItems.amount})`,
+      last_change: sql<string>`max(${outputItems.created_at})`,
+    })
+    .from(reports)
+    .innerJoin(
+      outputs,
+      and(
+        eq(outputs.object_id, reports.object_id),
+        between(outputs.work_date, reports.period_from, reports.period_to),
+        isNull(outputs.deleted_at),
+      ),
+    )
+    .innerJoin(
+      outputItems,
+      and(eq(outputItems.output_id, outputs.id), isNull(outputItems.deleted_at)),
+    )
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .where(isOneOf(reports.id, reportIds))
+    .groupBy(reports.id, objectWorks.work_type_id)
+    .all();
+  return groupBy(rows, row => row.report_id);
+}
+
+/** One work on a bill, and what the books have of it by now. */
+interface BilledWork {
+  lines: HeldLine[];
+  qty: Quantity;
+  amount: Money;
+}
+
+function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[]): BilledWork[] {
+  const lines = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  // A work that was merged or deleted since can't be told from others, only its sum.
+  const isTold = lines.every(line => line.isListed);
+  const sourceOf = ({source_id}: HeldLine | RecordedWork) => (isTold ? source_id : null);
+  const [billed, books] = [groupBy(lines, sourceOf), groupBy(recorded, sourceOf)];
+  return [...new Set([...billed.keys(), ...books.keys()])].map(source => {
+    const own = books.get(source) ?? [];
+    return {
+      lines: billed.get(source) ?? [],
+      qty: own.reduce((sum, {qty}) => sum + qty, 0),
+      amount: sumKopecks(own.map(({amount}) => amount)),
+    };
+  });
+}
+
+const factOf = ({qty_fact}: HeldLine): Quantity => qty_fact;
+
+const recordedSum = (lines: readonly HeldLine[], qtyOf = factOf): Money =>
+  sumKopecks(lines.map(line => lineAmount(qtyOf(line), line.price_fact)));
+
+/** Of each work, by how much the books have more of it than the lines, or less. */
+export function changesOfWork(
+  held: readonly HeldLine[],
+  recorded: readonly RecordedWork[],
+): Money[] {
+  return billedWorks(held, recorded).map(({lines, amount}) => amount - recordedSum(lines));
+}
+
+const billedOf = ({qty_fact, qty_billed}: HeldLine): Quantity =>
+  Math.max(0, Math.min(qty_fact, qty_billed));
+
+/**
+ * What the bill asks for the part of a work that the books no longer have. What was taken out of the bill may
+ * go from the books, too, and a typed price holds whatever the recorded one becomes: that changes nothing.
+ */
+function billedBeyondBooks({lines, qty, amount}: BilledWork): Money {
+  const gone = (now: number, before: number) => (now < before ? 1 - now / before : 0);
+  const billedQty = lines.reduce((sum, line) => sum + billedOf(line), 0);
+  const [ofQty, ofAmount] = [gone(qty, billedQty), gone(amount, recordedSum(lines, billedOf))];
+  return sumKopecks(
+    lines.map(line => {
+      // What was billed beyond the record stays until all of it is gone.
+      const billed = lineAmount(qty > 0 ? billedOf(line) : line.qty_billed, line.price_billed);
+      return Math.round(billed * (line.price_overridden ? ofQty : ofAmount));
+    }),
+  );
+}
+
+/** What each of these reports bills of work that the books no longer have there, other work in its place aside. */
+export function unrecordedWork(db: Database, reportIds: readonly string[]): Map<string, Money> {
+  if (reportIds.length === 0) return new Map();
+  const lines = recordedLines(db, reportIds);
+  const works = workOfDaysIn(db, reportIds);
+  return new Map(
+    reportIds.map(id => {
+      const billed = billedWorks(lines.get(id) ?? [], works.get(id) ?? []);
+      const added = billed.map(work => Math.max(0, work.amount - recordedSum(work.lines)));
+      const gone = sumKopecks(billed.map(billedBeyondBooks));
+      return [id, Math.max(0, kopecks(gone - sumKopecks(added)))];
+    }),
+  );
+}
