@@ -205,9 +205,7 @@ describe('the fix of a finding', () => {
     buy(cord, 9, 9000);
     expectRefused(db, () => applyProposal(db, atOldPrice, deps), CHANGED);
     applyProposal(db, proposeAuditFix(db, args, 'p'), deps);
-    expect(auditFindings(db).map(({kind}) => kind)).toEqual(
-      Array(2).fill('purchase_price_outlier'),
-    );
+    expect(auditFindings(db).map(({kind}) => kind)).toEqual(['purchase_price_outlier']);
   });
 
   it('is refused where there is none', () => {
