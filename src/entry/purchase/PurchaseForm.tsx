@@ -45,6 +45,7 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {askAboutPrices} from './ask-about-prices';
+import {askAboutSum} from './ask-about-sum';
 import {askForWriteoffs} from './ask-for-writeoffs';
 import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
@@ -134,9 +135,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const book = useBookingInPlaceOf(jobId);
   const bookOnce = useBookOnce(jobId);
   const save = useSave((write: () => void) => write());
-  const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
-  const saveEntry = () => {
-    if (!savable) return;
+  const typed = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
+  const saveEntry = () =>
+    typed && askAboutSum(edited, typed.items, lines => saveLines({...typed, items: lines}));
+  const saveLines = (savable: NonNullable<typeof typed>) => {
     const input = purchaseInput(entry, savable);
     const write = (along: readonly Along[] = []) =>
       save(() => {
@@ -277,7 +279,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
       <SaveButton
         {...coming.hold({
           title: edited ? 'Сохранить изменения' : 'Провести приход',
-          disabled: !savable,
+          disabled: !typed,
         })}
         place={place}
         day={date.iso}

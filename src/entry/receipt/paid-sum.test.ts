@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import {lineAmount, roundQty, sumKopecks} from '#/domain';
-import {makingSum} from './paid-sum';
+import {atPaidSum, makingSum} from './paid-sum';
 
 test.each([
   ['whose prices make it', [[3, 33_00]], 99_00, [[3, 33_00]]],
@@ -25,4 +25,21 @@ it('makes any sum of any quantity, at prices that differ by a kopeck', () => {
     expect(roundQty(booked.reduce((sum, line) => sum + line.qty, 0))).toBe(qty);
     expect(booked.every(line => line.qty > 0 && line.price >= 0)).toBe(true);
   }
+});
+
+test.each([
+  ['sacks that were counted anew as kilos', {qty: 250, price: 620_00}, [[250, 24_80]]],
+  [
+    'a sum that no price makes',
+    {qty: 300, price: 620_00},
+    [
+      [100, 20_66],
+      [200, 20_67],
+    ],
+  ],
+  ['another price', {qty: 10, price: 700_00}, [[10, 700_00]]],
+])('a corrected purchase keeps what was paid: %s', (_, typed, lines) => {
+  const before = [{material_id: 'glue', qty: 10, price: 620_00}];
+  const kept = atPaidSum(before, [{material_id: 'glue', ...typed}]);
+  expect(kept.map(({qty, price}) => [qty, price])).toEqual(lines);
 });

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {lineAmount, roundQty, sumKopecks} from '#/domain';
+import {lineAmount, nearestKopeck, roundQty, sumKopecks} from '#/domain';
 
 interface PricedLine {
   qty: Quantity;
@@ -35,4 +35,23 @@ function atTwoPrices<Line extends PricedLine>(line: Line, amount: Money): Line[]
   if (dearer >= qty) return [{...line, price: price + 1}];
   const rest = {...line, price, qty: roundQty(qty - dearer)};
   return dearer === 0 ? [rest] : [rest, {...line, price: price + 1, qty: dearer}];
+}
+
+interface BoughtLine extends PricedLine {
+  material_id?: string | null;
+}
+
+/** Ten sacks that are 250 kilos still cost what was paid: the lines at prices per kilo, which make the old sum. */
+export function atPaidSum<Line extends BoughtLine>(
+  before: readonly BoughtLine[],
+  lines: readonly Line[],
+): Line[] {
+  const paid: Money[] = [];
+  const recounted = lines.map(line => {
+    const old = before.find(({material_id}) => material_id === line.material_id);
+    const amount = old?.price === line.price ? amountOf(old) : amountOf(line);
+    paid.push(amount);
+    return {...line, price: nearestKopeck(amount / line.qty)};
+  });
+  return makingSum(recounted, sumKopecks(paid));
 }
