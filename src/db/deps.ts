@@ -22,7 +22,7 @@ export interface Stamp {
   updated_at: string;
 }
 
-const sideId = (deps: ServiceDeps) => deps.newSideId?.() ?? deps.newId();
+export const sideId = (deps: ServiceDeps) => deps.newSideId?.() ?? deps.newId();
 
 /** The base values of a new row; the clock is read once, so both times are equal. */
 export function stamp(deps: ServiceDeps): Stamp {

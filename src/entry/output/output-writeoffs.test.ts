@@ -154,4 +154,12 @@ describe('what an edit takes out of the stock', () => {
     expect(returned.get('cable')).toMatchObject({qty: 4, again: {warehouse: 0}});
     expect(linesToCheck(twoLines, returned)).toEqual([{material_id: 'cable', qty: 16}]);
   });
+
+  it('takes along what a crew has used of the material in its hands', () => {
+    const returned = returnedMaterial(writeoffs, 'garage', new Map([['cable', 3]]));
+    expect(returned.get('cable')).toEqual({
+      qty: 7,
+      again: {customer: 0, objectOwn: 3, warehouse: 0},
+    });
+  });
 });

@@ -118,14 +118,18 @@ export const NOTHING_RETURNED: Returned = {qty: 0, again: NOTHING_TAKEN};
 export function returnedMaterial(
   writeoffs: readonly Writeoff[],
   objectId: string | null,
+  given: ReadonlyMap<string, Quantity> = new Map(),
 ): Map<string, Returned> {
-  // After a move, what lay on the other object goes back there.
+  // After a move, what lay on the other object goes back there, but for what a crew has used of the material in
+  // its hands.
   const isHere = writeoffs.every(line => line.object_id === objectId);
   return new Map(
     Array.from(takenBy(writeoffs), ([id, taken]) => {
       const {customer, objectOwn, warehouse} = taken;
-      const here = {qty: roundQty(customer + objectOwn + warehouse), again: taken};
-      return [id, isHere ? here : {...NOTHING_RETURNED, qty: warehouse}];
+      if (isHere) return [id, {qty: roundQty(customer + objectOwn + warehouse), again: taken}];
+      const along = Math.min(objectOwn, given.get(id) ?? 0);
+      const again = {...NOTHING_TAKEN, objectOwn: along};
+      return [id, {qty: roundQty(along + warehouse), again}];
     }),
   );
 }

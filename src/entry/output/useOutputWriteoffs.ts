@@ -1,5 +1,6 @@
 import {useMemo} from 'react';
 import {parseRuDate, qtyWithUnit} from '#/domain';
+import {givenUsedFor} from '#/ledger/crews/carried-material';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
@@ -40,7 +41,9 @@ export function useOutputWriteoffs(
     );
     const lines = writeoffLines(norms, entry.extraWo);
     if (!objectId) return {materials, norms: [], lines, warnings: []};
-    const returned = returnedMaterial(mode === 'edit' && saved ? saved.writeoffs : [], objectId);
+    const edited = mode === 'edit' ? saved : null;
+    const given = edited ? givenUsedFor(db, edited.output.id).used : undefined;
+    const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, given);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     return {
       materials,

@@ -15,6 +15,7 @@ import {
   listObjectPrice,
   objectWorksByIds,
 } from '#/ledger/prices/object-price-list';
+import {carriedSoFar, carryGiven} from '#/ledger/stock/given-material';
 import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
@@ -177,14 +178,18 @@ export function updateOutput(
     const recorded = sameObject ? {recorded_at: old.created_at} : {};
     const version = {...old, ...input, ...recorded, items, writeoffs, kept, replaces: outputId};
     const changed = written.filter(line => !isKept(line));
-    const materials = writeoffs.map(({material_id}) => material_id);
+    const carried = carriedSoFar(tx, 'output', outputId).filter(move => !isKept(move));
+    const materials = [...writeoffs, ...carried].map(({material_id}) => material_id);
     let newId = '';
     useInstead(tx, changed, materials, deps, warehouse => {
-      const lines = writeoffs.map(line => ({...line, warehouse}));
+      const used = {object_id: input.object_id, date: input.work_date, lines: writeoffs};
+      const given = carryGiven(tx, {id: outputId, carried}, used, deps);
+      const lines = given.lines.map(line => ({...line, warehouse}));
       newId = writeOutput(tx, {...version, writeoffs: lines}, deps);
-      return [...liveWriteoffs(tx, newId), ...toolUses(tx, newId, input.object_id)]
+      const taken = [...liveWriteoffs(tx, newId), ...toolUses(tx, newId, input.object_id)]
         .filter(({material_id}) => materials.includes(material_id))
         .map(({id}) => id);
+      return {...given, stands: [...taken, ...given.stands]};
     });
     handOnUses(tx, uses, old, {...input, id: newId}, deps);
     reportOutput(tx, {...version, id: newId}, deps);

@@ -5,6 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
+import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {isHandoverMove, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
@@ -191,7 +192,9 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
   return {
     isCrewObject: place => place !== null && crewObjects.has(place),
     isCrews(record) {
-      if (record.kind === 'moved') return isHandoverMove(tx, record.id);
+      if (record.kind === 'moved') {
+        return isHandoverMove(tx, record.id) || isCarriedForCrew(tx, record.id);
+      }
       // All at once, since there may be years of them.
       origins ??= recordOrigins(tx, records.flatMap(idsOf));
       return idsOf(record).some(id => origins!.get(id)?.member_id);

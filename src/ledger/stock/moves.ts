@@ -59,6 +59,10 @@ function assertMovable(available: Quantity, qty: Quantity, orElse = () => ''): v
   }
 }
 
+interface MoveHistory extends Partial<Pick<StockMove, 'elsewhere' | 'entered_at'>> {
+  agreed?: boolean;
+}
+
 /**
  * Carries own material to another place; card and costs stay. What lies on a deleted object can only
  * leave it. With `agreed` the move follows a handover, and the books have no say in it. Part of the
@@ -68,7 +72,7 @@ export function insertMove(
   db: Database,
   input: MoveInput,
   deps: ServiceDeps,
-  {agreed = false, elsewhere = false} = {},
+  {agreed = false, elsewhere = false, entered_at = null}: MoveHistory = {},
 ): string {
   const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
   if (!isIsoDate(move_date)) throw new DomainError(WRONG_DATE);
@@ -91,6 +95,7 @@ export function insertMove(
     qty,
     move_date,
     elsewhere,
+    entered_at,
   };
   db.insert(stockMoves).values(move).run();
   return move.id;
@@ -132,7 +137,8 @@ function retireMove(tx: Database, moveId: string, deps: ServiceDeps): void {
     .run();
 }
 
-function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): void {
+/** The caller tells what follows from it. */
+export function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): void {
   const {id, material_id, from_object_id, to_object_id, qty} = move;
   addToPlace(tx, material_id, to_object_id, {own: -qty}, deps);
   addToPlace(tx, material_id, from_object_id, {own: qty}, deps);

@@ -15,9 +15,11 @@ import {
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {dayToStore} from '#/ledger/limits';
+import type {Past} from '#/ledger/past/corrections';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
+import {carriedSoFar, carryGiven} from './given-material';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
 import {addToPlace, samePlace} from './places';
 import type {FromWarehouse, Writeoff, WriteoffInput} from './writeoff-booking';
@@ -70,21 +72,22 @@ export function retireWriteoffs(tx: Database, ids: readonly string[], deps: Serv
 
 /**
  * Corrects what was used: `book` writes it anew, with the history of the old write-offs, and names its
- * records. It comes from where it would have come from then, and costs what it would have cost. Part of the
- * caller's transaction.
+ * records, and those that go with the old ones. It comes from where it would have come from then, and costs
+ * what it would have cost. Part of the caller's transaction.
  */
 export function useInstead(
   tx: Database,
   old: readonly Writeoff[],
   materialIds: readonly string[],
   deps: ServiceDeps,
-  book: (warehouse: FromWarehouse) => readonly string[],
+  book: (warehouse: FromWarehouse) => Past,
 ): void {
-  const gone = old.map(({id}) => id);
+  const used = old.map(({id}) => id);
   changePast(tx, [...old.map(({material_id}) => material_id), ...materialIds], deps, () => {
     for (const writeoff of old) returnWriteoffStock(tx, writeoff, deps);
-    retireWriteoffs(tx, gone, deps);
-    return {gone, stands: book(fromWarehouse(tx, old))};
+    retireWriteoffs(tx, used, deps);
+    const {gone = [], stands} = book(fromWarehouse(tx, old));
+    return {gone: [...used, ...gone], stands};
   });
 }
 
@@ -149,12 +152,15 @@ function writeOffAnew(
   input: WriteoffInput,
   deps: ServiceDeps,
 ): string {
-  const {material_id} = input;
+  const {material_id, object_id} = input;
+  const carried = carriedSoFar(tx, 'writeoff', old.id);
   let newId = '';
   useInstead(tx, [old], [material_id], deps, warehouse => {
-    const history = historyOf(old, material_id);
-    newId = writeoffMaterial(tx, {...input, history, warehouse}, deps);
-    return [newId];
+    const line = {...input, history: historyOf(old, material_id), warehouse};
+    const used = {object_id, date: input.for_date ?? writeoffDay(old), lines: [line]};
+    const given = carryGiven(tx, {id: old.id, carried}, used, deps);
+    newId = writeoffMaterial(tx, given.lines[0]!, deps);
+    return {...given, stands: [newId, ...given.stands]};
   });
   return newId;
 }

@@ -2,6 +2,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
+import {carriedWith} from '#/ledger/crews/carried-material';
 import {revertOutputUses} from '#/ledger/output/output-tools';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
@@ -141,6 +142,7 @@ export class RivalVersions {
       // As if the later act had been done to it.
       const lost = {entity, ids: losing, at: winner.at};
       retireVersions(tx, lost, this.deps, places);
+      this.carryBack(tx, loser, winner, places);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       // Nobody misses what still stands.
       if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
@@ -150,6 +152,14 @@ export class RivalVersions {
       }
       followHeirs(tx, entity, [record.id], this.deps);
     }
+  }
+
+  /** A crew's material that only the version which gave way had taken to another object. */
+  private carryBack(tx: Database, loser: Outcome, winner: Outcome, places?: TouchedPlaces): void {
+    const stay = new Set(winner.versions.map(({id}) => id));
+    const lost = loser.versions.flatMap(({id}) => (stay.has(id) ? [] : id));
+    const moves = {entity: 'stock_moves' as const, ids: carriedWith(tx, lost), at: winner.at};
+    retireVersions(tx, moves, this.deps, places);
   }
 }
 

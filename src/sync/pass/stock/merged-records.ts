@@ -6,6 +6,7 @@ import {isOneOf} from '#/db/one-of';
 import {materials, purchaseItems, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {groupBy} from '#/domain';
+import {placeCarried} from '#/ledger/crews/carried-material';
 import {noteJoined} from '#/ledger/crews/material-names';
 import {afterMerge, withCards} from '#/ledger/past/merged-cards';
 import {noteSuccessor} from '#/ledger/successors';
@@ -50,9 +51,11 @@ export function followMerges(
   const ids = records.map(({id}) => literal(id)).join(', ');
   for (const mark of marksOf(entity, `${entity}.id IN (${ids})`)) tx.run(sql.raw(mark));
   if (entity === 'purchase_items') followCorrections(tx, ids);
+  if (entity === 'stock_moves') placeCarried(tx, entity, sql.raw(ids));
   if (entity !== 'writeoffs') return;
   keepPlaces(tx, ids);
   for (const {id} of records) if (isRestoredId(id)) putBackInPlace(tx, id);
+  placeCarried(tx, entity, sql.raw(ids));
 }
 
 /** What came back from the trash elsewhere stands where it stood before it was deleted. */

@@ -8,6 +8,7 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {dropWriteoffGiven} from '#/ledger/crews/reserve';
 import {deleteOutput} from '#/ledger/output/output-edits';
+import {takeGivenBack} from '#/ledger/stock/given-material';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appliedGen, appliedRecords, dropFromJournal} from '#/team/owner/apply/journal';
@@ -57,6 +58,11 @@ export function takeBack(
     else if (entity === 'writeoffs') deleteWriteoff(tx, id, deps);
     else deleteUse(tx, id, deps);
   }
+  takeGivenBack(
+    tx,
+    made.map(({id}) => id),
+    deps,
+  );
   takeOutOfTrash(tx, made, deps.now());
   // The rest has no generation, and is of the next acceptance by now.
   if ((appliedGen(tx, next.id) ?? -1) >= next.gen) return;

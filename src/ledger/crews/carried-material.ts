@@ -1,0 +1,65 @@
+import type {SQL} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {roundQty} from '#/domain';
+import type {Quantity} from '#/domain';
+import {recordOrigins} from './origins';
+import {givenRowsOf} from './reserve';
+
+// A crew has used what it was handed, wherever it worked. So where the owner moves its work to another object, a
+// move of stock takes the material there. It is made at the same moment as the work's write-offs, by which every
+// device knows it.
+
+const WITH_WORK = sql.raw(`writeoffs used JOIN stock_moves m
+  ON m.created_at = used.created_at AND m.material_id = used.material_id
+  AND m.from_object_id IS NOT NULL AND m.from_object_id IS NOT used.object_id
+  AND (m.to_object_id IS NULL OR m.to_object_id = used.object_id)`);
+
+/** The moves that stand for these versions of works and write-offs. */
+export function carriedWith(db: Database, recordIds: readonly string[]): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT DISTINCT m.id FROM ${WITH_WORK}
+        WHERE (${isOneOf(sql`used.output_id`, recordIds)} OR ${isOneOf(sql`used.id`, recordIds)})
+          AND m.deleted_at IS NULL`,
+    )
+    .flat();
+}
+
+/**
+ * The material was there when the work was first entered, which doesn't travel. For moves, or write-offs that tell
+ * of them, that have come from another device.
+ */
+export function placeCarried(tx: Database, entity: 'stock_moves' | 'writeoffs', ids: SQL): void {
+  const came = sql.raw(entity === 'stock_moves' ? 'm.id' : 'used.id');
+  tx.run(sql`
+    UPDATE stock_moves SET entered_at = carried.at
+    FROM (SELECT m.id, used.entered_at AS at FROM ${WITH_WORK} WHERE ${came} IN (${ids})) carried
+    WHERE stock_moves.id = carried.id AND entered_at IS NULL`);
+}
+
+/** Whether the move follows a crew's word. */
+export function isCarriedForCrew(db: Database, moveId: string): boolean {
+  const records = db
+    .values<[string]>(
+      sql`SELECT coalesce(used.output_id, used.id) FROM ${WITH_WORK} WHERE m.id = ${moveId}`,
+    )
+    .flat();
+  const origins = records.length > 0 && recordOrigins(db, records);
+  return origins && [...origins.values()].some(({member_id}) => member_id !== null);
+}
+
+/** What the crew's record has used of the owner's material that it was handed, by material; and where. */
+export function givenUsedFor(
+  db: Database,
+  recordId: string,
+): {object_id: string | null; used: ReadonlyMap<string, Quantity>} {
+  const request = recordOrigins(db, [recordId]).get(recordId)?.request_id;
+  const rows = request ? givenRowsOf(db, request, 'writeoff') : [];
+  const used = new Map<string, Quantity>();
+  for (const {part, material_id, qty} of rows) {
+    if (part === 'own') used.set(material_id, roundQty((used.get(material_id) ?? 0) - qty));
+  }
+  return {object_id: rows[0]?.object_id ?? null, used};
+}

@@ -1,0 +1,168 @@
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
+import {placeQty} from '#/ledger/stock/places';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {forgetOutcomes} from '#/team/owner/apply/outcomes';
+import {expectPlacesMatchCards} from '../../../../tests/books/books';
+import {column} from '../../../../tests/sync/syncing-books';
+import {handingOver} from '../../../../tests/team/handing-over';
+import type {OwnerDevice} from '../../../../tests/team/owner-device';
+import {nextOwnerDevice, ownerDevice} from '../../../../tests/team/owner-device';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+/**
+ * The crew holds 15 m of the owner's cable in the house, and has sent work there with 12 m of it. It was the
+ * garage, as the owner sees once he has accepted it.
+ */
+async function acceptedWork(kind: 'work' | 'writeoff' = 'work') {
+  forgetOutcomes();
+  const world = await handingOver();
+  const {owner, member, space, cable, house, standIn} = world;
+  const garage = owner.garage.id;
+  await world.received(15);
+  const used = {ref: cable, name: 'Кабель', unit: 'м', qty: 12};
+  const {id} = await member.post(
+    kind === 'work' ? {materials: [used]} : {kind, items: [{...used, given: true}]},
+  );
+  const phone = ownerDevice(owner, space);
+  const tablet = await nextOwnerDevice(standIn, space);
+  phone.later();
+  await phone.accept(id);
+
+  async function meet(): Promise<void> {
+    for (const device of [phone, tablet, phone, tablet]) {
+      device.later();
+      await device.sync(true);
+      await device.tail();
+    }
+  }
+  await meet();
+
+  const work = ({db}: OwnerDevice) =>
+    column<string>(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL')[0]!;
+  function edit(device: OwnerDevice, object_id: string, metres = 12): void {
+    const {db, deps} = device;
+    device.later(1);
+    const {output, items} = getOutputForEdit(db, work(device))!;
+    const moves = output.object_id === object_id ? [] : planOutputMove(db, items, object_id);
+    const writeoffs = [{material_id: cable, qty: metres}];
+    updateOutput(db, output.id, {...output, object_id, items, writeoffs}, deps, moves);
+  }
+
+  return {
+    ...{phone, tablet, meet, house, garage, cable, edit},
+    remove: (device: OwnerDevice) => deleteOutput(device.db, work(device), device.deps),
+    undo: (device: OwnerDevice) => device.undo(id),
+    /** What lies in the house and the garage, what the crew holds, and what material has cost either. */
+    figures: ({db}: OwnerDevice) => {
+      expectPlacesMatchCards(db);
+      return {
+        lies: [house, garage].map(place => placeQty(db, cable, place).own),
+        held: reserveOf(db, house, cable).own,
+        costs: [house, garage].map(place => getObjectFinance(db, place).material / 47_00),
+      };
+    },
+    warehouses: () => [phone, tablet].map(({db}) => placeQty(db, cable, null).own),
+  };
+}
+
+type Accepted = Awaited<ReturnType<typeof acceptedWork>>;
+
+const MOVED = {lies: [3, 0], held: 3, costs: [0, 12]};
+const NEVER = {lies: [15, 0], held: 15, costs: [0, 0]};
+
+const SINCE: Record<string, [act: (work: Accepted, device: OwnerDevice) => void, unknown]> = {
+  'nothing else': [() => {}, MOVED],
+  'a correction to less': [
+    ({edit, garage}, device) => edit(device, garage, 10),
+    {lies: [5, 0], held: 3, costs: [0, 10]},
+  ],
+  'a corrected purchase': [
+    ({cable}, {db, deps}) => {
+      const [bought] = column<string>(db, 'SELECT id FROM purchases WHERE deleted_at IS NULL');
+      const {purchase} = getPurchaseForEdit(db, bought!)!;
+      const items = [{material_id: cable, qty: 100, price: 94_00}];
+      updatePurchase(db, bought!, {...purchase, items}, deps);
+    },
+    {...MOVED, costs: [0, 24]},
+  ],
+  'a move back': [({edit, house}, device) => edit(device, house), {...MOVED, costs: [12, 0]}],
+  'its deletion': [({remove}, device) => remove(device), {lies: [3, 12], held: 3, costs: [0, 0]}],
+  'its deletion and return': [
+    ({remove}, device) => {
+      remove(device);
+      device.later(1);
+      restoreFromTrash(device.db, listTrash(device.db, device.deps)[0]!.id, device.deps);
+    },
+    MOVED,
+  ],
+};
+
+const DEVICES = ['phone', 'tablet'] as const;
+
+test.each(DEVICES.flatMap(mover => Object.keys(SINCE).map(since => [mover, since] as const)))(
+  "a crew's work takes the material it was given along when the %s moves it, and after %s",
+  async (mover, since) => {
+    const work = await acceptedWork();
+    const {phone, tablet, meet, garage, edit, figures, warehouses, undo} = work;
+    expect(figures(phone)).toEqual({lies: [3, 0], held: 3, costs: [12, 0]});
+    const before = warehouses();
+    edit(work[mover], garage);
+    expect(figures(work[mover])).toEqual(MOVED);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([MOVED, MOVED]);
+
+    const [act, result] = SINCE[since]!;
+    const other = mover === 'phone' ? tablet : phone;
+    act(work, other);
+    expect(figures(other)).toEqual(result);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([result, result]);
+    expect(warehouses()).toEqual(before);
+
+    await undo(work[mover]);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);
+    expect(warehouses()).toEqual(before);
+  },
+);
+
+test.each([
+  ['move', MOVED],
+  ['correction', {lies: [5, 0], held: 3, costs: [10, 0]}],
+])(
+  'of a move and a correction on two devices the %s stands if it was later',
+  async (last, result) => {
+    const {phone, tablet, meet, house, garage, edit, figures} = await acceptedWork();
+    (last === 'move' ? tablet : phone).later(30);
+    edit(phone, house, 10);
+    edit(tablet, garage);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([result, result]);
+  },
+);
+
+test("a crew's write-off takes it along, too", async () => {
+  const {phone, tablet, meet, garage, cable, figures, undo} = await acceptedWork('writeoff');
+  const {db, deps} = tablet;
+  const [used] = column<string>(db, 'SELECT id FROM writeoffs WHERE deleted_at IS NULL');
+  tablet.later(1);
+  updateWriteoff(db, used!, {material_id: cable, object_id: garage, qty: 12}, deps);
+  await meet();
+  expect([phone, tablet].map(figures)).toEqual([MOVED, MOVED]);
+  await undo(phone);
+  await meet();
+  expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);
+});
