@@ -54,3 +54,32 @@ test('a report is accepted by the rates that its records were sent at, or by the
   await owner.setShare(member.id, 10);
   expect((await team.memberReports(space, {status: 'accepted'}))[0]!.total_before).toBeUndefined();
 });
+
+const [FIRST_DAY, SECOND_DAY] = ['2026-03-10', '2026-03-11'];
+
+test.each([
+  ['before the rate rose', FIRST_DAY, 'everywhere', 540_00],
+  ['before it rose on its object', FIRST_DAY, 'there', 540_00],
+  ['before any was agreed on', '2026-03-01', 'everywhere', 540_00],
+  ['on the day on which it rose', SECOND_DAY, 'everywhere', undefined],
+])('work done %s counts by its day, though it is sent later', async (_, date, where, before) => {
+  const {standIn, owner, member, space} = await withCrew();
+  const {house, team} = owner;
+  standIn.moveClock(24 * 60 * 60);
+  await owner.setShare(member.id, 70, where === 'there' ? house.id : undefined);
+  await member.post({date});
+  const [waiting] = await team.requests(space);
+  expect(waiting).toMatchObject({total: 630_00});
+  expect(waiting!.total_before).toBe(before);
+});
+
+test('work that the owner puts on its right day has the rate of that day', async () => {
+  const {standIn, owner, member, space} = await withCrew();
+  const {house, team} = owner;
+  standIn.moveClock(24 * 60 * 60);
+  await owner.setShare(member.id, 70);
+  const {id} = await member.post({date: SECOND_DAY});
+  const items = [{ref: house.chasing, qty: 10}];
+  await team.ownerEdit(space, id, {owner_rev: 0, date: FIRST_DAY, note: '', items});
+  expect(await team.approve(space, id, 'before')).toMatchObject({total: 540_00});
+});

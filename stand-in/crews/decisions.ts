@@ -2,7 +2,7 @@ import {isDeepStrictEqual} from 'node:util';
 import type {AppliedRecord} from '#/server/formats/team/requests';
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
-import {checkContent, checkStorable, pricingOf, ratesIn} from './request-content';
+import {checkContent, checkStorable, pricingOf, ratesIn, ratesOfDay} from './request-content';
 import type {Edit} from './request-inputs';
 import type {Changes, CrewRequest, RatesOf} from './requests';
 import {assertNotBilled, hasOpenProposal, isAccepted, NO_UNDO, wrongStatus} from './requests';
@@ -58,7 +58,7 @@ export function edit(services: Services, request: CrewRequest, asked: Edit): Cha
   const revision = nextOwnerRevision(services, request, owner_rev);
   if (isEmpty(edited)) throw new Refusal(422, 'Нет работ');
   checkContent(services.store, edited);
-  return {...content, ...revision};
+  return {...content, ...revision, rates_before: ratesOfDay(services, edited, request)};
 }
 
 export function setConsent(request: CrewRequest, consent: boolean): Changes {

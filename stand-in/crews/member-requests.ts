@@ -10,7 +10,7 @@ import type {Store} from '../frame/store';
 import type {Crew} from './crew';
 import {membership, visibleObject} from './crew';
 import {Identified, idTaken, isSentByCaller} from './repeats';
-import {checkContent, pricingOf, ratesIn} from './request-content';
+import {checkContent, ratesOfDay} from './request-content';
 import {hasUploaded} from './request-files';
 import {Paging, Remark} from './request-inputs';
 import {memberCopy} from './request-views';
@@ -85,7 +85,8 @@ export const memberRequests: Family = {
   ],
 };
 
-function take({store, clock}: Services, crew: Crew, command: MemberCommand): CrewRequest {
+function take(services: Services, crew: Crew, command: MemberCommand): CrewRequest {
+  const {store, clock} = services;
   visibleObject(store, crew, command.object_id);
   const request = arrived(crew, command, clock.now());
   checkContent(store, request);
@@ -105,7 +106,7 @@ function take({store, clock}: Services, crew: Crew, command: MemberCommand): Cre
   assertRoomInInbox(store, request);
   const after_owner_edit = revisions.some(({owner_rev}) => owner_rev > 0);
   const [last] = revisions.sort((a, b) => (b.rev ?? 0) - (a.rev ?? 0));
-  const rates_before = {...ratesIn(request, pricingOf(store, request)), ...last?.rates_before};
+  const rates_before = ratesOfDay(services, request, last);
   return saveRequest(store, {...request, after_owner_edit, rates_before});
 }
 

@@ -8,7 +8,7 @@ import {route} from '../frame/family';
 import {MIB, readQuery} from '../frame/incoming';
 import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
-import {agree, inForce, INHERIT_NEEDS_OBJECT} from './agreements';
+import {agree, inForce, INHERIT_NEEDS_OBJECT, wasInForce} from './agreements';
 import type {Crew} from './crew';
 import {ownCrew} from './crew';
 import type {PriceLine} from './owner-books';
@@ -67,6 +67,17 @@ export const rates: Family = {
 /** What the crew gets for a unit of the line today; null without a rate. */
 export function crewPrice(store: Store, member: string, line: PriceLine): number | null {
   return priceBy(payFor(store, member, line.work_type_id, line.object_id).value, line.price);
+}
+
+/** What it got for it at an earlier moment, of the line's price today. */
+export function crewPriceAt(
+  store: Store,
+  member: string,
+  line: PriceLine,
+  at: string,
+): number | null {
+  const topic = {member, subject: line.work_type_id, object: line.object_id};
+  return priceBy(wasInForce(store, topic, at, NO_PAY), line.price);
 }
 
 /** On the line's object alone. */

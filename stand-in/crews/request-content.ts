@@ -1,9 +1,10 @@
 import {isIsoDate} from '#/domain';
 import {Refusal} from '../frame/refusal';
+import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import {checkWorth, lineWorth, requestWorth} from './amounts';
 import {OwnerBooks} from './owner-books';
-import {crewPrice} from './rates';
+import {crewPrice, crewPriceAt} from './rates';
 import type {CrewRequest, Pricing, RatesOf} from './requests';
 import {termsOn} from './terms';
 
@@ -66,8 +67,30 @@ export function pricingOf(store: Store, request: CrewRequest, rates: RatesOf = '
   return {prices: items.map(priceOf), terms: termsOn(store, member_id, object_id).value};
 }
 
+/**
+ * The rates of the work's day, whenever it is sent. Till that day is over they are those of the moment, which a
+ * correction keeps.
+ */
+export function ratesOfDay(
+  {store, clock}: Services,
+  request: CrewRequest,
+  last: CrewRequest | undefined,
+): Record<string, number> {
+  const {kind, member_id, items, date, space_id} = request;
+  if (kind !== 'work') return {};
+  const books = new OwnerBooks(store, space_id);
+  const dayEnd = new Date(`${date}T23:59:59.999`).toISOString();
+  const [at] = [dayEnd, clock.now()].sort();
+  const prices = items.map(({ref}) => crewPriceAt(store, member_id, books.priceLine(ref!)!, at!));
+  const kept = last?.date === date ? last.rates_before : {};
+  return {...ratesIn(request, {prices}), ...kept};
+}
+
 /** Works that had no rate get the next one that is agreed. */
-export function ratesIn({kind, items}: CrewRequest, {prices}: Pricing): Record<string, number> {
+export function ratesIn(
+  {kind, items}: CrewRequest,
+  {prices}: Pick<Pricing, 'prices'>,
+): Record<string, number> {
   if (kind !== 'work') return {};
   return Object.fromEntries(
     items.flatMap(({ref}, index) => (prices[index] == null ? [] : [[ref!, prices[index]]])),

@@ -20,12 +20,12 @@ export function acceptButtons(priced: Priced, accept: (rates: AcceptedRates) => 
   ];
 }
 
-/** Accepts at once, unless the rate has changed since the crew sent its work. */
+/** Accepts at once, unless the rate has changed since the crew did its work. */
 export function askForRates(priced: Priced, accept: (rates: AcceptedRates) => void): void {
   if (!earlierPay(priced)) return accept('today');
   appAlert(
     'По какой расценке принять?',
-    'Расценка бригады изменилась после этой записи. Выберите ту, о которой договорились.',
+    'Расценка бригады изменилась после этой работы. Выберите ту, о которой договорились.',
     [...acceptButtons(priced, accept), {text: 'Отмена', style: 'cancel'}],
   );
 }

@@ -26,7 +26,7 @@ export interface ProposalAcceptance {
   brigade_price: number | null;
 }
 
-/** By which rates the crew is paid, where they have changed since it sent its work. */
+/** By which rates the crew is paid, where they have changed since it did its work. */
 export type AcceptedRates = 'today' | 'before';
 
 /** Today's are what a server takes without being asked. */
