@@ -57,6 +57,7 @@ describe('the card of a request', () => {
   ])('leads to the correction in report %s, accepted %s', (report_id, isBilled, note) => {
     const request = requestWith({status: 'applied', report_id});
     expect(correctionNote(request, isBilled)).toMatch(note);
+    expect(correctionNote(request, isBilled)).toContain('Не тот объект или зона? Поправьте их');
   });
 
   const failed: Fields = {unaccept_phase: 'failed', unaccept_error: 'уже списан'};

@@ -107,10 +107,18 @@ const NEXT_WORK =
 const PAY_LESS =
   'Записано лишнее? Договоритесь с бригадой и заплатите меньше, разница останется в долге.';
 
+// No step on the crew's record changes where it stands, and none is needed.
+const WRONG_OBJECT =
+  'Не тот объект? Поправьте его в своей записи на объекте: оплаты бригады это не меняет.';
+const WRONG_ZONE =
+  'Не тот объект или зона? Поправьте их в своей выработке на объекте: оплаты бригады это не меняет.';
+
 /** What the owner may do about a mistake in an accepted record. */
 export function correctionNote(req: OwnerRequest, isBilled: boolean): string {
-  if (isBilled) return `${BILLED} ${req.kind === 'work' ? NEXT_WORK : PAY_LESS}`;
-  return req.report_id ? IN_SENT_REPORT : TO_CORRECT;
+  const isWork = req.kind === 'work';
+  const place = isWork ? WRONG_ZONE : WRONG_OBJECT;
+  if (isBilled) return `${BILLED} ${place} ${isWork ? NEXT_WORK : PAY_LESS}`;
+  return `${req.report_id ? IN_SENT_REPORT : TO_CORRECT} ${place}`;
 }
 
 /** Null while nobody wants the acceptance undone. */

@@ -13,6 +13,7 @@ export interface CrewPay {
   amount: Money;
   /** A report of the crew lists it: only the server knows whether that is accepted already. */
   inReport: boolean;
+  isWork: boolean;
 }
 
 /** Null for the owner's own records. */
@@ -22,16 +23,21 @@ export function crewPay(db: Database, recordId: string): CrewPay | null {
   if (!request || !isAcceptedRequest(request)) return null;
   const crew = request.brigade ? `бригада «${request.brigade}»` : 'бригада';
   const inReport = Boolean(request.report_id);
-  return {requestId: request.id, crew, amount: crewsShare(request), inReport};
+  const isWork = request.kind === 'work';
+  return {requestId: request.id, crew, amount: crewsShare(request), inReport, isWork};
 }
 
 const NOT_CHANGED_HERE = 'Правка и удаление здесь этого не меняют.';
+const WRONG_OBJECT = 'Не тот объект? Его можно поправить прямо здесь.';
+const WRONG_ZONE = 'Не тот объект или зона? Их можно поправить прямо здесь.';
 const TO_UNDO = 'Чтобы изменить и оплату, отмените приёмку в записи бригады.';
-const BILLED = 'Она уже в отчёте бригады: сначала откройте запись бригады, там сказано, что можно.';
+const BILLED =
+  'Ошибка в объёме? Запись уже в отчёте бригады: сначала откройте запись бригады, там сказано, что можно.';
 
 /** To be read before the record is changed. */
-export function crewPayText({crew, amount, inReport}: CrewPay): string {
+export function crewPayText({crew, amount, inReport, isWork}: CrewPay): string {
   if (amount === 0) return `Запись прислала ${crew}.`;
+  const place = isWork ? WRONG_ZONE : WRONG_OBJECT;
   const advice = inReport ? BILLED : TO_UNDO;
-  return `Запись прислала ${crew} и получит за неё ${formatRub(amount)}. ${NOT_CHANGED_HERE} ${advice}`;
+  return `Запись прислала ${crew} и получит за неё ${formatRub(amount)}. ${NOT_CHANGED_HERE} ${place} ${advice}`;
 }
