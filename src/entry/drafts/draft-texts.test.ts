@@ -8,6 +8,7 @@ const saved = {
   objectName: 'Дом',
   at: '2026-03-10T09:00:00.000Z',
   label: '10.03 12:00',
+  day: '2026-03-10',
   works: 0,
   total: null,
 };

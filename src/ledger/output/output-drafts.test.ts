@@ -177,6 +177,7 @@ describe('unfinished work', () => {
         objectName: 'Готов',
         at: '2026-03-10T10:07:00.000Z',
         label: '10.03 13:07',
+        day: '2026-03-10',
         works: 1,
         total: 1000,
         jobId: voice,
@@ -189,6 +190,7 @@ describe('unfinished work', () => {
         objectName: 'Готов',
         at: '2026-03-10T09:00:00.000Z',
         label: '10.03 12:00',
+        day: null,
         works: 1,
         // The price list of this object lacks the work.
         total: null,
@@ -200,6 +202,7 @@ describe('unfinished work', () => {
         objectName: 'Дом',
         at: '2026-03-10T09:00:00.000Z',
         label: '10.03 12:00',
+        day: null,
         works: 1,
         total: 2000,
       },

@@ -13,7 +13,15 @@ import {
   sumKopecks,
 } from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {discardJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
+import {
+  capturedOn,
+  discardJob,
+  jobContext,
+  jobResult,
+  listJobs,
+  liveJob,
+  namedDay,
+} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
@@ -60,6 +68,8 @@ interface DraftOfObject extends DraftSummary {
   objectName: string;
   at: string;
   label: string;
+  /** On which the work was done; null where what was typed is no date. */
+  day: string | null;
 }
 
 export type OutputDraftEntry =
@@ -354,6 +364,7 @@ export function outputDraftPool(
       kind: 'manual' as const,
       key: `manual:${id}`,
       ...placed(object, draft.saved_at),
+      day: draft.date,
       ...manualDraftSummary(db, id, draft),
     };
   });
@@ -366,12 +377,22 @@ export function outputDraftPool(
       kind: 'voice' as const,
       key: `voice:${job.id}`,
       ...placed(object, job.created_at),
+      day: dictatedDay(job),
       ...voiceDraftSummary(db, object.id, job),
       jobId: job.id,
       started: job.draft_json !== null,
     };
   });
   return [...manual, ...voice].sort(newestFirst);
+}
+
+/** As the user has left it, or else as it was heard. */
+function dictatedDay(job: Job): string {
+  const form = storedJson(job.draft_json);
+  if (isRecord(form) && isText(form.date)) return form.date;
+  const heard = jobResult(job);
+  const named = isRecord(heard) && isText(heard.work_date) ? heard.work_date : null;
+  return namedDay(named, capturedOn(job));
 }
 
 function placed(object: {id: string; name: string}, at: string) {

@@ -6,6 +6,7 @@ import {llmJobs} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
 import {enqueueJob} from '#/ledger/jobs/jobs';
+import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -49,6 +50,22 @@ it('asks for receipts and income that the report may lack', () => {
     'Неразобранных записей голоса: 1 - работы по ним не в отчёте. Разберите в «Требует внимания».',
     'Неразобранных чеков: 3 - материал по ним не в отчёте. Разберите в «Требует внимания».',
     'Списано больше, чем пришло: Анкер, Болт - возможно, не внесён чек или списан не тот материал.',
+  ]);
+});
+
+it('asks for unfinished work of its own days, and of those that nobody has named', () => {
+  const {db, deps, object} = openBooks();
+  const draft = {note: 'Кухня', qty: {}, wo: {}, woOff: {}, woSwap: {}, extraWo: [], photos: []};
+  const asks = (date: string | null) => {
+    const site = object();
+    saveManualDraft(db, site, {...draft, date}, deps);
+    return reportChecks(db, site, {from: '2026-03-05', to: TODAY}, TODAY).length > 0;
+  };
+  expect(['2026-03-04', '2026-03-05', '2026-03-11', null].map(asks)).toEqual([
+    false,
+    true,
+    false,
+    true,
   ]);
 });
 

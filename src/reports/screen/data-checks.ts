@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
-import {chargedWithoutRecords, formatPeriod, formatRub, sumKopecks} from '#/domain';
+import {chargedWithoutRecords, formatPeriod, formatRub, isWithin, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -29,7 +29,9 @@ export function reportChecks(
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const names = overdrawn.map(({name}) => name).join(', ');
   const found = elsewhere(db, null, ...overdrawn);
-  const drafts = outputDraftPool(db, objectId);
+  const drafts = outputDraftPool(db, objectId).filter(
+    ({day}) => day === null || isWithin(day, period),
+  );
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
   return [
@@ -37,7 +39,7 @@ export function reportChecks(
     ...chargedBefore(db, objectId, period),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
-      `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите в «Требует внимания».`,
+      `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите или удалите в «Требует внимания».`,
     unheard > 0 &&
       `Неразобранных записей голоса: ${unheard} - работы по ним не в отчёте. Разберите в «Требует внимания».`,
     receipts > 0 &&
