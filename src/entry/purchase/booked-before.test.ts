@@ -118,6 +118,16 @@ test.each<[string, Partial<PurchaseInput>, string | null, string]>([
   expect(bookedBefore(db, entry, job)?.what).toBe(what);
 });
 
+test('a paper of which two lines in three were left out is the same when it is photographed again', () => {
+  const {db, deps, material, input, roads, book} = pocket();
+  const {items} = input();
+  book(roads.photo({doc_date: '2026-03-09'}), input({items: items.slice(0, 1)}));
+  deps.at('2026-03-10T12:00:00.000Z');
+  const glue = {material_id: material({name: 'Клей', unit: 'кг'}), qty: 5, price: 40_00};
+  const again = getJob(db, roads.photo({doc_date: '2026-03-09'}));
+  expect(bookedBefore(db, input({items: [...items, glue]}), again)?.what).toBe('receipt');
+});
+
 test('a photographed one is known by its printed total, though its lines went to two places', () => {
   const {db, deps, object, input, roads, book, found} = pocket();
   book(roads.photo(), input());

@@ -39,13 +39,16 @@ function isOnPaper(told: Bought, paper: Bought): boolean {
   return shared.length * 2 >= told.lines.length;
 }
 
-/** Two papers that may be one are so for sure where both tell the day, and the same material. */
+/**
+ * Two papers that may be one are so for sure where both tell the day, and the same material. Some lines of one may have
+ * been left out, or gone to another place.
+ */
 export const isSamePaper = (one: Bought, other: Bought): boolean =>
   one.hasPaper &&
   other.hasPaper &&
   one.day !== null &&
   one.day === other.day &&
-  isOnPaper(one, other);
+  (isOnPaper(one, other) || isOnPaper(other, one));
 
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
