@@ -213,8 +213,12 @@ export function changesByPaper(
   const isOfDay = purchases.every(({purchase}) => purchase.doc_date === paper.doc_date);
   const isOfSum =
     sumKopecks(purchases.map(({purchase}) => purchase.total)) === totalToStore(paper.items);
-  // Only the sum tells that two of something are what the paper calls otherwise.
-  const isToldInPart = renamed.length === 0 && changed.every(({kind}) => kind === ADDED);
+  // Told without a price, two of something are only by their number what the paper calls otherwise.
+  const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
+  const isGuess = lines.some(({material_id: id}, i) => {
+    return id !== paper.items[i]!.material_id && unpriced.has(id!);
+  });
+  const isToldInPart = !isGuess && changed.every(({kind}) => kind === ADDED);
   return {
     texts: [...kinds].map(([kind, ones]) => `${kind}: ${ones.map(({text}) => text).join('; ')}.`),
     isSure: isOfDay && (isOfSum || isToldInPart),

@@ -136,11 +136,10 @@ test.each<[string, Lines[], Lines, Partial<PurchaseInput>]>([
 type Told = [lines: Lines, values?: Partial<PurchaseInput>];
 
 const CABLE: Lines = [['cable', 100, 62_00]];
-const DRILLS = {
-  items: [
-    {new_material: {name: 'Сверло', unit: 'шт', is_consumable: false}, qty: 2, price: 300_00},
-  ],
+const newLine = (name: string, unit: string, qty: number, price: number): PurchaseLine => {
+  return {new_material: {name, unit, is_consumable: false}, qty, price};
 };
+const DRILLS = newLine('Сверло', 'шт', 2, 300_00);
 
 test.each<[string, Told, Told]>([
   ['other material for another sum', [CABLE], [[['tape', 5, 70_00]]]],
@@ -162,7 +161,18 @@ test.each<[string, boolean, Told, Told]>([
   ['with less than is printed', false, [CABLE], [[['cable', 150, 62_00]]]],
   ['in a shop of another name', true, [CABLE], [CABLE, {supplier: 'ИП Гаджиев Р.М.'}]],
   ['for another day', false, [CABLE, {doc_date: '2026-03-10'}], [CABLE]],
-  ['of which the paper has another thing in its number', false, [[['box', 2, 0]]], [[], DRILLS]],
+  [
+    'of which the paper has another thing in its number',
+    false,
+    [[['box', 2, 0]]],
+    [[], {items: [DRILLS]}],
+  ],
+  [
+    'under another name, with a line that was forgotten',
+    true,
+    [CABLE],
+    [[], {items: [newLine('ВВГнг 3х2,5', 'м', 100, 62_00), DRILLS]}],
+  ],
 ])('whether a purchase told %s is surely that of the paper: %s', (_, isSure, told, printed) => {
   const {tell, photograph, bought} = openShop();
   tell(...told);
