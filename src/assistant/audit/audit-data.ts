@@ -40,7 +40,7 @@ import {hiddenBrigadeMaterials, isBrigadeObject, isOwnObject} from '#/ledger/cre
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
-import {dueInTheEnd, neverBilled} from '#/reports/lines/never-billed';
+import {dueInTheEnd, neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
 import {workWithoutMaterial} from './missing-material';
 
@@ -293,11 +293,13 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
   );
   const payments = ownPayments(db);
   const today = toIsoDate(new Date());
+  const openLines = objectsWithOpenLines(db, () => true);
+  const withOpenLines = new Set(openLines.filter(id => !isBrigadeObject(db, id)));
   return objects.map(({id, name, status}) => {
     const {due, received} = accounts.get(id)!;
     // What seems to be paid too much may be for material that was never billed.
-    const isOver = status !== 'active' && received > due && !isBrigadeObject(db, id);
-    const billed = isOver ? dueInTheEnd(db, id, neverBilled(db, id, today)).due : due;
+    const isPerhapsFor = status !== 'active' && received > due && withOpenLines.has(id);
+    const billed = isPerhapsFor ? dueInTheEnd(db, id, neverBilled(db, id, today)).due : due;
     return {id, name, status, billed, received, payments: payments.get(id) ?? []};
   });
 }

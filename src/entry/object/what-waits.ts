@@ -216,9 +216,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = new Set([
     ...workToBill(db, balances).keys(),
-    // What was paid beyond the work may be for material.
-    ...[...balances].filter(([, {debt}]) => isWorthReminding(-debt)).map(([id]) => id),
-    ...objectsWithOpenLines(db),
+    ...objectsWithOpenLines(db, id => isWorthReminding(-(balances.get(id)?.debt ?? 0))),
     ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
   ]);
   const hasStock = new Set(objectsWithOwnStock(db));

@@ -1,6 +1,6 @@
-import {and, eq, gt, isNotNull, isNull, lt, max, or, sql} from 'drizzle-orm';
+import {and, eq, exists, gt, isNotNull, isNull, lt, max, notExists, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {writeoffs} from '#/db/schema/ledger';
+import {objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -144,8 +144,14 @@ export function dueInTheEnd(
   return {due: kopecks(sentTotal(billedParts) + work + material), received};
 }
 
-/** Where `neverBilled` may find something though all recorded work is covered. */
-export function objectsWithOpenLines(db: Database): string[] {
+/**
+ * Where `neverBilled` may find something though all recorded work is covered. Whoever has paid for the work
+ * and never saw a bill has settled the job; what he paid beyond it may be for material.
+ */
+export function objectsWithOpenLines(
+  db: Database,
+  isPaidAhead: (objectId: string) => boolean,
+): string[] {
   const {kind, qty_fact, qty_billed, price_fact, price_billed} = reportLines;
   const isTakenOut = and(eq(kind, 'work'), lt(qty_billed, qty_fact));
   // Its receipt may have come since.
@@ -160,7 +166,10 @@ export function objectsWithOpenLines(db: Database): string[] {
   const billed = db
     .select({
       id: reports.object_id,
-      at: max(sql`coalesce(${reports.edited_at}, ${reports.sent_at})`).as('at'),
+      // Later days are in no bill, whenever this one went out.
+      at: max(
+        sql`min(coalesce(${reports.edited_at}, ${reports.sent_at}), ${reports.period_to} || '~')`,
+      ).as('at'),
     })
     .from(reports)
     .where(isSent)
@@ -172,5 +181,25 @@ export function objectsWithOpenLines(db: Database): string[] {
     .innerJoin(writeoffs, eq(writeoffs.object_id, billed.id))
     .where(gt(writeoffs.updated_at, billed.at))
     .all();
-  return [...withOpenLines, ...withLateMaterial].map(({id}) => id);
+  return [
+    ...[...withOpenLines, ...withLateMaterial].map(({id}) => id),
+    ...objectsWithoutBill(db).filter(isPaidAhead),
+  ];
+}
+
+/** Where material was used, and no bill ever went out. */
+function objectsWithoutBill(db: Database): string[] {
+  const isThere = (table: typeof reports | typeof writeoffs) =>
+    and(eq(table.object_id, objects.id), isNull(table.deleted_at));
+  const used = db.select({id: writeoffs.id}).from(writeoffs).where(isThere(writeoffs));
+  const sent = db
+    .select({id: reports.id})
+    .from(reports)
+    .where(and(isThere(reports), isNotNull(reports.sent_at)));
+  return db
+    .select({id: objects.id})
+    .from(objects)
+    .where(and(exists(used), notExists(sent)))
+    .all()
+    .map(({id}) => id);
 }
