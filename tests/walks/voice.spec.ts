@@ -328,6 +328,8 @@ test('a payment and a purchase that were told with the work are not lost', async
   await button(page, 'Платёж / расход').click();
   await field(page, 'Сумма, ₽').fill('50000');
   await button(page, 'Сохранить').click();
+  await expect(button(page, 'Приход вручную')).toBeVisible();
+  await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
   await button(page, 'Провести и добавить в «Купить»').click();
   await expectShown(page, 'получено 50 000 ₽');
 });

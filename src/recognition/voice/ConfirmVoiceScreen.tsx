@@ -47,8 +47,8 @@ import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {hasRest, hasUnbooked, included, isBuysOnly, isIdle, liveId, mainButton} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
+import {MoneyForms} from './MoneyForms';
 import {moveDictation} from './other-object';
-import {ToldMoney} from './ToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -142,7 +142,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         ))}
         <DateField label="Дата работ" state={date} />
       </Card>
-      <ToldMoney dictation={dictation} />
+      <MoneyForms dictation={dictation} wentToEnter={draft.wentToEnter} onGo={form.goToEnter} />
 
       <Title>Работы</Title>
       {result.items.length === 0 && <Muted>{noWorkText(result)}</Muted>}

@@ -53,6 +53,9 @@ export interface VoiceWriteoffLine extends VoiceLine {
   isAdded?: boolean;
 }
 
+/** What no dictated day books, by the answer's name for it. */
+export type ToldMoney = 'paid' | 'bought';
+
 /** A dictated day while the user checks it; the job keeps it from one visit to the next. */
 export interface VoiceConfirmDraft {
   items: readonly VoiceWorkLine[];
@@ -63,6 +66,8 @@ export interface VoiceConfirmDraft {
   buys: readonly VoiceBuyDraft[];
   /** What is switched off was done on another object, and waits to be booked there. */
   keepsRest?: boolean;
+  /** When the user went to enter the payment, or the purchase, that was told with the work. */
+  wentToEnter?: Partial<Record<ToldMoney, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
 }

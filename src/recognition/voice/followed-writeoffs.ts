@@ -141,7 +141,8 @@ export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraf
   const writeoffs = switchedOff(draft.writeoffs)
     .filter(({normOf}) => !normOf)
     .map(line => ({...line, include: true, qtyFor: undefined}));
-  const rest = {date: draft.date, items: [], writeoffs, photos: [], buys: []};
+  const {date, wentToEnter} = draft;
+  const rest = {date, wentToEnter, items: [], writeoffs, photos: [], buys: []};
   return withWorks(db, rest, items, []);
 }
 
