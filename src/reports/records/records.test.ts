@@ -49,6 +49,16 @@ describe('the next report', () => {
     expect(nextReportPeriod(db, site, TODAY)).toEqual(period);
   });
 
+  it('begins with what a crew has bought for its owner', () => {
+    const {db, crewObject, object, material, buy, work} = open();
+    const begins = [object(), crewObject(), crewObject({material_terms: 'member'})].map(id => {
+      work(id, '2026-03-07', 100);
+      buy(material(), 1, 700_00, id, {doc_date: '2026-03-02'});
+      return nextReportPeriod(db, id, TODAY)?.from;
+    });
+    expect(begins).toEqual(['2026-03-07', '2026-03-02', '2026-03-07']);
+  });
+
   it.each<[string, [from: string, to: string, sent?: object][], string | null, string | null]>([
     ['none', [['2026-03-01', '2026-03-31', SENT]], null, null],
     ['one till March', [['2026-03-01', '2026-03-31']], '2026-03-01', '2026-04-01'],

@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
+import {cashOps, materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -16,6 +16,7 @@ import {
   toIsoDate,
   visibleLines,
 } from '#/domain';
+import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {lineId, withToldZones} from '#/reports/lines/told-zones';
@@ -67,19 +68,22 @@ export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): bo
 /** On which the object has work or material, of all days or of those that come after a text. */
 function firstDay(db: Database, objectId: string, after = ''): string | undefined {
   const firstOf = (
-    table: typeof outputs | typeof writeoffs | typeof materialUses,
+    table: typeof outputs | typeof writeoffs | typeof materialUses | typeof purchases,
     day: SQLWrapper,
   ) =>
     sql`select min(${day}) as day from ${table}
       where ${table.object_id} = ${objectId} and ${table.deleted_at} is null and ${day} > ${after}`;
   const {for_date, created_at, output_id} = writeoffs;
+  // What a crew has bought for its owner is in its report.
+  const isRepaid = repaidObjects(db).has(objectId);
   return db
     .all<{day: string | null}>(
       sql`
         ${firstOf(outputs, outputs.work_date)}
         union all ${firstOf(materialUses, materialUses.use_date)}
         union all ${firstOf(writeoffs, sql`coalesce(nullif(${for_date}, ''), ${created_at})`)}
-        and ${output_id} is null`,
+        and ${output_id} is null
+        ${isRepaid ? sql`union all ${firstOf(purchases, purchases.doc_date)}` : sql``}`,
     )
     .flatMap(({day}) => (day === null ? [] : isIsoDate(day) ? day : localDay(day)))
     .sort()[0];
