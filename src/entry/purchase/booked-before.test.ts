@@ -266,3 +266,16 @@ test('a purchase that was told twice while both recordings waited is asked about
   book(first!, input());
   expect(bookedBefore(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
 });
+
+test('a purchase that is told again with one thing more is asked about, and a further one isn’t', () => {
+  const {db, material, buy} = openBooks();
+  const [glue, primer] = [material({name: 'Клей'}), material({name: 'Грунтовка'})];
+  buy(glue, 6, 650_00);
+  const ask = (...items: [string, number][]) =>
+    bookedBefore(db, {
+      doc_date: '2026-03-10',
+      items: items.map(([material_id, qty]) => ({material_id, qty, price: 650_00})),
+    })?.what;
+  expect(ask([glue, 6], [primer, 1])).toBe('similar');
+  expect([ask([glue, 2]), ask([primer, 1])]).toEqual([undefined, undefined]);
+});

@@ -27,6 +27,9 @@ export const isPrintedAs = (told: PurchaseLine, line: PurchaseLine): boolean =>
 
 const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame(qty, whole);
 
+const isAmong = (lines: readonly PurchaseLine[], whole: ReadonlyMap<string, Quantity>) =>
+  [...materialOf(lines)].every(([id, qty]) => isWithin(qty, whole.get(id) ?? 0));
+
 /** Half of it is enough; what another day had has to be there in its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const printed = materialOf(paper.lines);
@@ -52,19 +55,25 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
- * told. Two papers, or two told ones, are one purchase for the very sum on one day; the same material may also have been
- * told again for another day.
+ * told. Two papers, or two told ones, are one purchase for the very sum on one day. What is told again may name more
+ * by the evening, or another day.
  */
-export function mayBeSame(one: Bought, other: Bought): boolean {
-  const [told, paper] = one.hasPaper ? [other, one] : [one, other];
+export function mayBeSame(entered: Bought, other: Bought): boolean {
+  const [told, paper] = entered.hasPaper ? [other, entered] : [entered, other];
   const isOfOneKind = told.hasPaper === paper.hasPaper;
-  const days = one.day && other.day ? Math.abs(daysSince(one.day, localNoon(other.day))) : 0;
+  const days =
+    entered.day && other.day ? Math.abs(daysSince(entered.day, localNoon(other.day))) : 0;
   const isOfDay = days <= (isOfOneKind ? 0 : 1);
-  const isOfSum = one.sums.some(a =>
+  const isOfSum = entered.sums.some(a =>
     other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
   );
   const isOfMaterial = isOnPaper(told, paper);
-  if (isOfOneKind) return isOfSum && (isOfDay || (isOfMaterial && !told.hasPaper));
+  if (isOfOneKind && told.hasPaper) return isOfSum && isOfDay;
+  if (isOfOneKind) {
+    return isOfDay
+      ? isOfSum || isAmong(other.lines, materialOf(entered.lines))
+      : isOfSum && isOfMaterial;
+  }
   return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
 
@@ -94,7 +103,6 @@ function isAmongRest(paper: Bought, found: readonly Bought[], {sums, lines}: Bou
   const left = whole! - sumKopecks(taken);
   const printed = materialOf(paper.lines);
   const named = materialOf(found.flatMap(one => one.lines));
-  const isThere = ([id, qty]: [string, Quantity]) =>
-    isWithin(qty, roundQty((printed.get(id) ?? 0) - (named.get(id) ?? 0)));
-  return left > 0 && (left === sums[0] || [...materialOf(lines)].every(isThere));
+  const rest = [...printed].map(([id, qty]) => [id, roundQty(qty - (named.get(id) ?? 0))] as const);
+  return left > 0 && (left === sums[0] || isAmong(lines, new Map(rest)));
 }
