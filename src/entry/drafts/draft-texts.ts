@@ -1,5 +1,5 @@
-import {formatRub, plural} from '#/domain';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {draftWorksLine} from '#/ledger/output/output-drafts';
 
 export const DRAFT_KIND_LABEL: Record<OutputDraftEntry['kind'], string> = {
   manual: 'вручную',
@@ -11,10 +11,6 @@ export function draftTitle({objectName, kind, label}: OutputDraftEntry): string 
 }
 
 export function draftContent(draft: OutputDraftEntry): string {
-  const {kind, works, total} = draft;
-  if (works === 0) {
-    return kind === 'voice' && !draft.started ? 'Голос разобран, ждёт проверки' : 'Не проведён';
-  }
-  const count = `${works} ${plural(works, 'работа', 'работы', 'работ')}`;
-  return total === null ? count : `${count} · ${formatRub(total)}`;
+  const isHeard = draft.kind === 'voice' && !draft.started;
+  return draftWorksLine(draft) || (isHeard ? 'Голос разобран, ждёт проверки' : 'Не проведён');
 }

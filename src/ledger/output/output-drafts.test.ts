@@ -12,6 +12,7 @@ import {
   clearManualDraft,
   discardOutputDraft,
   draftSavedLabel,
+  draftWorksLine,
   latestManualDraft,
   manualDraftObjects,
   outputDraftPool,
@@ -252,6 +253,15 @@ describe('unfinished work', () => {
     expect(discardOutputDraft(db, voice!, deps)).toEqual([]);
     expect(getJob(db, job)).toEqual(consumed);
   });
+});
+
+test.each([
+  [0, null, ''],
+  [1, null, '1 работа'],
+  [22, 500_000, '22 работы · 5\u00a0000\u00a0₽'],
+  [112, null, '112 работ'],
+])('%i works and %j kopecks read «%s»', (works, total, line) => {
+  expect(draftWorksLine({works, total})).toBe(line);
 });
 
 test('a draft without a readable time has no label', () => {

@@ -5,10 +5,12 @@ import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {
   formatQty,
+  formatRub,
   kopecksToInput,
   lineAmount,
   parseQty,
   parseRubles,
+  plural,
   roundQty,
   sumKopecks,
 } from '#/domain';
@@ -430,4 +432,10 @@ export function discardDictation(
   const stored = listOf(isRecord(form) && form.photos).filter(isText);
   const files = [...discardJob(db, jobId, deps), ...photos, ...stored];
   return [...new Set(files)].filter(uri => uri !== '');
+}
+
+export function draftWorksLine({works, total}: DraftSummary): string {
+  if (works === 0) return '';
+  const count = `${works} ${plural(works, 'работа', 'работы', 'работ')}`;
+  return total === null ? count : `${count} · ${formatRub(total)}`;
 }
