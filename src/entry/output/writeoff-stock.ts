@@ -4,7 +4,7 @@ import {formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
-import {leftOutMaterial, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
+import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {Material} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -28,7 +28,7 @@ export function leftOut(
   if (!saved) return {};
   const used = takenMaterial(saved).map(line => line.material_id);
   const taken = new Set([...used, ...Object.keys(start.entry.woSwap)]);
-  return leftOutMaterial(db, saved, taken, items, mode === 'copy');
+  return normOffByDefault(db, saved, taken, items, mode === 'copy');
 }
 
 /** Names the quantities that stayed though the work that they were entered for is another by now. */

@@ -103,7 +103,7 @@ export function takenInstead(
  * The material that the saved output had left out, with what its works would take of it now. It stays
  * out whatever becomes of their volumes; only another work brings it back.
  */
-export function leftOutMaterial(
+export function normOffByDefault(
   db: Database,
   {output, items}: Pick<OutputForEdit, 'output' | 'items'>,
   /** Proposed materials that it took, or took another for. */
@@ -169,7 +169,7 @@ export function correctedMaterial(
   const takenFor = new Map([...behind].map(([id, normOf]) => [normOf, id]));
 
   const taken = new Set([...used.keys(), ...takenFor.keys()]);
-  const left = leftOutMaterial(db, saved, taken, volumes);
+  const left = normOffByDefault(db, saved, taken, volumes);
   const byNorm = draftWriteoffs(db, volumes).filter(
     line => !ownIds.has(line.material_id) && left[line.material_id] !== line.qty,
   );

@@ -16,7 +16,7 @@ import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import type {CabinetSummary} from '#/team/owner/cabinet';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {handoversNeedingOwner} from '#/team/owner/handovers/handover-rows';
-import {pendingInbox, totalOf} from '#/team/owner/inbox/waiting';
+import {pendingInbox, pendingTotal} from '#/team/owner/inbox/waiting';
 import type {Twin} from './twin';
 import {readTwin} from './twin';
 
@@ -75,5 +75,9 @@ export function readCrewData(db: Database, object: BuildingObject, now: Date): C
 
 function waitingForOwner(db: Database, objectId: string): WaitingForOwner {
   const rows = pendingInbox(db, objectId);
-  return {total: totalOf(rows), rows: rows.length, handovers: handoversNeedingOwner(db, objectId)};
+  return {
+    total: pendingTotal(rows),
+    rows: rows.length,
+    handovers: handoversNeedingOwner(db, objectId),
+  };
 }

@@ -13,7 +13,7 @@ import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
 import {inboxRow} from './inbox-row';
 import {inboxViews, refreshInbox} from './stored-requests';
-import {pendingInbox, totalOf} from './waiting';
+import {pendingInbox, pendingTotal} from './waiting';
 
 const ASKED = {status: 'applied', unaccept_requested_at: AT, unaccept_reason: 'Ошибся'} as const;
 const failure = (status: number) => Object.assign(new Error('Отказ'), {status});
@@ -121,14 +121,14 @@ test('what waits: all that is not in the books, and an ask that no record can sh
     {title: 'Выработка', chip: {key: 'sent'}, attention: true},
   ]);
   expect(pendingInbox(db)).toHaveLength(4);
-  expect(totalOf(pendingInbox(db, house))).toBe(1500_00);
+  expect(pendingTotal(pendingInbox(db, house))).toBe(1500_00);
 });
 
 test('requests that come to more than books can hold still add up', async () => {
   const {db, purchase, house} = openOwnerBooks();
   const total = Number.MAX_SAFE_INTEGER;
   await storeFeed(db, [purchase({total}), purchase({total})]);
-  expect(totalOf(pendingInbox(db, house))).toBe(2 * MAX_AMOUNT);
+  expect(pendingTotal(pendingInbox(db, house))).toBe(2 * MAX_AMOUNT);
 });
 
 test("the feed shows what waits, and a crew's ask on its record, also once the owner has edited it", async () => {

@@ -74,7 +74,7 @@ export function askedBack(db: Database, objectId: string): OwnerRequest[] {
   return onObject.filter(request => inboxRow(request).attention);
 }
 
-export function totalOf(rows: readonly InboxRow[]): Money {
+export function pendingTotal(rows: readonly InboxRow[]): Money {
   return sumKopecks(rows.map(row => row.amount));
 }
 
