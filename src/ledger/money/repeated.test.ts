@@ -86,4 +86,6 @@ it('names work that two devices have entered, and no other of that day', () => {
   expect(repeatedEntries(db)).toMatchObject([
     {name: 'Выработка', times: 2, amount: 1000, target: {screen: 'output', id: again}},
   ]);
+  enter('Бригада «Север»: балкон', chasing, 10);
+  expect(repeatedEntries(db)).toMatchObject([{times: 3, target: {id: again}}]);
 });

@@ -185,7 +185,9 @@ export function repeatedWork(db: Database): RepeatedEntry[] {
     .flatMap(byRoom)
     .filter(same => same.length > 1)
     .map(same => {
-      const {id, object_id, date, amount} = same.at(-1)!;
+      // A crew is paid for its own record, so that one stays.
+      const own = same.filter(({note}) => !crewInNote(note));
+      const {id, object_id, date, amount} = own.at(-1) ?? same.at(-1)!;
       const target = {screen: 'output', id, object_id} as const;
       return {name: 'Выработка', date, object_id, amount, times: same.length, target};
     });

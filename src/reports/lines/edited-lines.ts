@@ -60,8 +60,9 @@ export function materialsBilled(state: ReportEditState): Money {
 
 /** Material that costs the object and that the customer doesn't pay for. */
 function materialWarning({lines, includeMaterials}: ReportEditState): string | null {
-  if (includeMaterials) return null;
-  const unbilled = lines.filter(isUsedByWork);
+  const unbilled = lines.filter(
+    line => isUsedByWork(line) && (!includeMaterials || line.qty_billed === 0),
+  );
   if (unbilled.length === 0) return null;
   const cost = sumKopecks(unbilled.map(line => lineAmount(line.qty_fact, line.price_fact)));
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
