@@ -124,6 +124,11 @@ describe('what the audit looks over', () => {
     const shared = `${paper} `;
     for (const qty of [7, 3]) book(shared, [{...glue[0]!, qty}]);
     expect(told()).toEqual([]);
+
+    const recounted = book(`${shared} `, glue);
+    const more = {...getPurchaseForEdit(db, recounted)!.purchase, items: [{...glue[0]!, qty: 30}]};
+    updatePurchase(db, recounted, more, deps);
+    expect(told()).toEqual([expect.stringMatching(/^Итог 6\s400 ₽, по позициям 19\s200 ₽/)]);
   });
 
   it('names the one mistyped price, and none of the right ones', () => {

@@ -67,10 +67,20 @@ const missesPrinted = (() => {
 })();
 
 /** The printed total. Where lines were left out, or went to another place, it says nothing of the others. */
-function printedTotal(db: Database, read: string | null, lines: PurchaseLines): Money | null {
+export function printedTotal(read: string | null, lines: readonly unknown[]): Money | null {
   const receipt = ReceiptResultSchema.safeParse(storedJson(read)).data;
-  if (!read || !receipt?.total || lines.length < receipt.items.length) return null;
-  return wasBooked(db, read, receipt.total) ? null : receipt.total;
+  return receipt && lines.length >= receipt.items.length ? receipt.total || null : null;
+}
+
+/** The printed total that the purchase should come to: less may be right, more never is. */
+function totalToReach(
+  db: Database,
+  read: string | null,
+  {total, items}: {total: Money; items: PurchaseLines},
+): Money | null {
+  const printed = printedTotal(read, items);
+  if (!read || printed === null) return null;
+  return total < printed && wasBooked(db, read, printed) ? null : printed;
 }
 
 /** One line may have gone to two places, and goods that went back have lowered a purchase that was right. */
@@ -116,5 +126,5 @@ export function readPurchases(
     )
     .orderBy(storageOrder(purchases))
     .all()
-    .map(({read, ...purchase}) => ({...purchase, printed: printedTotal(db, read, purchase.items)}));
+    .map(({read, ...purchase}) => ({...purchase, printed: totalToReach(db, read, purchase)}));
 }
