@@ -1,5 +1,13 @@
+import {printedTotal} from '#/assistant/audit/audited-purchases';
 import type {Money, Quantity} from '#/domain';
-import {lineAmount, nearestKopeck, roundQty, sumKopecks} from '#/domain';
+import {
+  formatRub,
+  lineAmount,
+  MONEY_TOLERANCE,
+  nearestKopeck,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
 
 interface PricedLine {
   qty: Quantity;
@@ -54,4 +62,33 @@ export function atPaidSum<Line extends BoughtLine>(
     return {...line, price: nearestKopeck(amount / line.qty)};
   });
   return makingSum(recounted, sumKopecks(paid));
+}
+
+/** So many times as much is seldom bought than was written, and the smallest sack holds as many kilos. */
+const RECOUNTED = 5;
+
+interface SavedPurchase {
+  purchase: {total: Money; source: string; llm_raw: string | null};
+}
+
+/**
+ * What to ask about a corrected purchase: its new sum isn't the printed one, or without any far above the old.
+ * `paid` is what the `kept` lines come to, where that may be right instead.
+ */
+export function sumDoubt(
+  {purchase: {total, source, llm_raw}}: SavedPurchase,
+  lines: readonly PricedLine[],
+  kept: readonly PricedLine[],
+): {text: string; paid: Money | null} | null {
+  const [now, paid] = [lines, kept].map(own => sumKopecks(own.map(amountOf))) as [Money, Money];
+  const printed = source === 'receipt_llm' ? printedTotal(llm_raw, lines) : null;
+  if (printed === null) {
+    if (paid === 0 || now < RECOUNTED * paid) return null;
+    return {text: `Закупка стоила ${formatRub(paid)}, а теперь ${formatRub(now)}.`, paid};
+  }
+  const isPrinted = (sum: Money) => Math.abs(sum - printed) <= MONEY_TOLERANCE;
+  // What a customer brings costs nothing.
+  if (now === 0 || now === total || isPrinted(now)) return null;
+  const text = `По чеку ${formatRub(printed)}, а теперь ${formatRub(now)}.`;
+  return {text, paid: isPrinted(paid) ? paid : null};
 }
