@@ -157,11 +157,15 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           proposeWork={proposeWork}
         />
       ))}
-      {objects.length > 1 && hasRest(draft) && (
+      {hasRest(draft) && (
         <Card>
           <Toggle
-            label="Снятые работы - с другого объекта"
-            hint="Останутся черновиком: откройте его, выберите объект и проведите."
+            label="Снятые работы - за другой день или с другого объекта"
+            hint={
+              draft.keepsRest
+                ? 'Останутся черновиком: откройте его, поправьте дату или объект и проведите.'
+                : 'Сейчас они не сохранятся. Включите, и они останутся черновиком.'
+            }
             value={draft.keepsRest ?? false}
             onChange={form.keepRest}
           />

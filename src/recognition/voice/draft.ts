@@ -64,7 +64,7 @@ export interface VoiceConfirmDraft {
   date: string;
   photos: readonly string[];
   buys: readonly VoiceBuyDraft[];
-  /** What is switched off was done on another object, and waits to be booked there. */
+  /** What is switched off was done on another day or object, and waits to be booked there. */
   keepsRest?: boolean;
   /** When the user went to enter the payment, or the purchase, that was told with the work. */
   wentToEnter?: Partial<Record<ToldMoney, string>>;
@@ -165,7 +165,7 @@ export function included<Line extends {include: boolean}>(lines: readonly Line[]
   return lines.filter(line => line.include);
 }
 
-/** What may have been done on another object: what the books have already was not. */
+/** What may have been done on another day or object: what the books have already was not. */
 export function switchedOff<Line extends VoiceLine>(lines: readonly Line[]): Line[] {
   return lines.filter(line => !line.include && !line.isRecorded);
 }
@@ -175,7 +175,7 @@ export function hasRest({items}: VoiceConfirmDraft): boolean {
   return included(items).length > 0 && switchedOff(items).length > 0;
 }
 
-/** There is more in it than the books have: here, for another object, or to be bought. */
+/** There is more in it than the books have: here, for another day or object, or to be bought. */
 export function hasUnbooked({items, writeoffs, buys, keepsRest}: VoiceConfirmDraft): boolean {
   const isOfOther = keepsRest === true && switchedOff(items).length > 0;
   return isOfOther || included([...items, ...buys]).length + writtenOff({writeoffs}).length > 0;

@@ -134,7 +134,7 @@ function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
   });
 }
 
-/** The draft that stays once this one is booked; null where nothing is left for another object. */
+/** The draft that stays once this one is booked; null where nothing is left for another day or object. */
 export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
   const items = switchedOff(draft.items).map(line => ({...line, include: true}));
   if (!draft.keepsRest || items.length === 0) return null;
