@@ -32,6 +32,7 @@ import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {correctRecord} from '#/widgets/forms/useWorkQuestion';
 import {qtyLabel} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
@@ -165,11 +166,16 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
         refusal={refusal}
         disabled={!use && !writeoff}
         onPress={() =>
-          askDespite('Проверьте списание', stock.warnings, {
-            text: 'Списать всё равно',
-            onPress: save,
-            rehearse: () => rehearse(db, tx => void write(tx)),
-          })
+          askDespite(
+            'Проверьте списание',
+            stock.warnings,
+            {
+              text: 'Списать всё равно',
+              onPress: save,
+              rehearse: () => rehearse(db, tx => void write(tx)),
+            },
+            correctRecord(stock.record),
+          )
         }
       />
       {edited && !refusal && <DeleteRecordButton {...edited} />}

@@ -22,6 +22,7 @@ import {Body, IconText} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {correctRecord} from '#/widgets/forms/useWorkQuestion';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
@@ -137,11 +138,16 @@ export function WriteoffsForm({
         title={used.length > 1 ? `Списать (${used.length})` : 'Списать'}
         disabled={!isReady}
         onPress={() =>
-          askDespite('Проверьте списание', [...countDoubts(used, materials), ...stock.warnings], {
-            text: 'Списать всё равно',
-            onPress: save,
-            rehearse: () => rehearse(db, write),
-          })
+          askDespite(
+            'Проверьте списание',
+            [...countDoubts(used, materials), ...stock.warnings],
+            {
+              text: 'Списать всё равно',
+              onPress: save,
+              rehearse: () => rehearse(db, write),
+            },
+            correctRecord(stock.record),
+          )
         }
       />
     </Screen>

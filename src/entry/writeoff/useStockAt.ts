@@ -1,6 +1,6 @@
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
-import {spentByWork, takenTwice} from '#/ledger/output/spent-without-work';
+import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -20,15 +20,16 @@ export function useStockAt(
   const db = useWorkspaceDb();
   // Another phone may take from it meanwhile.
   useTableVersion(['material_stock']);
-  if (place === undefined) return {warnings: [], lineOf: () => null};
+  if (place === undefined) return {warnings: [], record: undefined, lineOf: () => null};
   const returned = returnedMaterial(taken, place);
   const byId = new Map(materials.map(material => [material.id, material]));
-  const byWork = place && day ? spentByWork(db, place, day) : new Map<string, number>();
+  const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
   return {
     warnings: [
-      ...takenTwice(byWork, byId, lines, 'с работой').map(issue => issue.text),
+      ...byWork.map(issue => issue.text),
       ...writeoffWarnings(db, byId, lines, place, returned),
     ],
+    record: byWork[0]?.record,
     lineOf: (material: Material) => stockLine(db, material, place, returned),
   };
 }

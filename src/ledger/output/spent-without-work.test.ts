@@ -1,7 +1,7 @@
 import {expect, it, test} from 'vitest';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {spentByWork, spentWithoutWork, takenTwice} from './spent-without-work';
+import {spentWithoutWork, takenByWork, takenTwice} from './spent-without-work';
 
 const DAY = '2026-03-10';
 
@@ -55,14 +55,17 @@ it('asks about material that the work of the day has taken, too', () => {
   const fitting = material({name: 'Фитинг', unit: 'шт'});
   const line = priced(house);
   const writeoffs = [{material_id: fitting, qty: 9}];
-  work(house, line, {work_date: DAY, writeoffs});
+  const record = work(house, line, {work_date: DAY, writeoffs});
+  work(house, line, {work_date: DAY});
   work(house, line, {work_date: '2026-03-11', writeoffs});
   work(other, priced(other), {work_date: DAY, writeoffs});
 
   const cards = new Map([[fitting, {name: 'Фитинг', unit: 'шт'}]]);
-  const spent = spentByWork(db, house, DAY);
-  const asked = takenTwice(spent, cards, [{material_id: fitting, qty: 2}], 'с работой');
-  expect(asked.map(({text}) => text)).toEqual([
-    '«Фитинг»: 9\u00a0шт за этот день уже списано с работой. Не спишите второй раз.',
+  expect(takenByWork(db, house, DAY, cards, [{material_id: fitting, qty: 2}])).toEqual([
+    {
+      material_id: fitting,
+      text: '«Фитинг»: 9\u00a0шт за этот день уже списано с работой. Не спишите второй раз.',
+      record,
+    },
   ]);
 });

@@ -40,19 +40,6 @@ export function spentByHand(db: Database, objectId: string, day: string): Map<st
   );
 }
 
-/** What the work of a day has taken, by material. */
-export function spentByWork(db: Database, objectId: string, day: string): Map<string, Quantity> {
-  const {material_id, qty, deleted_at, output_id} = writeoffs;
-  const spent = db
-    .select({material_id, qty})
-    .from(outputs)
-    .innerJoin(writeoffs, and(eq(output_id, outputs.id), isNull(deleted_at)))
-    .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
-    .where(and(workOf(objectId, day), isNull(outputs.deleted_at)))
-    .all();
-  return summedQty(spent.map(line => [line.material_id, line.qty]));
-}
-
 type Card = Pick<Material, 'name' | 'unit'>;
 
 const isAlike = (a: Card | undefined, b: Card) =>
@@ -78,5 +65,28 @@ export function takenTwice(
     if (!again) return [];
     const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано ${by}. Не спишите второй раз.`;
     return [{material_id: again, text}];
+  });
+}
+
+/** The same for what the work of a day has taken, each with the record that holds it. */
+export function takenByWork(
+  db: Database,
+  objectId: string,
+  day: string,
+  cards: ReadonlyMap<string, Card>,
+  lines: readonly WriteoffLine[],
+): WriteoffIssue[] {
+  const {material_id, qty, deleted_at, output_id} = writeoffs;
+  const spent = db
+    .select({record: outputs.id, material_id, qty})
+    .from(outputs)
+    .innerJoin(writeoffs, and(eq(output_id, outputs.id), isNull(deleted_at)))
+    .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
+    .where(and(workOf(objectId, day), isNull(outputs.deleted_at)))
+    .all();
+  const byMaterial = summedQty(spent.map(line => [line.material_id, line.qty]));
+  const recordOf = new Map(spent.map(line => [line.material_id, line.record]));
+  return takenTwice(byMaterial, cards, lines, 'с работой').map(issue => {
+    return {...issue, record: recordOf.get(issue.material_id)};
   });
 }

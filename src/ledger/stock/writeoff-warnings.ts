@@ -28,6 +28,8 @@ export interface WriteoffLine {
 export interface WriteoffIssue {
   material_id: string;
   text: string;
+  /** The work to be corrected instead. */
+  record?: string;
 }
 
 /**

@@ -221,7 +221,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         draft={draft}
         coming={coming}
         workDate={date.iso}
-        warnings={warnings.map(issue => issue.text)}
+        warnings={warnings}
         leaveOut={form.leaveOut}
       />
     </Screen>
@@ -259,13 +259,14 @@ type FinishProps = {
   coming: ComingPhotos;
   workDate: string | null;
   /** Of the write-offs. */
-  warnings: readonly string[];
+  warnings: readonly WriteoffIssue[];
   /** Gives what is left then. */
   leaveOut: (recorded: RecordedWork) => VoiceConfirmDraft;
 };
 
 /** The three ways out: book, go on later, discard. */
-function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: FinishProps) {
+function Finish({dictation, draft, coming, workDate, warnings: issues, leaveOut}: FinishProps) {
+  const warnings = issues.map(issue => issue.text);
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
@@ -292,6 +293,7 @@ function Finish({dictation, draft, coming, workDate, warnings, leaveOut}: Finish
       doubts: unitDoubts(draft, pricedWorks(db, dictation.object.id), listMaterials(db)),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
+      record: issues.find(issue => issue.record)?.record,
       write: tx => void book(tx),
       book: post,
       leaveOut: recorded => {

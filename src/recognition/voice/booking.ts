@@ -10,8 +10,8 @@ import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {
   spentByHand,
-  spentByWork,
   spentWithoutWork,
+  takenByWork,
   takenTwice,
 } from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
@@ -108,10 +108,13 @@ export function previewWriteoffs(
   const isWorked = included(items).length > 0;
   const byHand = (isWorked ? spentWithoutWork : spentByHand)(db, objectId, day);
   // Named without a work, it may be what the work of the day has taken, unless that was compared already.
-  const byWork = isWorked || leftOut?.length ? new Map() : spentByWork(db, objectId, day);
-  const twice = [...takenTwice(byHand, byId, used), ...takenTwice(byWork, byId, used, 'с работой')];
+  const byWork = isWorked || leftOut?.length ? [] : takenByWork(db, objectId, day, byId, used);
   return {
-    issues: [...twice, ...issuesOnObject(db, objectId, byId, used)],
+    issues: [
+      ...takenTwice(byHand, byId, used),
+      ...byWork,
+      ...issuesOnObject(db, objectId, byId, used),
+    ],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
 }

@@ -6,6 +6,7 @@ import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import type {Help, Proceeding} from '#/ui/dialogs/ask-despite';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -22,6 +23,8 @@ interface Booking {
   warnings: readonly string[];
   /** What can be done about them. */
   advice: string;
+  /** The work that has taken the same material already. */
+  record?: string;
   /** What `book` writes. */
   write: (tx: Database) => void;
   book: () => void;
@@ -36,14 +39,15 @@ interface Booking {
 export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
-  const askToBook = ({work, doubts = [], warnings, advice, write, book, leaveOut}: Booking) => {
+  const askToBook = (booking: Booking) => {
+    const {work, doubts = [], warnings, advice, record, write, book, leaveOut} = booking;
     const refusal = {rehearse: () => rehearse(db, write)};
     const askAboutMaterial = (bookIt: () => void) =>
       askDespite(
         'Проверьте списание',
         warnings,
         {text: 'Провести всё равно', onPress: bookIt, ...refusal},
-        {advice},
+        record ? correctRecord(record) : {advice},
       );
     const askAboutFigures = (bookIt: () => void) =>
       askDespite('Проверьте количество', doubts, {
@@ -77,16 +81,28 @@ function whatIsLeft({growth}: RecordedWork): string {
     : 'уберёт это отсюда';
 }
 
+const openRecord = (editId: string | undefined): DialogButton => ({
+  text: 'Открыть запись',
+  onPress: () => router.push({pathname: '/output/new', params: {editId}}),
+});
+
+/** Where the norm was written off with the work, what was really used belongs there. */
+export function correctRecord(record: string | undefined): Help {
+  if (!record) return {};
+  const advice =
+    'Если на работу ушло другое количество, исправьте его в её записи, а здесь не списывайте.';
+  return {advice, ways: [openRecord(record)]};
+}
+
 /** Nobody can know whether a day is told anew or what was done since. */
 export function askAboutRecorded(
   {records: [editId], text}: RecordedWork,
   proceed: Proceeding,
   {advice, ways = []}: Help = {},
 ): void {
-  const open = () => router.push({pathname: '/output/new', params: {editId}});
   const besides = `Если это сделано сверх записанного, нажмите «${proceed.text}».`;
   askDespite('Эта работа уже записана', [text], proceed, {
     advice: [advice, besides].filter(Boolean).join(' '),
-    ways: [...ways, {text: 'Открыть запись', onPress: open}],
+    ways: [...ways, openRecord(editId)],
   });
 }
