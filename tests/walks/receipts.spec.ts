@@ -102,6 +102,26 @@ test('lines that miss the printed total are asked about before they are booked',
   expect((await booked(page)).stock).toEqual([['Дюбель', 10, 'шт', 35000]]);
 });
 
+test('a can that is counted anew leaves what its receipt says was paid', async ({page}) => {
+  const paint = await openWithCable(page);
+  const id = await page.evaluate(material_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const line = {name: 'Краска', qty: 9, price: 1800_00};
+    const llm_raw = JSON.stringify({total: 16_200_00, items: [line]});
+    const paper = {doc_date: '2026-03-02', source: 'receipt_llm' as const, llm_raw};
+    return ledger.createManualPurchase(db, {...paper, items: [{...line, material_id}]}, deps);
+  }, paint);
+  await page.goto(`/purchase/new?editId=${id}`);
+  await page.getByRole('textbox', {name: /^Количество/}).fill('27');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, /По чеку 16\s200\s₽, а теперь 48\s600\s₽/, 'Оставить 16\u00a0200\u00a0₽');
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  expect(await booked(page)).toMatchObject({
+    stock: [['Кабель', 27, 'м', 600_00]],
+    paid: [[16_200_00, null]],
+  });
+});
+
 test('a purchase that was told in two breaths becomes what its paper says', async ({
   page,
   standIn,

@@ -177,6 +177,36 @@ test('a day that was entered by hand is booked a second time only if the user sa
   await expectShown(page, 'Выручка 10 500 ₽');
 });
 
+test('what the work really took is corrected in its record, and not written off besides', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  const used = {...heard.writeoffs[0]!, qty: 80};
+  standIn.model.script('voice_output', {...heard, items: [], writeoffs: [used], buys: []});
+  await page.evaluate(
+    ([object_work_id, material_id]) => {
+      const {appDb: db, seedDeps: deps, ledger} = app;
+      const [{id: object_id}] = app.expoDb.getAllSync('SELECT id FROM objects') as [{id: string}];
+      const items = [{object_work_id: object_work_id!, qty: 60, price: 100_00}];
+      const writeoffs = [{material_id: material_id!, qty: 60}];
+      const work_date = new Date().toLocaleDateString('sv');
+      ledger.createOutput(db, {object_id, work_date, items, writeoffs}, deps);
+    },
+    [heard.items[0]!.work_match, used.material_match],
+  );
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await button(page, 'Списать материал').click();
+  await answer(page, /60\sм за этот день уже списано с работой.*исправьте его/s, 'Открыть запись');
+  await field(page, 'Количество: Кабель').fill('80');
+  await button(page, 'Сохранить изменения').click();
+  await button(page, 'Отбросить запись').click();
+  await answer(page, 'Выработка не будет проведена.', 'Отбросить');
+  await expectShown(page, 'Маржа 1 200 ₽');
+});
+
 test('a spoken price that becomes the object’s is asked about where the old one stands', async ({
   page,
   standIn,
