@@ -92,6 +92,14 @@ describe('a deleted purchase', () => {
       () => deletePurchase(db, used, deps),
       '«Кабель» из этой закупки уже израсходован: на складе 3\u00a0м, в закупке 10. Сначала уменьшите списания.',
     );
+    const lines = [4, 6].map(qty => ({material_id: cable, qty, price: 100 + qty}));
+    const atTwoPrices = createManualPurchase(db, {doc_date: '2026-03-02', items: lines}, deps);
+    writeOff(5);
+    expectRefused(
+      db,
+      () => deletePurchase(db, atTwoPrices, deps),
+      '«Кабель» из этой закупки уже израсходован: на складе 8\u00a0м, в закупке 10. Сначала уменьшите списания.',
+    );
     const crew = crewObject();
     const onCrew = buy(2, 100, crew);
     writeOff(1.5, crew);

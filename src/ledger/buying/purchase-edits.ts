@@ -12,6 +12,7 @@ import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
+import {summedQty} from '#/ledger/output/corrected-material';
 import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {placesBefore} from '#/ledger/past/history';
@@ -86,15 +87,9 @@ export function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
 
 const partOf = (purchase: Purchase) => (purchase.is_customer_supplied ? 'customer' : 'own');
 
-/** The lines of a purchase, each with what the lines above it take of the same material. */
-function linesWithTaken(items: readonly PurchaseItem[]): (PurchaseItem & {taken: Quantity})[] {
-  const taken = new Map<string, Quantity>();
-  return items.map(item => {
-    const above = taken.get(item.material_id) ?? 0;
-    taken.set(item.material_id, roundQty(above + item.qty));
-    return {...item, taken: above};
-  });
-}
+/** One material may stand on several lines, at prices a kopeck apart. */
+const boughtOf = (items: readonly PurchaseItem[]) =>
+  summedQty(items.map(({material_id, qty}) => [material_id, qty]));
 
 /** What crews were handed on the object stays with them. */
 function assertNotHeldByCrew(
@@ -105,10 +100,10 @@ function assertNotHeldByCrew(
   const {object_id} = purchase;
   if (!object_id || isBrigadeObject(tx, object_id)) return;
   const part = partOf(purchase);
-  for (const {material_id, qty, taken} of linesWithTaken(items)) {
+  for (const [material_id, qty] of boughtOf(items)) {
     const reserved = reserveOf(tx, object_id, material_id)[part];
     if (reserved === 0) continue;
-    const free = roundQty(placeQty(tx, material_id, object_id)[part] - taken - reserved);
+    const free = roundQty(placeQty(tx, material_id, object_id)[part] - reserved);
     if (roundQty(free - qty) >= 0) continue;
     const {name, unit} = materialForRevert(tx, material_id);
     throw new DomainError(
@@ -136,9 +131,9 @@ function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Qu
 }
 
 function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
-  for (const {material_id, qty, taken} of linesWithTaken(items)) {
+  for (const [material_id, qty] of boughtOf(items)) {
     const material = materialForRevert(tx, material_id);
-    const left = roundQty(takeableQty(tx, purchase, material) - taken);
+    const left = takeableQty(tx, purchase, material);
     if (roundQty(left - qty) >= 0) continue;
     if (roundQty(left - qty + lackingBefore(tx, purchase, material_id)) >= 0) continue;
     throw new DomainError(
