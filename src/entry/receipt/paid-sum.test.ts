@@ -44,6 +44,15 @@ test.each([
   expect(kept.map(({qty, price}) => [qty, price])).toEqual(lines);
 });
 
+it('keeps what was paid for each of two lines of one material', () => {
+  const before = [10, 20].map(qty => ({material_id: 'glue', qty, price: 620_00}));
+  const kept = atPaidSum(before, [before[0]!, {...before[1]!, qty: 40}]);
+  expect(kept.map(({qty, price}) => [qty, price])).toEqual([
+    [10, 620_00],
+    [40, 310_00],
+  ]);
+});
+
 test.each([
   ['three cans at the price of one litre', 18_500_00, {qty: 27, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 50\s900\s₽/, 18_500_00]],
   ['a price above the paper', 18_500_00, {qty: 9, price: 2800_00}, [/^По чеку 18\s500\s₽, а теперь 27\s500\s₽/, null]],

@@ -55,9 +55,13 @@ export function atPaidSum<Line extends BoughtLine>(
   lines: readonly Line[],
 ): Line[] {
   const paid: Money[] = [];
+  const left = [...before];
   const recounted = lines.map(line => {
-    const old = before.find(({material_id}) => material_id === line.material_id);
-    const amount = old?.price === line.price ? amountOf(old) : amountOf(line);
+    const isSame = (old: BoughtLine) =>
+      old.material_id === line.material_id && old.price === line.price;
+    const at = left.findIndex(isSame);
+    const [old = line] = at < 0 ? [] : left.splice(at, 1);
+    const amount = amountOf(old);
     paid.push(amount);
     return {...line, price: nearestKopeck(amount / line.qty)};
   });
