@@ -88,6 +88,25 @@ describe('two materials become one', () => {
     expect(card(keep)).toEqual([20, 0, 7_500]);
   });
 
+  it.each([
+    ['nothing else', 0],
+    ['enough elsewhere', 30],
+  ])('and what was used of one lay there on the other, with %s', (_, elsewhere) => {
+    const {db, deps, object, buy, at, card, keep, drop, merge} = openPair();
+    const [site, other] = [object(), object('Дача')];
+    if (elsewhere) buy(drop, elsewhere, 10_000, other);
+    createManualWriteoff(db, {material_id: drop, qty: 10, object_id: site}, deps);
+    buy(keep, 15, 10_000, site);
+    merge();
+    expect([at(keep, null), at(keep, site), at(keep, other)]).toEqual([
+      [0, 0],
+      [5, 0],
+      [elsewhere, 0],
+    ]);
+    expect(card(keep)).toEqual([5 + elsewhere, 0, 10_000]);
+    expectPlacesMatchCards(db);
+  });
+
   it('with the history, also what is deleted, and the buy list', () => {
     const {db, deps, buy, keep, drop, merge} = openPair();
     buy(drop, 1, 100);

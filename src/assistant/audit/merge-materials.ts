@@ -20,11 +20,11 @@ import {hasReserve, moveGiven} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
-import {changePast, paySinceMerge} from '#/ledger/past/corrections';
+import {changePast, owesSome, paySinceMerge} from '#/ledger/past/corrections';
 import {afterMerge} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
-import {addToPlace} from '#/ledger/stock/places';
+import {addToPlace, placesOf} from '#/ledger/stock/places';
 import {noteSuccessor} from '#/ledger/successors';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {renameInImport} from '#/recognition/prices/kept-import';
@@ -47,6 +47,7 @@ export function mergeMaterials(
     assertNotHeld(tx, keep, drop);
     const now = deps.now();
     const moment = {now: () => now, newId: () => deps.newId()};
+    const isOwing = [keepId, dropId].some(id => owesSome(placesOf(tx, id)));
     mergeLines(tx, 'material', keep, drop, moment);
     mergeCards(tx, keep, drop, now);
     mergePlaces(tx, keepId, dropId, moment);
@@ -68,9 +69,7 @@ export function mergeMaterials(
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
     if (keep.is_reusable) payForUses(tx, keepId, moment);
-    else if (!isSettled && [keep, drop].some(card => ownStock(card).qty < 0)) {
-      paySinceMerge(tx, keepId, now, moment);
-    }
+    else if (isOwing && !isSettled) paySinceMerge(tx, keepId, now, moment);
     moveGiven(tx, dropId, keepId, now);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
     renameInJobs(tx, dropId, keepId);

@@ -146,7 +146,11 @@ export class CardBooks {
    */
   private makeGood(record: StockRecord, isAsSaid: boolean): void {
     const [place, came] = comingTo(record);
-    if (place === null || this.lacking.length === 0) return;
+    if (place !== null) this.settle(place, came, isAsSaid);
+  }
+
+  private settle(place: Place, came: Quantity, isAsSaid: boolean): void {
+    if (this.lacking.length === 0) return;
     let left = Math.min(came, this.at(place).own - this.heldAt(place).own);
     let owed = Math.max(0, -this.at(null).own);
     for (const use of [...this.lacking].reverse()) {
@@ -181,6 +185,8 @@ export class CardBooks {
     }
     for (const [place, lying] of other.places) add(this.places, place, lying);
     for (const [place, held] of other.held) add(this.held, place, held);
+    // What one card lacked on an object may have lain there on the other.
+    for (const place of this.objects()) this.settle(place, this.at(place).own, false);
     for (const [object, share] of other.shares) this.share(object, share);
     const unserved = new Map([...this.unserved, ...other.unserved].map(use => [use.place, use]));
     this.unserved = [...unserved.values()].filter(({place}) => this.shares.get(place) === 0);

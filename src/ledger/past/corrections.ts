@@ -120,6 +120,8 @@ interface Told {
   are: StockRecord[];
 }
 
+export const owesSome = (places: Places) => [...places.values()].some(({own}) => own < 0);
+
 const WEEK = 7 * 86_400_000;
 
 /** What has happened since some moment before the given one, and what was told of it till now. */
@@ -137,11 +139,10 @@ function tell(
   };
   // What has worn a reusable material is told from the beginning only.
   if (card.is_reusable) return since(FIRST);
-  const owes = ({start}: Told) => [...start.places.values()].some(({own}) => own < 0);
   let beginning = beginningOf(tx, card.id, first);
   let told = since(beginning);
   // What was used before it was there gets its price later, and perhaps another place: so it has to be told.
-  for (let back = WEEK; beginning.after && owes(told); back *= 4) {
+  for (let back = WEEK; beginning.after && owesSome(told.start.places); back *= 4) {
     const before = new Date(Date.parse(beginning.after) - back).toISOString();
     beginning = card.merged_at === null ? beginningOf(tx, card.id, before) : FIRST;
     told = since(beginning);
@@ -171,7 +172,7 @@ export function paySinceMerge(
   const moved: Places = new Map();
   const used = replayed.changed.filter(([, is]) => is.kind === 'used');
   saveChanged(tx, {changed: used}, moved, deps);
-  for (const [place, change] of moved) addToPlace(tx, materialId, place, change, deps);
+  saveCard(tx, materialId, moved, card.avg_price, deps);
 }
 
 /** As when only the supplier was corrected. */
