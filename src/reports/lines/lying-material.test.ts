@@ -53,3 +53,22 @@ test.each<[string, (site: Site) => unknown, string | null]>([
       `На объекте лежит материал на ${value} ₽: он не вошёл ни в маржу, ни в отчёт. Если он израсходован и ещё не списан, спишите его.`,
   );
 });
+
+test('material that may be written off under another name is not written off once more', () => {
+  const {db, deps, site, material, object, buy} = openReportBooks();
+  buy(material({name: 'Краска моющаяся', unit: 'л'}), 18, 650_00, site);
+  const spend = (name: string, unit: string, object_id = site) => {
+    const material_id = material({name, unit});
+    createManualWriteoff(db, {material_id, qty: 7.5, object_id}, deps);
+    return material_id;
+  };
+  const told = () => lyingMaterial(db, site, MARCH)!;
+  spend('Плёнка', 'м');
+  spend('Грунт', 'л', object('Дача'));
+  expect(told().way.label).toBe('Списать израсходованное');
+  const paint = spend('Краска интерьерная', 'л');
+  expect(told().text).toMatch(/уже списан под другим названием: «Краска интерьерная»/);
+  expect(told().way.route).toEqual({pathname: '/material/[id]', params: {id: paint}});
+  buy(paint, 7.5, 300_00, site);
+  expect(told().way.label).toBe('Списать израсходованное');
+});

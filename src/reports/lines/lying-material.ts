@@ -3,8 +3,9 @@ import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import type {Period} from '#/domain';
-import {formatRub, isWorthReminding} from '#/domain';
+import {formatRub, isWorthReminding, unitsAgree} from '#/domain';
 import {lyingStock} from '#/ledger/stock/lying-stock';
+import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {objectStockValue} from '#/ledger/stock/warehouse';
 
 /** Material that may have been used up without a word, and where that is said. */
@@ -19,13 +20,29 @@ export function lyingMaterial(
   objectId: string,
   period: Period,
 ): LyingMaterial | null {
-  const value = objectStockValue(db, objectId, lyingStock(db, objectId));
+  const lying = lyingStock(db, objectId);
+  const value = objectStockValue(db, objectId, lying);
   if (!isWorthReminding(value)) return null;
+  const text = `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. `;
+  const lacking = overdrawnOn(db, objectId).find(({unit}) =>
+    lying.some(line => unitsAgree(line.unit, unit)),
+  );
+  // Who writes off what lies there, and then corrects the other write-off, has used it twice.
+  if (lacking) {
+    return {
+      text:
+        text +
+        `Возможно, он уже списан под другим названием: «${lacking.name}» списано больше, чем пришло. ` +
+        'Сначала исправьте это, иначе он спишется дважды.',
+      way: {
+        label: 'Открыть материал',
+        route: {pathname: '/material/[id]', params: {id: lacking.id}},
+      },
+    };
+  }
   const params = {lying: objectId, date: lastWorkDay(db, objectId, period) ?? period.to};
   return {
-    text:
-      `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. ` +
-      'Если он израсходован и ещё не списан, спишите его.',
+    text: `${text}Если он израсходован и ещё не списан, спишите его.`,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
 }
