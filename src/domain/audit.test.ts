@@ -181,10 +181,7 @@ it('misses write-offs of work with norms, and work on days of write-offs', () =>
   const day = {object_id: 'o', object_name: 'Дом', date: '2026-03-02'};
   const findings = audit({
     outputs: [{...output, id: 'missing'}],
-    manualWriteoffs: [
-      {...day, outputs_that_day: 0},
-      {...day, date: '2026-03-03', outputs_that_day: 1},
-    ],
+    manualWriteoffs: [day],
   });
   expect(findings.map(({id, title, target}) => ({id, title, target}))).toEqual([
     {

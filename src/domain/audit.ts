@@ -30,13 +30,8 @@ export interface AuditData {
   purchases: AuditPurchase[];
   /** Those whose material was never written off. */
   outputs: {id: string; object_id: string; object_name: string; work_date: string}[];
-  /** One entry for each object and day with write-offs made by hand. */
-  manualWriteoffs: {
-    object_id: string;
-    object_name: string;
-    date: string;
-    outputs_that_day: number;
-  }[];
+  /** One entry for each object and day with material that was written off by hand, and for no work. */
+  manualWriteoffs: {object_id: string; object_name: string; date: string}[];
   /** At least those whose customer has paid more than he was billed. */
   objects: {
     id: string;
@@ -350,17 +345,14 @@ export function forgottenWorkId({object_id, date}: {object_id: string; date: str
 }
 
 function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFinding[] {
-  return days
-    .filter(day => day.outputs_that_day === 0)
-    .map(({object_id, object_name, date}) => ({
-      id: forgottenWorkId({object_id, date}),
-      kind: 'writeoff_without_output',
-      severity: 'info',
-      title: `Списание без выработки · ${object_name}, ${formatDate(date)}`,
-      detail:
-        'Материал списан, а работ в этот день нет. Забыли внести выработку? Внесите её отсюда.',
-      target: {screen: 'forgotten_output', object_id, date},
-    }));
+  return days.map(({object_id, object_name, date}) => ({
+    id: forgottenWorkId({object_id, date}),
+    kind: 'writeoff_without_output',
+    severity: 'info',
+    title: `Списание без выработки · ${object_name}, ${formatDate(date)}`,
+    detail: 'Материал списан, а работ в этот день нет. Забыли внести выработку? Внесите её отсюда.',
+    target: {screen: 'forgotten_output', object_id, date},
+  }));
 }
 
 function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {

@@ -75,6 +75,11 @@ export function localNoon(date: string): Date {
 
 const DAY_MS = 86_400_000;
 
+export function daysBeside(date: string): [before: string, after: string] {
+  const noon = localNoon(date).getTime();
+  return [toIsoDate(new Date(noon - DAY_MS)), toIsoDate(new Date(noon + DAY_MS))];
+}
+
 /** Whole days since the day began on the phone's calendar; a timestamp counts by the day it names. */
 export function daysSince(date: string, now: Date): number {
   const dayBegan = localNoon(date.slice(0, 10)).setHours(0);

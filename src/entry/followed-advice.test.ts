@@ -68,8 +68,8 @@ function openSite() {
     ...books,
     ...{pipe, line, setNorm, post, bill, send, pay},
     lay: (qty: number, input = {}) => work(line, qty, DAY, input),
-    spend: (qty: number) =>
-      createManualWriteoff(db, {material_id: pipe, qty, object_id: site, for_date: DAY}, deps),
+    spend: (qty: number, for_date = DAY) =>
+      createManualWriteoff(db, {material_id: pipe, qty, object_id: site, for_date}, deps),
     wish: (qty: number) =>
       addBuyItem(db, {name: '', material_id: pipe, qty, object_id: site, who: 'self'}, deps),
     close: () => setObjectStatus(db, site, 'done', deps),
@@ -167,6 +167,19 @@ test.each<[string, Case]>([
       advice: /^Списание без выработки/,
       before: {stock: 76, revenue: 0, bill: 1440},
       after: {stock: 76, revenue: 4800, bill: 6240},
+    },
+  ],
+  [
+    'work forgotten between two days that have theirs',
+    {
+      happens: site => {
+        const writeoffs = [{material_id: site.pipe, qty: 10}];
+        for (const work_date of ['2026-03-09', '2026-03-11']) site.lay(10, {work_date, writeoffs});
+        site.spend(24);
+      },
+      advice: /^Списание без выработки/,
+      before: {stock: 56, revenue: 4000, bill: 6640},
+      after: {stock: 56, revenue: 8800, bill: 11_440},
     },
   ],
   [
@@ -280,6 +293,10 @@ test.each<[string, (site: Site) => void]>([
     'the material of work was written off by hand',
     s => (s.setNorm(), s.lay(42), s.spend(42), s.bill(), s.pay(10_920_00)),
   ],
+  ...['2026-03-09', '2026-03-11'].map((day): [string, (site: Site) => void] => [
+    `the material of work was written off by hand on ${day}, beside its day`,
+    s => (s.setNorm(), s.lay(42), s.spend(42, day), s.bill(), s.pay(10_920_00)),
+  ]),
   [
     'a norm is newer than the work',
     s => {

@@ -200,7 +200,7 @@ describe('what the audit looks over', () => {
     expect(missed()).toEqual(['2026-03-11']);
   });
 
-  it('has one entry for an object and a day of write-offs made by hand', () => {
+  it('has one entry for an object and a day without work, but with write-offs made by hand', () => {
     const {db, deps, object, material, priced, work} = openWorkBooks();
     const [house, material_id] = [object(), material()];
     const spend = (for_date: string, others = {}) =>
@@ -216,9 +216,8 @@ describe('what the audit looks over', () => {
       .where(eq(writeoffs.id, spend('2026-03-05')))
       .run();
     expect(collectAuditData(db).manualWriteoffs).toMatchObject([
-      {object_id: house, object_name: 'Дом', date: '2026-03-10', outputs_that_day: 1},
-      {date: '2026-03-02', outputs_that_day: 0},
-      {date: '2026-03-01', outputs_that_day: 0},
+      {object_id: house, object_name: 'Дом', date: '2026-03-02'},
+      {date: '2026-03-01'},
     ]);
   });
 });

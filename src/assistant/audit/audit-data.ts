@@ -1,4 +1,3 @@
-import type {SQL} from 'drizzle-orm';
 import {and, count, desc, eq, gt, inArray, isNotNull, isNull, lt, lte, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
@@ -8,7 +7,6 @@ import {
   materials,
   objects as buildings,
   objectWorks,
-  outputs,
   purchaseItems,
   purchases,
   workTypes,
@@ -42,7 +40,7 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {dueInTheEnd, neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
-import {workWithoutMaterial} from './missing-material';
+import {materialWithoutWork, packed, workWithoutMaterial} from './missing-material';
 
 /** All but what takes too long for one step. */
 type Readers = {
@@ -257,33 +255,23 @@ function readManualWriteoffs(
   const spent = db
     .select({
       object_id: sql<string>`${object_id}`,
-      days: packed(sql`${day} order by ${storageOrder(writeoffs)}`),
+      uses: packed<[moment: string, material_id: string]>(
+        sql`json_array(${day}, ${writeoffs.material_id}) order by ${storageOrder(writeoffs)}`,
+      ),
     })
     .from(writeoffs)
     .where(and(isNull(deleted_at), isByHand, inArray(unindexed(writeoffs.material_id), used)))
     .groupBy(object_id)
     .all();
-  const worked = db
-    .select({id: outputs.object_id, days: packed(sql`distinct ${outputs.work_date}`)})
-    .from(outputs)
-    .where(isNull(outputs.deleted_at))
-    .groupBy(outputs.object_id)
-    .all();
-  const workedDays = new Map(worked.map(({id, days}) => [id, new Set(days)]));
-  return spent.flatMap(({object_id, days}) => {
-    const dates = days.map(moment => (isIsoDate(moment) ? moment : localDay(moment)));
-    return Array.from(new Set(dates), date => ({
-      object_id,
-      object_name: nameOf(object_id),
-      date,
-      outputs_that_day: workedDays.get(object_id)?.has(date) ? 1 : 0,
-    }));
+  const byHand = spent.flatMap(({object_id, uses}) =>
+    uses.map(([moment, material_id]) => {
+      return {object_id, material_id, date: isIsoDate(moment) ? moment : localDay(moment)};
+    }),
+  );
+  const days = groupBy(materialWithoutWork(db, byHand), ({object_id, date}) => object_id + date);
+  return Array.from(days.values(), ([{object_id, date}]) => {
+    return {object_id, object_name: nameOf(object_id), date};
   });
-}
-
-/** The values of a group: fetching them row by row takes several times as long. */
-function packed(values: SQL) {
-  return sql`json_group_array(${values})`.mapWith((text: string) => JSON.parse(text) as string[]);
 }
 
 function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {

@@ -1,4 +1,5 @@
-import {and, eq, isNull, lte, notExists} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, eq, isNull, lte, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -11,7 +12,7 @@ import {
 } from '#/db/schema/ledger';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
-import {groupBy, writeoffDay} from '#/domain';
+import {daysBeside, groupBy, writeoffDay} from '#/domain';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
 
 interface Work {
@@ -22,17 +23,24 @@ interface Work {
 
 /**
  * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
- * that was written off on its object and day in another way. A crew may bring its own.
+ * that was written off on its object and day in another way, nor by hand on a day beside it that has no work
+ * of its own. A crew may bring its own.
  */
 export function workWithoutMaterial(db: Database): Work[] {
   const wanted = wantedMaterial(db);
   if (wanted.length === 0) return [];
   const spent = spentMaterial(db, wanted);
+  const worked = workedDays(db);
+  const isSpent = (objectId: string, materialId: string, day: string) =>
+    spent.has(keyOf(objectId, materialId, day)) ||
+    daysBeside(day).some(
+      other => !worked.get(objectId)!.has(other) && spent.has(keyOf(objectId, materialId, other)),
+    );
   const works = new Map<string, Work>();
   const served = new Set<string>();
   for (const {material_id, ...work} of wanted) {
     works.set(work.id, work);
-    if (spent.has(keyOf(work.object_id, material_id, work.work_date))) served.add(work.id);
+    if (isSpent(work.object_id, material_id, work.work_date)) served.add(work.id);
   }
   const missing = [...works.values()].filter(({id}) => !served.has(id));
   const notOurs = withCrewsMaterial(
@@ -43,6 +51,26 @@ export function workWithoutMaterial(db: Database): Work[] {
 }
 
 const keyOf = (...parts: (string | null)[]) => parts.join('|');
+
+interface Use {
+  object_id: string;
+  material_id: string;
+  date: string;
+}
+
+/** What was written off by hand on days without work, and not for the work of a day beside them either. */
+export function materialWithoutWork<Spent extends Use>(db: Database, byHand: Spent[]): Spent[] {
+  const worked = workedDays(db);
+  const hasWork = ({object_id}: Use, day: string) => worked.get(object_id)?.has(day) ?? false;
+  const lone = byHand.filter(use => !hasWork(use, use.date));
+  const beside = lone.filter(use => daysBeside(use.date).some(day => hasWork(use, day)));
+  const spent = spentMaterial(db, beside);
+  const isOfWork = (use: Use) =>
+    daysBeside(use.date).some(
+      day => hasWork(use, day) && !spent.has(keyOf(use.object_id, use.material_id, day)),
+    );
+  return lone.filter(use => !isOfWork(use));
+}
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
 function wantedMaterial(db: Database): (Work & {material_id: string})[] {
@@ -89,6 +117,21 @@ function wantedMaterial(db: Database): (Work & {material_id: string})[] {
   return works.flatMap(work =>
     (askedBy.get(work.id) ?? []).map(norm => ({...work, material_id: norm.material_id})),
   );
+}
+
+function workedDays(db: Database): Map<string, Set<string>> {
+  const worked = db
+    .select({id: outputs.object_id, days: packed(sql`distinct ${outputs.work_date}`)})
+    .from(outputs)
+    .where(isNull(outputs.deleted_at))
+    .groupBy(outputs.object_id)
+    .all();
+  return new Map(worked.map(({id, days}) => [id, new Set(days)]));
+}
+
+/** The values of a group: fetching them row by row takes several times as long. */
+export function packed<Value = string>(values: SQL) {
+  return sql`json_group_array(${values})`.mapWith((text: string) => JSON.parse(text) as Value[]);
 }
 
 /** Where and when any of that material was written off. */
