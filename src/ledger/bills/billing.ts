@@ -156,15 +156,12 @@ export function owedSince(db: Database, objectIds: readonly string[]): Map<strin
   return oldest;
 }
 
-type CustomerPayment = Pick<
-  typeof cashOps.$inferSelect,
-  'object_id' | 'amount' | 'report_id' | 'op_date'
->;
+type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'>;
 
 function customerPayments(db: Database, objectIds: readonly string[]): CustomerPayment[] {
-  const {object_id, amount, report_id, op_date} = cashOps;
+  const {object_id, amount, report_id} = cashOps;
   return db
-    .select({object_id, amount, report_id, op_date})
+    .select({object_id, amount, report_id})
     .from(cashOps)
     .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
     .all();
@@ -200,19 +197,9 @@ export function reportStatuses(
   return new Map([...payments].map(([id, {status}]) => [id, status]));
 }
 
-/**
- * Whether the customer has agreed to a sent report: accepted it, or begun to pay it. What he paid before
- * its last day was an advance, and says nothing of the report.
- */
-export function hasAgreedTo(
-  db: Database,
-  objectId: string,
-  {id, to}: {id: string; to: string},
-): boolean {
-  const {status, paid} = reportPayments(db, objectId).get(id)!;
-  const isForIt = ({report_id, op_date}: CustomerPayment) =>
-    report_id === id || (report_id === null && op_date >= to);
-  return status !== 'sent' || (paid > 0 && customerPayments(db, [objectId]).some(isForIt));
+/** Whether the customer has accepted a sent report or paid it in full: then its prices are settled. */
+export function hasAgreedTo(db: Database, objectId: string, id: string): boolean {
+  return reportPayments(db, objectId).get(id)!.status !== 'sent';
 }
 
 type SentForm = Pick<

@@ -19,3 +19,13 @@ test('a record is in the sent report of its day', () => {
     expect(sentReportWarning(db, objectId, day)).toBeNull();
   }
 });
+
+test('no new version is promised for a price to which the customer has agreed', () => {
+  const {db, object, report} = openBilledBooks();
+  const site = object();
+  const sent_at = '2026-03-16T09:00:00.000Z';
+  report(site, ['2026-03-01', '2026-03-15'], {sent_at, accepted_at: sent_at});
+  expect(sentReportWarning(db, site, '2026-03-15')).toBe(
+    'Запись входит в отправленный отчёт за 01.03.2026 - 15.03.2026. Правка изменит учёт, но не отчёт и не долг. Заказчик его уже принял или оплатил, и цены материала в нём останутся. Если изменятся работы или количество, откройте отчёт и отправьте новую версию (на карточке объекта появится напоминание).',
+  );
+});

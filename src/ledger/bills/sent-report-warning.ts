@@ -5,6 +5,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
 import {formatPeriod} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {hasAgreedTo} from './billing';
 
 export interface SentReport extends Period {
   id: string;
@@ -49,9 +50,13 @@ export function sentReportWarning(
 ): string | null {
   const report = sentReportOf(db, objectId, day);
   if (!report) return null;
+  const advice = hasAgreedTo(db, report.object_id, report.id)
+    ? '. Заказчик его уже принял или оплатил, и цены материала в нём останутся. Если изменятся работы или ' +
+      'количество, откройте отчёт'
+    : ' - после неё откройте отчёт';
   return (
     `Запись входит в отправленный отчёт за ${formatPeriod(report)}. ` +
-    'Правка изменит учёт, но не отчёт и не долг - после неё откройте отчёт и отправьте новую версию ' +
+    `Правка изменит учёт, но не отчёт и не долг${advice} и отправьте новую версию ` +
     '(на карточке объекта появится напоминание).'
   );
 }

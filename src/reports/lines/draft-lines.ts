@@ -80,7 +80,7 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const known = identified(stored.map(shownAgain), recorded);
-  const isAgreed = isSent && hasAgreedTo(db, objectId, {id, to: period.to});
+  const isAgreed = isSent && hasAgreedTo(db, objectId, id);
   const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);

@@ -250,7 +250,7 @@ describe('after a bill for 4 900 ₽ went out', () => {
         createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
         correctReceipt(71_40);
       },
-      null,
+      '4 900 ₽ → 4 928 ₽',
     ],
     [
       'a sum was agreed, accepted, and it was other and more cable',
