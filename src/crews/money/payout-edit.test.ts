@@ -5,7 +5,9 @@ import {
   listPayments,
   standingParts,
 } from '#/team/owner/payouts/payments';
+import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {followBooks, openForm} from '#/widgets/forms/form-state';
+import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {payingOwner} from '../../../tests/team/paying';
 import {payoutValues, readPayout} from './payout-edit';
 
@@ -57,4 +59,32 @@ it.each([
   expect(await books()).toEqual({owner: [], member: []});
   expect(openForm(readPayout(db, id), TODAY)).toBeNull();
   expect(() => editPayment(db, id, edit, deps)).toThrow('Выплата отменена - внесите новую');
+});
+
+it('a payment that is lowered on the other device keeps what it has paid of a report', async () => {
+  const {standIn, db, space, owner, member, pay, line, sync, row} = await payingOwner();
+  const {id: request} = await member.post();
+  await owner.team.approve(space, request);
+  const {id: report_id} = await member.submit([request]);
+  await owner.team.acceptReport(space, report_id);
+  const [first] = pay([], {lines: [{...line(540_00), report_id}, line(210_00)]});
+  const {batch_id} = row(first!);
+  await sync();
+  const tablet = await syncingPhone(standIn);
+  await tablet.sync();
+  const syncTablet = () => syncPayouts(tablet.db, tablet.client.team, space, tablet.deps);
+  await syncTablet();
+
+  const form = openForm(readPayout(tablet.db, batch_id!), TODAY)!;
+  const edit = payoutValues({...form.fields, amount: '600'})!;
+  editPayment(tablet.db, batch_id!, edit, tablet.deps);
+  await syncTablet();
+  await sync();
+  for (const books of [db, tablet.db]) {
+    const left = standingParts(books, batch_id!).map(part => [part.report_id, part.amount]);
+    expect(left).toEqual([
+      [report_id, 540_00],
+      [null, 60_00],
+    ]);
+  }
 });

@@ -27,7 +27,7 @@ export function listPayments(db: Database, object?: string): Payment[] {
 
 function paymentOf(id: string, rows: readonly [PayoutRow, ...PayoutRow[]]): Payment {
   const left = rows.filter(({status}) => status !== 'cancelled');
-  const parts = left.length > 0 ? left : rows;
+  const parts = asPaid(left.length > 0 ? left : rows);
   const standing = parts.filter(isStanding);
   const counted = standing.length > 0 ? standing : parts;
   const {member_id, brigade, pay_date} = parts[0] ?? rows[0];
@@ -37,9 +37,15 @@ function paymentOf(id: string, rows: readonly [PayoutRow, ...PayoutRow[]]): Paym
   };
 }
 
+/** As they were made, advances last: another device has heard of them in another order. */
+function asPaid(parts: readonly PayoutRow[]): PayoutRow[] {
+  const placeOf = ({report_id, id}: PayoutRow) => `${report_id ? 0 : 1} ${id}`;
+  return [...parts].sort((a, b) => (placeOf(a) < placeOf(b) ? -1 : 1));
+}
+
 /** The parts that stand; none once it is cancelled. */
 export function standingParts(db: Database, id: string): PayoutRow[] {
-  return listPayouts(db, {batch: id}).filter(isStanding);
+  return asPaid(listPayouts(db, {batch: id}).filter(isStanding));
 }
 
 /** The first parts keep what they have, and the last one takes the difference. */
