@@ -11,6 +11,9 @@ import {givenRowsOf} from './reserve';
 // move of stock takes the material there. It is made at the same moment as the work's write-offs, by which every
 // device knows it.
 
+export const CARRIED_MOVE =
+  'Материал перемещён вместе с записью бригады: поправьте её, а лишнее верните новым перемещением';
+
 const WITH_WORK = sql.raw(`writeoffs used JOIN stock_moves m
   ON m.created_at = used.created_at AND m.material_id = used.material_id
   AND m.from_object_id IS NOT NULL AND m.from_object_id IS NOT used.object_id

@@ -6,6 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
+import {CARRIED_MOVE, isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {NO_MOVES} from '#/ledger/crews/links';
 import {HANDOVER_MOVE, isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
@@ -126,6 +127,8 @@ function changeableMove(db: Database, moveId: string): StockMove {
   const move = getMove(db, moveId);
   if (!move) throw new DomainError('Перемещение уже удалено');
   if (isHandoverMove(db, moveId)) throw new DomainError(HANDOVER_MOVE);
+  // In another version it would be taken for a move of the owner's own, and the work would take the material again.
+  if (isCarriedForCrew(db, moveId)) throw new DomainError(CARRIED_MOVE);
   return move;
 }
 

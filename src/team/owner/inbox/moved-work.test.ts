@@ -1,5 +1,6 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {CARRIED_MOVE} from '#/ledger/crews/carried-material';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {
@@ -8,6 +9,8 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
+import type {StockMove} from '#/ledger/stock/moves';
+import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -151,6 +154,39 @@ test.each([
     edit(tablet, garage);
     await meet();
     expect([phone, tablet].map(figures)).toEqual([result, result]);
+  },
+);
+
+const BY_HAND: Record<string, (device: OwnerDevice, move: StockMove) => void> = {
+  'gives it another day': ({db, deps}, move) =>
+    updateMove(db, move.id, {...move, move_date: '2026-03-01'}, deps),
+  'deletes it': ({db, deps}, {id}) => deleteMove(db, id, deps),
+};
+
+test.each(DEVICES.flatMap(of => Object.keys(BY_HAND).map(name => [of, name] as const)))(
+  'what went along stays with the work when the owner opens the move on his %s and %s',
+  async (of, name) => {
+    const {phone, tablet, meet, house, garage, edit, figures, undo, remove, ...work} =
+      await acceptedWork();
+    const before = work.warehouses();
+    edit(phone, garage);
+    await meet();
+    const device = {phone, tablet}[of];
+    const [id] = column<string>(
+      device.db,
+      `SELECT id FROM stock_moves WHERE to_object_id = '${garage}' AND deleted_at IS NULL`,
+    );
+    remove(device);
+    device.later(1);
+    expect(() => BY_HAND[name]!(device, getMove(device.db, id!)!)).toThrow(CARRIED_MOVE);
+    restoreFromTrash(device.db, listTrash(device.db, device.deps)[0]!.id, device.deps);
+    edit(device, house);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([1, 2].map(() => ({...MOVED, costs: [12, 0]})));
+    expect(work.warehouses()).toEqual(before);
+    await undo(phone);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);
   },
 );
 
