@@ -267,7 +267,7 @@ test('a purchase that was told twice while both recordings waited is asked about
   expect(bookedBefore(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
 });
 
-test('a purchase that is told again with one thing more is asked about, and a further one isn’t', () => {
+test('a purchase that is told again with one thing more or less is asked about, and a further one isn’t', () => {
   const {db, material, buy} = openBooks();
   const [glue, primer] = [material({name: 'Клей'}), material({name: 'Грунтовка'})];
   buy(glue, 6, 650_00);
@@ -278,4 +278,8 @@ test('a purchase that is told again with one thing more is asked about, and a fu
     })?.what;
   expect(ask([glue, 6], [primer, 1])).toBe('similar');
   expect([ask([glue, 2]), ask([primer, 1])]).toEqual([undefined, undefined]);
+  buy(primer, 1, 800_00, null, {
+    items: [glue, primer].map(material_id => ({material_id, qty: 1, price: 800_00})),
+  });
+  expect(ask([primer, 1])).toBe('similar');
 });

@@ -30,14 +30,14 @@ const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame
 const isAmong = (lines: readonly PurchaseLine[], whole: ReadonlyMap<string, Quantity>) =>
   [...materialOf(lines)].every(([id, qty]) => isWithin(qty, whole.get(id) ?? 0));
 
-/** Half of it is enough; what another day had has to be there in its quantity. */
+/** Half of it is enough; what another day had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const printed = materialOf(paper.lines);
   const shared = told.lines.filter(line => {
     const there = printed.get(materialKey(line));
     if (!there) return paper.lines.some(other => isPrintedAs(line, other));
     // A digit too many shows only by the paper of that day.
-    return told.day === paper.day || isWithin(line.qty, there);
+    return told.day === paper.day || isAboutSame(line.qty, there);
   });
   return shared.length * 2 >= told.lines.length;
 }
@@ -56,7 +56,7 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
  * told. Two papers, or two told ones, are one purchase for the very sum on one day. What is told again may name more
- * by the evening, or another day.
+ * by the evening, only a part, or another day.
  */
 export function mayBeSame(entered: Bought, other: Bought): boolean {
   const [told, paper] = entered.hasPaper ? [other, entered] : [entered, other];
@@ -70,9 +70,9 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   const isOfMaterial = isOnPaper(told, paper);
   if (isOfOneKind && told.hasPaper) return isOfSum && isOfDay;
   if (isOfOneKind) {
-    return isOfDay
-      ? isOfSum || isAmong(other.lines, materialOf(entered.lines))
-      : isOfSum && isOfMaterial;
+    const [ours, theirs] = [materialOf(entered.lines), materialOf(other.lines)];
+    const isPart = [...ours].every(([id, qty]) => theirs.get(id) === qty);
+    return isOfDay ? isOfSum || isPart || isAmong(other.lines, ours) : isOfSum && isOfMaterial;
   }
   return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }

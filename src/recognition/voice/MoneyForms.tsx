@@ -41,13 +41,14 @@ type MoneyFormsProps = Pick<VoiceConfirmDraft, 'wentToEnter'> & {
 export function MoneyForms({dictation, wentToEnter, onGo}: MoneyFormsProps) {
   const db = useWorkspaceDb();
   const {job, object, result} = dictation;
+  const date = capturedOn(job);
   const [left] = useDbQuery(
     () =>
       (['paid', 'bought'] as const).flatMap(told => {
-        const said = toEnter(db, result, told, {wentToEnter});
+        const said = toEnter(db, result, told, date, {wentToEnter});
         return said ? {told, said} : [];
       }),
-    [db, result, wentToEnter],
+    [db, result, date, wentToEnter],
   );
   return left.map(({told, said}) => {
     const {advice, pathname, ...button} = FORMS[told];
@@ -60,7 +61,7 @@ export function MoneyForms({dictation, wentToEnter, onGo}: MoneyFormsProps) {
           kind="secondary"
           onPress={() => {
             onGo(told);
-            router.push({pathname, params: {objectId: object.id, date: capturedOn(job)}});
+            router.push({pathname, params: {objectId: object.id, date}});
           }}
         />
       </WarnCard>

@@ -1,4 +1,4 @@
-import {gt} from 'drizzle-orm';
+import {eq, gt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {cashOps, purchases} from '#/db/schema/ledger';
@@ -7,13 +7,18 @@ import type {ToldMoney, VoiceConfirmDraft} from './draft';
 
 const BOOKS = {paid: cashOps, bought: purchases};
 
-/** What was told beside the work and isn't entered yet, in the user's words; null for nothing. */
+/**
+ * What was told beside the work and isn't entered yet, in the user's words; null for nothing. What he buys has a
+ * receipt, and mostly stands under that day already.
+ */
 export function toEnter(
   db: Database,
   {items, ...result}: Pick<VoiceOutputResult, 'items' | ToldMoney>,
   told: ToldMoney,
+  day: string,
   {wentToEnter}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
 ): readonly string[] | null {
+  if (told === 'bought' && hasLive(db, purchases, eq(purchases.doc_date, day))) return null;
   const since = wentToEnter?.[told];
   const book = BOOKS[told];
   if (since && hasLive(db, book, gt(book.created_at, since))) return null;
