@@ -353,8 +353,14 @@ test('a payment and a purchase that were told with the work are not lost', async
   await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
-  await expectShown(page, 'Не записано: «Ольга дала 50 тысяч». Оплату, аванс или расход внесите');
-  await expectShown(page, 'Не записано: «купил три листа». Купленное внесите приходом');
+  await expectShown(
+    page,
+    'Проверьте, есть ли в учёте: «Ольга дала 50 тысяч». Оплату, аванс или расход внесите',
+  );
+  await expectShown(
+    page,
+    'Проверьте, есть ли в учёте: «купил три листа». Купленное внесите приходом',
+  );
   await button(page, 'Платёж / расход').click();
   await field(page, 'Сумма, ₽').fill('50000');
   await button(page, 'Сохранить').click();

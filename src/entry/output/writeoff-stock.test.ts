@@ -80,7 +80,7 @@ it('counts for a write-off what its place can give, not what lies on other objec
   expect(at(house, 100)).toEqual(['На объекте и складе 100\u00a0м, средняя 50\u00a0₽']);
   expect(at(dacha, 100)).toEqual([
     'На объекте и складе 20\u00a0м, средняя 50\u00a0₽',
-    `«Кабель»: на объекте и складе 20\u00a0м, списываете 100 - ${minus}`,
+    '«Кабель»: на объекте и складе 20\u00a0м, списываете 100. На объекте «Дом» лежит 80\u00a0м: переместите сюда, сколько взяли.',
   ]);
   expect(at(null, 21)).toEqual([
     'На складе 20\u00a0м, средняя 50\u00a0₽',

@@ -21,7 +21,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {isPrintedAs, materialKey, materialOf} from '#/ledger/buying/same-purchase';
+import {isOfOneSum, isPrintedAs, materialKey, materialOf} from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
@@ -122,8 +122,7 @@ function withToldCards(
       ({card, ...one}) =>
         !named.has(materialKey(line)) &&
         (line.new_material || card.stock_qty < one.qty) &&
-        card.unit === unit &&
-        isPrintedAs(one, line),
+        (card.unit === unit ? isPrintedAs(one, line) : isOfOneSum(one, line)),
     );
     const [same] = at < 0 ? [] : missing.splice(at, 1);
     return same ? {...line, new_material: null, material_id: same.material_id} : line;

@@ -353,3 +353,22 @@ test('glue that was told in kilos keeps them by a paper that counts sacks', () =
   expect(card(glue)[0]).toBe(250);
   expect(standing().reduce((sum, {total}) => sum + total, 0)).toBe(6200_70);
 });
+
+test('glue that was told in kilos stays on its card by a paper that prints sacks of another name', () => {
+  const {tell, bought, photograph, card, material, standing} = openShop();
+  const glue = material({name: 'Клей плиточный', unit: 'кг'});
+  const told = [tell([], {items: [{material_id: glue, qty: 75, price: 17_60}]})];
+  const sacks = {name: 'Ceresit CM 11 25кг', unit: 'шт', is_consumable: false};
+  const disc = {name: 'Диск', unit: 'шт', is_consumable: false};
+  const paper = bought([], {
+    items: [
+      {new_material: sacks, qty: 3, price: 440_00, written_unit: 'шт'},
+      {new_material: disc, qty: 1, price: 900_00, written_unit: 'шт'},
+    ],
+  });
+  const found = photograph(paper);
+  expect(found.told).toEqual(told);
+  found.take();
+  expect(card(glue)[0]).toBe(75);
+  expect(standing().map(({total}) => total)).toEqual([2220_00]);
+});

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {daysSince, isAboutSame, localNoon, roundQty, sumKopecks} from '#/domain';
+import {daysSince, isAboutSame, lineAmount, localNoon, roundQty, sumKopecks} from '#/domain';
 import {summedQty} from '#/ledger/output/corrected-material';
 import type {PurchaseLine} from './purchases';
 
@@ -21,6 +21,12 @@ export const materialKey = ({material_id, new_material}: PurchaseLine): string =
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
   summedQty(lines.map(line => [materialKey(line), line.qty]));
 
+/** Sacks that were told in kilos are known by their sum. */
+export function isOfOneSum(told: PurchaseLine, line: PurchaseLine): boolean {
+  const printed = lineAmount(line.qty, line.price);
+  return printed > 0 && Math.abs(lineAmount(told.qty, told.price) - printed) * 100 < printed;
+}
+
 /** «Кабель» is printed as «ВВГнг 3х2,5», and known by its figures. */
 export const isPrintedAs = (told: PurchaseLine, line: PurchaseLine): boolean =>
   isAboutSame(told.qty, line.qty) && (told.price === 0 || isAboutSame(told.price, line.price));
@@ -35,7 +41,9 @@ function isOnPaper(told: Bought, paper: Bought): boolean {
   const printed = materialOf(paper.lines);
   const shared = told.lines.filter(line => {
     const there = printed.get(materialKey(line));
-    if (!there) return paper.lines.some(other => isPrintedAs(line, other));
+    if (!there) {
+      return paper.lines.some(other => isPrintedAs(line, other) || isOfOneSum(line, other));
+    }
     // A digit too many shows only by the paper of that day.
     return told.day === paper.day || isAboutSame(line.qty, there);
   });

@@ -6,7 +6,7 @@ import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
-import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
+import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOfPerson} from '#/ledger/crews/reserve';
 import {materialTerms} from '#/ledger/crews/terms';
@@ -33,7 +33,9 @@ export function elsewhere(db: Database, place: PlaceId, ...lacking: Named[]): st
       lacking
         .map(material => givenBy(db, place, material) ?? leftOnAnother(db, place, material))
         .find(Boolean)
-    : lacking.length > 0 && underOtherName(lacking, ownStock(db));
+    : lacking.length > 0 &&
+      (lacking.map(material => onOtherObject(db, place, material)).find(Boolean) ??
+        underOtherName(lacking, ownStock(db)));
   if (found) return found;
   if (!hasOtherDevice(db)) return null;
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
@@ -73,6 +75,22 @@ export function hasOtherDevice(db: Database): boolean {
 /** Also one that is lost by now: what it did with its warehouse, this one's doesn't make good. */
 export function hadOtherDevice(db: Database): boolean {
   return hasAny(db, teamState, eq(teamState.other_device, 1));
+}
+
+/** What was brought to another object may have been used here. */
+function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
+  const {material_id, object_id, own_qty} = materialStock;
+  const left =
+    place &&
+    db
+      .select({name: objects.name, qty: own_qty})
+      .from(materialStock)
+      .innerJoin(objects, eq(objects.id, object_id))
+      .where(and(eq(material_id, id), ne(object_id, place), gt(own_qty, 0), isOwnObject(object_id)))
+      .get();
+  return left
+    ? `На объекте «${left.name}» лежит ${qtyWithUnit(left.qty, unit)}: переместите сюда, сколько взяли`
+    : null;
 }
 
 function ownStock(db: Database) {

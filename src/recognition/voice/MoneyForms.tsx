@@ -55,7 +55,7 @@ export function MoneyForms({dictation, wentToEnter, onGo}: MoneyFormsProps) {
     const words = said.map(text => `«${text}»`).join(', ');
     return (
       <WarnCard key={told} when={words !== ''}>
-        <Body>{words ? `Не записано: ${words}. ${advice}` : advice}</Body>
+        <Body>{words ? `Проверьте, есть ли в учёте: ${words}. ${advice}` : advice}</Body>
         <Button
           {...button}
           kind="secondary"
