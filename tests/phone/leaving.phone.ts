@@ -221,6 +221,8 @@ it.each(Object.entries(FORMS))(
     if (screen.queryByText('Проверьте списание')) await press('button', 'Провести всё равно');
     // Something of it was bought that day already.
     if (screen.queryByText('Провести отдельно')) await press('button', 'Провести отдельно');
+    // It counts in pieces what the books have in metres.
+    if (screen.queryByText('Проверьте количество')) await press('button', 'Провести всё равно');
     expect(isAsked()).toBe(false);
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
   },
