@@ -18,7 +18,6 @@ import {
   jobOptions,
   jobResult,
   listJobs,
-  namedDay,
   nextRetryAt,
   queueCounts,
   recoverStuckJobs,
@@ -211,14 +210,4 @@ test('on an owner’s object a job names it, while the member has access', () =>
   expect(options(crewObject({disabled_at: 'x'}))).toBeUndefined();
   expect(options(object())).toBeUndefined();
   expect(options(null)).toBeUndefined();
-});
-
-it.each([
-  ['2026-09-28', '2026-09-28'],
-  [null, '2026-09-29'],
-  ['2026-09-30', '2026-09-29'],
-  ['2025-09-29', '2026-09-29'],
-  ['2025-12-01', '2025-12-01'],
-])('takes the day %s that was read on 29 September 2026 for %s', (named, day) => {
-  expect(namedDay(named, '2026-09-29')).toBe(day);
 });

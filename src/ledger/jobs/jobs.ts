@@ -7,7 +7,7 @@ import {llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
-import {daysSince, localDay, localNoon} from '#/domain';
+import {localDay} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
 
 /** A recording, a document or a receipt code that the server recognises. */
@@ -141,10 +141,9 @@ export function capturedOn(job: Pick<Job, 'context_json' | 'created_at'>): strin
   return told?.today ?? localDay(job.created_at);
 }
 
-/** The day that is named in it, unless that was misread: none is later than the capture, or a whole year ago. */
+/** The day that is named in it, unless that was misread: none is later than the capture. */
 export function namedDay(named: string | null | undefined, captured: string): string {
-  const isMeant = named && named <= captured && daysSince(named, localNoon(captured)) < 365;
-  return isMeant ? named : captured;
+  return named && named <= captured ? named : captured;
 }
 
 export function jobFiles(job: Pick<Job, 'context_json' | 'payload_uri'>): string[] {
