@@ -278,8 +278,8 @@ test('a purchase that is told again with one thing more or less is asked about, 
     })?.what;
   expect(ask([glue, 6], [primer, 1])).toBe('similar');
   expect([ask([glue, 2]), ask([primer, 1])]).toEqual([undefined, undefined]);
-  buy(primer, 1, 800_00, null, {
-    items: [glue, primer].map(material_id => ({material_id, qty: 1, price: 800_00})),
+  buy(primer, 1, 650_00, null, {
+    items: [glue, primer].map(material_id => ({material_id, qty: 1, price: 650_00})),
   });
   expect(ask([primer, 1])).toBe('similar');
 });

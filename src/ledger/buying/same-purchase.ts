@@ -36,6 +36,11 @@ const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame
 const isAmong = (lines: readonly PurchaseLine[], whole: ReadonlyMap<string, Quantity>) =>
   [...materialOf(lines)].every(([id, qty]) => isWithin(qty, whole.get(id) ?? 0));
 
+const holdsAll = (whole: Bought, part: Bought) =>
+  part.lines.every(line =>
+    whole.lines.some(other => materialKey(other) === materialKey(line) && isPrintedAs(line, other)),
+  );
+
 /** Half of it is enough; what another day had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const printed = materialOf(paper.lines);
@@ -78,9 +83,8 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   const isOfMaterial = isOnPaper(told, paper);
   if (isOfOneKind && told.hasPaper) return isOfSum && isOfDay;
   if (isOfOneKind) {
-    const [ours, theirs] = [materialOf(entered.lines), materialOf(other.lines)];
-    const isPart = [...ours].every(([id, qty]) => theirs.get(id) === qty);
-    return isOfDay ? isOfSum || isPart || isAmong(other.lines, ours) : isOfSum && isOfMaterial;
+    const isRetold = holdsAll(entered, other) || holdsAll(other, entered);
+    return isOfDay ? isOfSum || isRetold : isOfSum && isOfMaterial;
   }
   return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
 }
