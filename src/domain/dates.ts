@@ -75,10 +75,10 @@ export function localNoon(date: string): Date {
 
 const DAY_MS = 86_400_000;
 
-export function daysBeside(date: string): [before: string, after: string] {
-  const noon = localNoon(date).getTime();
-  return [toIsoDate(new Date(noon - DAY_MS)), toIsoDate(new Date(noon + DAY_MS))];
-}
+export const dayFrom = (date: string, days: number): string =>
+  toIsoDate(new Date(localNoon(date).getTime() + days * DAY_MS));
+
+export const daysBeside = (date: string): string[] => [dayFrom(date, -1), dayFrom(date, 1)];
 
 /** Whole days since the day began on the phone's calendar; a timestamp counts by the day it names. */
 export function daysSince(date: string, now: Date): number {

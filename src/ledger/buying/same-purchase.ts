@@ -81,12 +81,10 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
     other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
   );
   const isOfMaterial = isOnPaper(told, paper);
-  if (isOfOneKind && told.hasPaper) return isOfSum && isOfDay;
-  if (isOfOneKind) {
-    const isRetold = holdsAll(entered, other) || holdsAll(other, entered);
-    return isOfDay ? isOfSum || isRetold : isOfSum && isOfMaterial;
-  }
-  return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+  if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+  if (told.hasPaper) return isOfSum && isOfDay;
+  if (!isOfDay) return isOfSum && isOfMaterial;
+  return isOfSum || holdsAll(entered, other) || holdsAll(other, entered);
 }
 
 /** Of those that may be the same purchase the one of the nearest sum. */

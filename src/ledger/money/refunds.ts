@@ -54,7 +54,8 @@ function readAdvances(db: Database, objectIds: readonly string[]) {
 
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
- * paid ahead, or that in round figures. As an expense it leaves his advance standing, and the next bill would count as paid.
+ * paid ahead, or that in round figures. As an expense it leaves his advance standing, and the next bill would count
+ * as paid.
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
   const expenses = ops.flatMap(op => {

@@ -4,6 +4,7 @@ import {objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  dayFrom,
   hasOwnCharges,
   kopecks,
   reportsInForce,
@@ -17,13 +18,7 @@ import {countedReportsByObject} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
-import {
-  dayFrom,
-  firstDayAhead,
-  liveReport,
-  nextReportPeriod,
-  sentPeriods,
-} from '#/reports/records/records';
+import {firstDayAhead, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
 import {changedReports, linesAnew} from './report-changes';
 

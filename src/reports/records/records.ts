@@ -9,11 +9,10 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   billsUsedMaterial,
+  dayFrom,
   formatPeriod,
   isIsoDate,
   localDay,
-  localNoon,
-  toIsoDate,
   visibleLines,
 } from '#/domain';
 import {repaidObjects} from '#/ledger/crews/terms';
@@ -34,12 +33,8 @@ export interface ReportContent {
 
 const REPORT_GONE = 'Отчёт не найден - возможно, удалён';
 
-const DAY_MS = 86_400_000;
 /** One by one, the lines of a busy month take three times as long; SQLite has room for these. */
 const ROWS_AT_ONCE = 500;
-
-export const dayFrom = (day: string, days: number) =>
-  toIsoDate(new Date(localNoon(day).getTime() + days * DAY_MS));
 
 const dayAfter = (day: string) => dayFrom(day, 1);
 
