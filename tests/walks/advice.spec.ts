@@ -66,4 +66,9 @@ test('forgotten work is entered from the check, and what waits is told before th
     'Купить: Фитинг угловой 20 шт',
   );
   await expectShown(page, 'Заказчику не выставлено: работы на 4 800 ₽');
+  await button(page, 'Скрыть').first().click();
+  await answer(page, 'Скрыть напоминание?', 'Скрыть');
+  await expect(shown(page, /^Купить: Фитинг/)).toBeHidden();
+  await page.goBack();
+  await expectShown(page, '1 черновик · 1 на закрытых объектах');
 });

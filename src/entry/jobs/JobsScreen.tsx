@@ -6,6 +6,7 @@ import {toIsoDate} from '#/domain';
 import type {LeftBehind} from '#/entry/object/what-waits';
 import {changedBills, leftBehind} from '#/entry/object/what-waits';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
+import {hideFinding} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {endWaits, unreadRecording} from '#/ledger/jobs/jobs';
 import {billedSum} from '#/reports/list/object-reports';
@@ -16,9 +17,11 @@ import {recountAttention, useAttentionCounts} from '#/server/attention/attention
 import {pendingImportCount} from '#/server/attention/price-imports';
 import {hasAiConsent, requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {ListItem} from '#/ui/kit/ListItem';
@@ -72,6 +75,11 @@ export function JobsScreen() {
     };
     if (attempt(send)) void queue.runQueue().then(recountAttention);
   };
+  const askToHide = (key: string) =>
+    appAlert('Скрыть напоминание?', 'Вернётся, только если изменится.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Скрыть', onPress: () => attempt(() => hideFinding(db, key, seedDeps))},
+    ]);
   const isWaiting = queueCounts.waiting > 0;
   const onObjects = left.length + changed.length;
   return (
@@ -86,7 +94,7 @@ export function JobsScreen() {
         <DraftPoolList drafts={items.outputDrafts} />
         <ReportDraftsCard drafts={reportDrafts} />
         <LeftBehindCard title="Отчёты ждут новой версии" left={changed} />
-        <LeftBehindCard title="На закрытых объектах" left={left} />
+        <LeftBehindCard title="На закрытых объектах" left={left} onHide={askToHide} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />
         <JobsCard title="Ждёт лимита плана" jobs={items.limited} {...cards} />
@@ -160,14 +168,23 @@ function ReportDraftsCard({drafts}: {drafts: readonly UnsentReportRow[]}) {
   );
 }
 
+type LeftBehindCardProps = {
+  title: string;
+  left: readonly LeftBehind[];
+  onHide?: (key: string) => void;
+};
+
 /** What is still to be done, by object. */
-function LeftBehindCard({title: heading, left}: {title: string; left: readonly LeftBehind[]}) {
+function LeftBehindCard({title: heading, left, onHide}: LeftBehindCardProps) {
   if (left.length === 0) return null;
   return (
     <Card>
       <Title>{heading}</Title>
       {left.map(({key, title, note, route}) => (
-        <ListItem key={key} title={title} subtitle={note} onPress={() => router.push(route)} />
+        <Fragment key={key}>
+          <ListItem title={title} subtitle={note} onPress={() => router.push(route)} />
+          {onHide && <Button title="Скрыть" kind="secondary" onPress={() => onHide(key)} />}
+        </Fragment>
       ))}
     </Card>
   );

@@ -2,6 +2,7 @@ import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
+import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
@@ -270,6 +271,20 @@ it('names material whose receipt came after the object was closed, until it is t
   expect(told()).toEqual([['Дом', {pathname: '/writeoff/new', params}]]);
   returnAllToWarehouse(db, site, TODAY, deps);
   expect(told()).toEqual([]);
+});
+
+it('leaves alone what the user has hidden on a closed object, until it comes to another sum', () => {
+  const {db, deps, site, material, buy} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const socket = material();
+  setObjectStatus(db, site, 'done', deps);
+  buy(socket, 1, 750_00, site);
+  const [left] = leftBehind(db, TODAY);
+  hideFinding(db, left!.key, deps);
+  expect(leftBehind(db, TODAY)).toEqual([]);
+  buy(socket, 1, 750_00, site);
+  expect(leftBehind(db, TODAY)).toMatchObject([
+    {note: expect.stringMatching(/1\s500\s₽/) as unknown},
+  ]);
 });
 
 test.each(['active', 'done'] as const)(

@@ -16,6 +16,7 @@ import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {workByObject} from '#/ledger/bills/billed-work';
 import {paymentNote, reportPayments, restNote} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
 import {objectBalances, readReportsInForce} from '#/ledger/money/home-money';
@@ -197,6 +198,7 @@ function toSendAnew(objectId: string, changes: readonly ReportChange[]): Waiting
 }
 
 export interface LeftBehind {
+  /** By what it is hidden; another sum makes another key. */
   key: string;
   /** The object. */
   title: string;
@@ -204,7 +206,10 @@ export interface LeftBehind {
   route: Href;
 }
 
-/** What has stayed behind on objects that are out of work; begun records stand in lists of their own. */
+/**
+ * What has stayed behind on objects that are out of work, and the user hasn't hidden; begun records stand in
+ * lists of their own.
+ */
 export function leftBehind(db: Database, today: string): LeftBehind[] {
   const closed = listObjects(db, ['done', 'archived']);
   if (closed.length === 0) return [];
@@ -220,6 +225,7 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
   ]);
   const hasStock = new Set(objectsWithOwnStock(db));
+  const hidden = readDismissed(db);
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(withQty).join(', ')}`;
@@ -240,7 +246,9 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     return [
       ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),
       ...waiting.map(({text, way}) => ({note: text, route: way.route})),
-    ].map(left => ({key: `${id}:${left.note}`, title, ...left}));
+    ]
+      .map(left => ({key: `${id}:${left.note}`, title, ...left}))
+      .filter(({key}) => !hidden.includes(key));
   });
 }
 
