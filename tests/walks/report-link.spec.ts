@@ -189,6 +189,11 @@ test('work and material that come after the link are named, and it is not offere
 
   await button(page, 'Назад').click();
   await expectShown(page, 'ждём оплату 5 350 ₽ · у заказчика прежняя версия, отправьте новую');
+  await expectShown(
+    page,
+    'изменён после отправки',
+    'У заказчика прежняя версия - отправьте новую.',
+  );
   await expect(button(page, 'Переслать ссылку')).toBeHidden();
 });
 

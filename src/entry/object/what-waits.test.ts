@@ -14,8 +14,9 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {createReport, getReportHead} from '#/reports/records/records';
+import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
+import {reportSurroundings} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
 import {changedBills, leftBehind, unbilledText, waysOn, whatWaits} from './what-waits';
@@ -319,6 +320,9 @@ test.each(['active', 'done'] as const)(
         'В отчёте 7 900 ₽, сейчас по учёту 1 900 ₽. Долг считается по отчёту',
       ),
     ]);
+    saveSentEdits(db, id, startLines(db, site, {from, to}), deps);
+    expect(told()).toEqual([expect.stringContaining('У заказчика прежняя версия')]);
+    expect(reportSurroundings(db, getReportHead(db, id), null).change).toBeNull();
     send();
     expect(told()).toEqual([]);
     deleteWriteoff(db, laid, deps);

@@ -152,11 +152,12 @@ export function objectsWithOpenLines(
   // Its receipt may have come since.
   const isPriceless = and(eq(kind, 'material'), eq(price_fact, 0), eq(price_billed, 0));
   const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
+  const isSavedOnly = isNotNull(reports.edited_at);
   const withOpenLines = db
     .selectDistinct({id: reports.object_id})
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(and(or(isTakenOut, isPriceless), isNull(reportLines.deleted_at), isSent))
+    .where(and(or(isTakenOut, isPriceless, isSavedOnly), isNull(reportLines.deleted_at), isSent))
     .all();
   const billed = db
     .select({

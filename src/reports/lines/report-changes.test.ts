@@ -58,8 +58,8 @@ function openSite() {
       updateWriteoff(db, laid, {material_id: cable, qty, object_id: site}, deps),
     saveByBooks: () => saveSentEdits(db, id, anew(), deps),
     standing: () => {
-      const changes = changedReports(db, site).map(change =>
-        changeSides(change).join(' → ').replaceAll('\u00a0', ' '),
+      const changes = changedReports(db, site).flatMap(change =>
+        change.isSaved ? [] : changeSides(change).join(' → ').replaceAll('\u00a0', ' '),
       );
       return {changes, unbilled: getObjectFinance(db, site).unbilled};
     },
@@ -355,5 +355,7 @@ it('warns of work done late where the user could charge it a second time with a 
   later('06T10:00');
   expect(changedReports(db, site.site)).toMatchObject([{chargedIn: days}]);
   site.saveByBooks();
+  expect(checks()).toContain('У заказчика прежняя версия');
+  send();
   expect(checks()).toBe('');
 });

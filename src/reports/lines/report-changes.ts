@@ -21,6 +21,7 @@ import {
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
+import {holdsEarlierVersion, reportStatuses} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -30,7 +31,7 @@ import {workRows} from './period-model';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
 import {withToldZones} from './told-zones';
 
-/** A sent report that the books would make otherwise today. */
+/** A sent report that the books would make otherwise today, or of which the customer has an earlier version. */
 export interface ReportChange {
   id: string;
   period: Period;
@@ -39,6 +40,8 @@ export interface ReportChange {
   now: Money;
   /** The same work by now stands in other rooms. */
   isInOtherRooms?: boolean;
+  /** It follows the books again, and has yet to go out. */
+  isSaved?: boolean;
   /** The days of a bill sent since, whose own line may stand for what this one lacks. */
   chargedIn?: Period;
 }
@@ -63,7 +66,7 @@ export function billedAnew(db: Database, report: Report): Money {
   return reportTotals(linesAnew(db, report)).billed;
 }
 
-/** The sent reports of the object that a new version would bill otherwise or find other work in. */
+/** The sent reports of the object that wait for a new version. */
 export function changedReports(db: Database, objectId: string, reportId?: string): ReportChange[] {
   const all = db
     .select()
@@ -84,13 +87,15 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     // Its lines are still to come from another device.
     if (held.length === 0 && report.total_fact > 0) return [];
     const period = periodOf(report);
+    const inReport = report.total_billed;
+    const isSaved = report.edited_at !== null && isHeldEarlier(db, report);
+    const saved = isSaved ? [{id: report.id, period, inReport, now: inReport, isSaved}] : [];
     const recorded = works.get(report.id) ?? [];
     const isOtherWork = holdsOtherWork(held, recorded);
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
     const used = material.filter(({date}) => isWithin(date, period));
     // Making the report anew takes a hundred times as long as these sums.
-    if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return [];
-    const inReport = report.total_billed;
+    if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return saved;
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
@@ -99,9 +104,12 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     if (isOtherBill || (isOtherWork && !isCorrectedToBill(held, anew))) return [change];
     const told = storedLines(db, report.id);
     const isInOtherRooms = told.some(({zone}) => zone) && billedByRoom(told) !== billedByRoom(anew);
-    return isInOtherRooms ? [{...change, isInOtherRooms}] : [];
+    return isInOtherRooms ? [{...change, isInOtherRooms}] : saved;
   });
 }
+
+const isHeldEarlier = (db: Database, report: Report): boolean =>
+  holdsEarlierVersion(report, reportStatuses(db, report.object_id).get(report.id));
 
 const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
 
@@ -122,6 +130,7 @@ function otherVersionNote(change: ReportChange): string {
   if (billsMore(change)) {
     return `К отправленному отчёту за ${days} записано ещё на ${formatRub(lateSum(change))}. Своей строкой сюда не вписывайте: отправьте новую версию того отчёта.`;
   }
+  if (change.isSaved) return Object.values(changeTexts(change)).join('. ');
   const [inReport, now] = changeSides(change);
   const twice = change.isInOtherRooms
     ? ''
@@ -221,6 +230,12 @@ function hasOtherMaterial(held: readonly HeldLine[], used: readonly UsedMaterial
 
 /** What has happened to the bill, and what to do about it. */
 export function changeTexts(change: ReportChange): {title: string; note: string} {
+  if (change.isSaved) {
+    return {
+      title: `Отчёт за ${formatPeriod(change.period)} изменён после отправки`,
+      note: `У заказчика прежняя версия - ${resendAdvice(change.now, 'отправьте новую')}.`,
+    };
+  }
   const [inReport, now] = changeSides(change);
   const advice = resendAdvice(change.now, 'пришлите заказчику новую версию');
   return {

@@ -9,7 +9,7 @@ const version: SentPeriod = {id: 'march', ...march};
 it.each<[string, SentPeriod[], number[], RegExp]>([
   ['more was done in its days', [], [1_500_00], /^За 01.* записано ещё на 500/],
   ['it left some work out', [version], [900_00], /^Невыставленное относится/],
-  ['a day of it was deleted', [], [900_00], /^С последнего.* Но учёт за 01.* новую версию/],
+  ['a day of it was deleted', [], [900_00], /^С последнего.* Но отчёт за 01.* ждёт новой версии/],
   ['it stands as sent', [], [], /^С последнего отчёта ничего не записано. Отчёт можно/],
 ])('where nothing is new, names the sent bill if %s', (_, versions, sums, expected) => {
   const opened: string[] = [];

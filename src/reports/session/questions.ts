@@ -70,7 +70,7 @@ export function tellNothingNew(
   const latest = (toSend.find(({length}) => length > 0) ?? []).slice(-MOST_VERSIONS);
   const named = latest.map(formatPeriod).join(' и ');
   const nothing = ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.';
-  const changed = named && ` Но учёт за ${named} изменился: отправьте новую версию того отчёта.`;
+  const changed = named && ` Но отчёт за ${named} ждёт новой версии: отправьте её.`;
   const message = isLate
     ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: что он уже оплатил, в ней зачтётся.`
     : versions.length > 0

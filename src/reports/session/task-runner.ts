@@ -262,6 +262,6 @@ export function reportSurroundings(
     zones: period ? periodZoneCount(db, object_id, period) : 0,
     openLinks: pendingLinkRevocations(db, id),
     withdrawing: isBeingWithdrawn(db, head),
-    change: changedReports(db, object_id, id)[0] ?? null,
+    change: changedReports(db, object_id, id).find(({isSaved}) => !isSaved) ?? null,
   };
 }
