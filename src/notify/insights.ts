@@ -20,19 +20,18 @@ import {
   sumKopecks,
   toIsoDate,
 } from '#/domain';
-import {oldestUnbilledDays, unbilledParts} from '#/ledger/bills/billed-work';
+import {unbilledParts} from '#/ledger/bills/billed-work';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
 import {crewInbox} from '#/ledger/crews/inbox';
-import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
+import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
-import {objectBalances} from '#/ledger/money/home-money';
+import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
-import {workToBill} from '#/ledger/money/work-to-bill';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -219,7 +218,7 @@ function waitingMoney(
     const days = work ? daysSince(work.since, now) : 0;
     const debt = overdue.get(object.id);
     return [
-      ...(work && days >= debt_days ? [toBill(db, object, work.amount, days)] : []),
+      ...(work && days >= debt_days ? [toBill(object, work, days)] : []),
       ...(debt ? [toCollect(object, debt, isBrigadeObject(db, object.id))] : []),
     ];
   };
@@ -229,40 +228,40 @@ function waitingMoney(
     .map(({card}) => card);
 }
 
+interface Unbilled {
+  since: string;
+  amount: Money;
+  parts: readonly UnbilledPart[];
+}
+
 /**
  * By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill;
  * once he has closed the object, he takes no report.
  */
-function unbilledWork(
-  db: Database,
-  balances: Balances,
-): Map<string, {since: string; amount: Money}> {
-  const own = workToBill(db, balances);
-  const ofOwners = brigadeObjectIds(db);
-  const unbilled = [...balances.keys()].filter(
-    id => own.has(id) || (ofOwners.has(id) && balances.get(id)!.unbilled > 0),
-  );
-  const found = new Map<string, {since: string; amount: Money}>();
-  for (const [id, since] of oldestUnbilledDays(db, unbilled)) {
-    if (ofOwners.has(id)) {
-      const work = isActiveBrigadeObject(db, id) ? workToReport(db, id) : [];
-      const amount = sumKopecks(work.map(record => record.amount));
-      if (amount > 0) found.set(id, {since: work[0]!.date, amount});
-    } else {
-      found.set(id, {since, amount: own.get(id)!});
-    }
+function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
+  const found = new Map<string, Unbilled>();
+  const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
+  for (const [id, parts] of unbilledParts(db, own)) {
+    const since = parts.map(part => part.since).sort()[0]!;
+    found.set(id, {since, amount: balances.get(id)!.unbilled, parts});
+  }
+  for (const [id, {owner, unbilled}] of balances) {
+    if (owner === undefined || unbilled <= 0 || !isActiveBrigadeObject(db, id)) continue;
+    const work = workToReport(db, id);
+    const amount = sumKopecks(work.map(record => record.amount));
+    if (amount > 0) found.set(id, {since: work[0]!.date, amount, parts: []});
   }
   return found;
 }
 
-function toBill(db: Database, {id, name}: BuildingObject, amount: Money, days: number): Claim {
+function toBill({id, name}: BuildingObject, {amount, parts}: Unbilled, days: number): Claim {
   return {
     amount,
     card: {
       kind: 'unbilled_work',
       key: `unbilled_work:${id}`,
       title: `«${name}»: сделано на ${formatRub(amount)} без отчёта, ${days} дн.`,
-      hint: whereToBill(isBrigadeObject(db, id) ? [] : unbilledParts(db, id)),
+      hint: whereToBill(parts),
       action: {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };

@@ -28,17 +28,16 @@ import {
   usualPrices,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
-import {zeroCostWriteoffs} from '#/ledger/money/home-money';
+import {objectBalances, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
-import {customerAccounts} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {hiddenBrigadeMaterials, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
-import {dueInTheEnd, neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
 import {materialWithoutWork, packed, workWithoutMaterial} from './missing-material';
 
@@ -275,19 +274,16 @@ function readManualWriteoffs(
 }
 
 function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
-  const accounts = customerAccounts(
-    db,
-    objects.map(({id}) => id),
-  );
+  const balances = objectBalances(db);
   const payments = ownPayments(db);
   const today = toIsoDate(new Date());
   const openLines = objectsWithOpenLines(db, () => true);
   const withOpenLines = new Set(openLines.filter(id => !isBrigadeObject(db, id)));
   return objects.map(({id, name, status}) => {
-    const {due, received} = accounts.get(id)!;
+    const {due, received} = balances.get(id)!;
     // What seems to be paid too much may be for material that was never billed.
     const isPerhapsFor = status !== 'active' && received > due && withOpenLines.has(id);
-    const billed = isPerhapsFor ? dueInTheEnd(db, id, neverBilled(db, id, today)).due : due;
+    const billed = isPerhapsFor ? neverBilled(db, id, today).due : due;
     return {id, name, status, billed, received, payments: payments.get(id) ?? []};
   });
 }

@@ -44,7 +44,10 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
       work,
       perhaps: 0,
       material,
+      due: 0,
+      received: 0,
       versions,
+      changes: [],
       next: isNext ? MARCH : null,
       ahead: null,
     })?.replaceAll('\u00a0', ' ');

@@ -14,14 +14,13 @@ import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {workByObject} from '#/ledger/bills/billed-work';
-import {paymentNote, reportPayments, restNote} from '#/ledger/bills/billing';
+import {paymentNote, readReportsInForce, reportPayments, restNote} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
-import {objectBalances, readReportsInForce} from '#/ledger/money/home-money';
+import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
 import {unpricedMaterial} from '#/ledger/money/used-material';
-import {workToBill} from '#/ledger/money/work-to-bill';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
@@ -29,7 +28,7 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
-import {dueInTheEnd, neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
+import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {billsMore, changedReports, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
@@ -57,7 +56,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
   const never = neverBilled(db, objectId, today);
   return [
     // Money first: with much to name, the question ends below its fold.
-    ...toBill(db, objectId, never),
+    ...toBill(objectId, never),
     ...perhapsToBill(objectId, never),
     ...perhapsForgiven(db, objectId),
     ...unposted(drafts),
@@ -143,10 +142,11 @@ function wanted(wishes: readonly BuyRow[]): Waiting[] {
 }
 
 /** What was paid for on the spot waits for no bill. */
-function toBill(db: Database, objectId: string, never: NeverBilled): Waiting[] {
-  const {due, received} = dueInTheEnd(db, objectId, never);
-  const text = isWorthReminding(due - received) ? unbilledText(never) : null;
-  return text ? [{text, way: reportsWay(objectId)}] : [];
+function toBill(objectId: string, never: NeverBilled): Waiting[] {
+  const text = isWorthReminding(never.due - never.received) ? unbilledText(never) : null;
+  // What a new version would bill beyond the old one was never billed.
+  const others = never.changes.filter(change => !billsMore(change));
+  return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toSendAnew(objectId, others)];
 }
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
@@ -216,30 +216,19 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   const wishes = groupBy(listOpenBuy(db), item => item.object_id);
   const reports = readReportsInForce(db);
   const work = workByObject(db, reports);
-  const outside = new Map(Array.from(work, ([id, own]) => [id, own.outside]));
-  const balances = objectBalances(db, reports, outside);
+  const balances = objectBalances(db, reports, work);
+  const isPaidAhead = (id: string) => isWorthReminding(-(balances.get(id)?.debt ?? 0));
+  const hasOpenLines = new Set(objectsWithOpenLines(db, isPaidAhead));
   // To work out what was never billed takes too long for every object of ten years.
-  const isLookedAt = new Set([
-    ...workToBill(db, balances).keys(),
-    ...objectsWithOpenLines(db, id => isWorthReminding(-(balances.get(id)?.debt ?? 0))),
-    ...[...work].filter(([, {unrecorded}]) => unrecorded > 0).map(([id]) => id),
-  ]);
+  const isLookedAt = (id: string) =>
+    hasOpenLines.has(id) || work.get(id)!.unrecorded > 0 || waitsForBill(balances.get(id)!);
   const hasStock = new Set(objectsWithOwnStock(db));
   const hidden = readDismissed(db);
   return closed.flatMap(({id, name: title}) => {
     const items = wishes.get(id) ?? [];
     const bought = `Купить: ${items.map(withQty).join(', ')}`;
     const waiting = [
-      ...(isLookedAt.has(id)
-        ? [
-            ...toBill(db, id, neverBilled(db, id, today)),
-            // What a new version would bill beyond the old one was never billed.
-            ...toSendAnew(
-              id,
-              changedReports(db, id).filter(change => !billsMore(change)),
-            ),
-          ]
-        : []),
+      ...(isLookedAt(id) ? toBill(id, neverBilled(db, id, today)) : []),
       // Its receipt may have come late.
       ...(hasStock.has(id) ? lying(db, id, today) : []),
     ];

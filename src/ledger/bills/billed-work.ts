@@ -3,14 +3,14 @@ import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
-import {objects, outputs} from '#/db/schema/ledger';
+import {outputs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {BilledReport, Money, Period} from '#/domain';
-import {groupBy, isWithin, kopecks, reportsInForce, sumKopecks, workBeyond} from '#/domain';
+import {groupBy, isWithin, kopecks, sumKopecks, workBeyond} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
 import type {CountedReport} from './billing';
-import {countedReportsByObject} from './billing';
+import {liveObjectIds, readReportsInForce} from './billing';
 import {reportContents} from './billing-amounts';
 import {unrecordedWork} from './held-work';
 
@@ -121,19 +121,20 @@ function workBilledToOwners(db: Database, reportIds: readonly string[]) {
 interface ObjectWork {
   /** On an owner's object only what he hasn't accepted in a report. */
   recorded: Money;
-  outside: Money;
+  /** What none of the reports covers. */
+  unbilled: Money;
   /** Billed, and no longer among the recorded. */
   unrecorded: Money;
 }
 
 /**
- * The recorded work and what of it none of the reports in force covers, by object: of these objects, or of
- * all. As no two reports share a day, each output is added up once.
+ * The recorded work by object, and what the reports in force make of it: of these objects, or of all live ones.
+ * As no two reports share a day, each output is added up once.
  */
 export function workByObject(
   db: Database,
   inForce: readonly CountedReport[],
-  objectIds: readonly string[] = allObjectIds(db),
+  objectIds: readonly string[] = liveObjectIds(db),
   contents: Contents = contentsOf(db, inForce),
 ): Map<string, ObjectWork> {
   const reported = workOfReports(db, inForce, contents);
@@ -144,11 +145,11 @@ export function workByObject(
     const starts = [...periods.map(({from}) => from).sort(), '~'];
     return ends.map((end, i) => [id, end, starts[i]!]);
   });
-  const byObject = new Map(objectIds.map(id => [id, {recorded: 0, outside: 0, unrecorded: 0}]));
-  const add = (id: string, recorded: Money, outside: Money, unrecorded = 0) => {
+  const byObject = new Map(objectIds.map(id => [id, {recorded: 0, unbilled: 0, unrecorded: 0}]));
+  const add = (id: string, recorded: Money, unbilled: Money, unrecorded = 0) => {
     const work = byObject.get(id)!;
     work.recorded += recorded;
-    work.outside += outside;
+    work.unbilled += unbilled;
     work.unrecorded += unrecorded;
   };
   for (const [i, work] of workOfDays(db, openDays).entries()) add(openDays[i]![0], work, work);
@@ -156,20 +157,6 @@ export function workByObject(
     add(objectId, recorded, beyond, unrecorded);
   }
   return byObject;
-}
-
-function allObjectIds(db: Database): string[] {
-  return db
-    .select({id: objects.id})
-    .from(objects)
-    .all()
-    .map(({id}) => id);
-}
-
-/** Where some is left, what none of the reports in force covers. */
-export function workOutsideReports(...scope: Parameters<typeof workByObject>): Map<string, Money> {
-  const outside = [...workByObject(...scope)].filter(([, work]) => work.outside !== 0);
-  return new Map(outside.map(([id, work]) => [id, work.outside]));
 }
 
 interface UnbilledDay {
@@ -244,19 +231,6 @@ export function workOutsideReportsIn(
   return sumKopecks(unbilledDays(db, ofPeriod, {period}).map(day => day.work));
 }
 
-/** The day of the oldest work that no report in force covers, by object. */
-export function oldestUnbilledDays(
-  db: Database,
-  objectIds: readonly string[],
-): Map<string, string> {
-  const inForce = [...countedReportsByObject(db, objectIds).values()].flatMap(reportsInForce);
-  const oldest = new Map<string, string>();
-  for (const {object, date} of unbilledDays(db, inForce, {objectIds})) {
-    if (date < (oldest.get(object) ?? '~')) oldest.set(object, date);
-  }
-  return oldest;
-}
-
 export interface UnbilledPart {
   /** The sent report of these days, of which a new version would bill it; null where a new report would. */
   report: CountedReport | null;
@@ -264,18 +238,21 @@ export interface UnbilledPart {
   work: Money;
 }
 
-/** To which bills the unbilled work of the user's own object belongs. */
-export function unbilledParts(db: Database, objectId: string): UnbilledPart[] {
-  const inForce = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
-  const reportOf = (date: string) => inForce.find(report => isWithin(date, report)) ?? null;
-  const days = unbilledDays(db, inForce, {objectIds: [objectId]});
-  return [...groupBy(days, day => reportOf(day.date))].map(([report, ofReport]) => ({
-    report,
-    since: ofReport.map(day => day.date).sort()[0]!,
-    work: sumKopecks(ofReport.map(day => day.work)),
-  }));
-}
-
-export function oldestUnbilledWork(db: Database, objectId: string): string | null {
-  return oldestUnbilledDays(db, [objectId]).get(objectId) ?? null;
+/** To which bills the unbilled work of the user's own objects belongs, by object. */
+export function unbilledParts(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string, UnbilledPart[]> {
+  const inForce = readReportsInForce(db, objectIds);
+  const ofObject = groupBy(inForce, report => report.objectId);
+  const reportOf = ({object, date}: UnbilledDay) =>
+    ofObject.get(object)?.find(report => isWithin(date, report)) ?? null;
+  const days = groupBy(unbilledDays(db, inForce, {objectIds}), day => day.object);
+  const partsOf = (own: readonly UnbilledDay[]) =>
+    Array.from(groupBy(own, reportOf), ([report, part]) => ({
+      report,
+      since: part.map(day => day.date).sort()[0]!,
+      work: sumKopecks(part.map(day => day.work)),
+    }));
+  return new Map(Array.from(days, ([id, own]) => [id, partsOf(own)]));
 }

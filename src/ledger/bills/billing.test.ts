@@ -1,24 +1,28 @@
 import {sql} from 'drizzle-orm';
 import fc from 'fast-check';
 import {describe, expect, it, test} from 'vitest';
+import type {Database} from '#/db/database';
 import {lineAmount} from '#/domain';
 import type {ReportedLine} from '../../../tests/books/billed-books';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {memoryDb} from '../../../tests/support';
-import {oldestUnbilledWork, workInReports, workOutsideReports} from './billed-work';
+import {unbilledParts, workByObject, workInReports} from './billed-work';
 import type {ReportPayment} from './billing';
-import {
-  billedReports,
-  billedReportsByObject,
-  holdsEarlierVersion,
-  paymentNote,
-  reportPayments,
-} from './billing';
+import {billedReportsByObject, holdsEarlierVersion, paymentNote, reportPayments} from './billing';
 import {sumOfLineAmounts} from './billing-amounts';
 
 const SENT = '2026-04-05T10:00:00.000Z';
 const MARCH: [string, string] = ['2026-03-01', '2026-03-31'];
 const APRIL: [string, string] = ['2026-04-01', '2026-04-30'];
+
+const billedReports = (db: Database, object: string) =>
+  billedReportsByObject(db, [object]).get(object) ?? [];
+
+const unbilledWork = (db: Database, object: string) =>
+  workByObject(db, billedReports(db, object)).get(object)?.unbilled;
+
+const unbilledSince = (db: Database, object: string) =>
+  (unbilledParts(db, [object]).get(object) ?? []).map(({since}) => since);
 
 describe('payments', () => {
   function twoReports(crew = false) {
@@ -138,21 +142,21 @@ describe('billed reports', () => {
     const {db, object, work, report} = openBilledBooks();
     const site = object();
     const id = report(site, MARCH, {sent_at: SENT}, [{qty: 11.1, price: 1_000}]);
-    expect(oldestUnbilledWork(db, site)).toBeNull();
+    expect(unbilledSince(db, site)).toEqual([]);
     work(site, '2026-03-31', 11_000);
     const entered = work(site, '2026-03-20', 100, {created_at: '2026-04-05T12:00:00.000Z'});
-    expect(oldestUnbilledWork(db, site)).toBeNull();
+    expect(unbilledSince(db, site)).toEqual([]);
     work(site, '2026-04-01', 10_000);
     work(site, '2026-03-21', 30_000, {created_at: '2026-04-05T12:00:00.001Z'});
     work(site, '2026-03-02', 100_000, {deleted_at: SENT});
     work(object(), '2026-03-02', 1_000_000);
-    expect(oldestUnbilledWork(db, site)).toBe('2026-03-21');
+    expect(unbilledSince(db, site)).toEqual(['2026-04-01', '2026-03-21']);
     expect([...workInReports(db, billedReports(db, site))]).toEqual([[id, 11_100]]);
-    expect(workOutsideReports(db, billedReports(db, site)).get(site)).toBe(40_000);
+    expect(unbilledWork(db, site)).toBe(40_000);
     expect([...workInReports(db, [])]).toEqual([]);
 
     db.run(sql`update outputs set deleted_at = ${SENT} where id = ${entered}`);
-    expect(workOutsideReports(db, billedReports(db, site)).get(site)).toBe(39_900);
+    expect(unbilledWork(db, site)).toBe(39_900);
   });
 
   it.each([
@@ -167,7 +171,7 @@ describe('billed reports', () => {
     const lines = [1, 2, 3].map(qty => ({qty, price: 1_000}));
     report(site, MARCH, {sent_at: SENT}, [...lines, extra]);
     work(site, '2026-03-10', recorded);
-    expect(workOutsideReports(db, billedReports(db, site)).get(site) ?? 0).toBe(left);
+    expect(unbilledWork(db, site)).toBe(left);
   });
 
   it('hold their total while their lines are still to come', () => {
@@ -176,7 +180,7 @@ describe('billed reports', () => {
     const id = report(site, MARCH, {sent_at: SENT, total_fact: 700});
     db.run(sql`delete from report_lines where report_id = ${id}`);
     work(site, '2026-03-10', 900);
-    expect([...workOutsideReports(db, billedReports(db, site))]).toEqual([[site, 200]]);
+    expect(unbilledWork(db, site)).toBe(200);
   });
 });
 

@@ -1,7 +1,7 @@
-import {and, eq, isNotNull, isNull, not, or, sql} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {cashOps} from '#/db/schema/ledger';
+import {cashOps, objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
@@ -24,13 +24,6 @@ export interface ReportPayment {
   paid: Money;
 }
 
-/** When the report last took its present form: of two that share a day, the later one counts. */
-function lastSentAt(report: {sent_at: string | null; edited_at: string | null}): string {
-  const sent = report.sent_at ?? '';
-  const edited = report.edited_at ?? '';
-  return edited > sent ? edited : sent;
-}
-
 /** For queries over reports: whether the report is on an owner's object, and so is a crew member's to him. */
 const isToOwner = sql`exists (
   select 1 from ${brigadeLinks} where ${brigadeLinks.object_id} = ${reports.object_id})`;
@@ -42,7 +35,8 @@ const isCounted = and(
   or(isNotNull(reports.accepted_at), not(isToOwner)),
 );
 
-const lastSent = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
+/** When the report last took its present form: of two that share a day, the later one counts. */
+const lastSent = sql<string>`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
 /** A sent report, without what its lines say. */
 export interface CountedReport extends Omit<BilledReport, 'material' | 'work'> {
@@ -61,21 +55,30 @@ export function countedReportsByObject(
       from: reports.period_from,
       to: reports.period_to,
       totalBilled: reports.total_billed,
-      sent_at: reports.sent_at,
-      edited_at: reports.edited_at,
+      sentAt: lastSent,
     })
     .from(reports)
     .where(and(isCounted, objectIds && isOneOf(reports.object_id, objectIds)))
     .orderBy(storageOrder(reports))
     .all();
+  return groupBy(rows, report => report.objectId);
+}
 
-  const byObject = new Map<string, CountedReport[]>();
-  for (const {sent_at, edited_at, ...report} of rows) {
-    const ofObject = byObject.get(report.objectId) ?? [];
-    byObject.set(report.objectId, ofObject);
-    ofObject.push({...report, sentAt: lastSentAt({sent_at, edited_at})});
-  }
-  return byObject;
+/** The newest first. */
+export function liveObjectIds(db: Database): string[] {
+  return db
+    .select({id: objects.id})
+    .from(objects)
+    .where(isNull(objects.deleted_at))
+    .orderBy(desc(objects.created_at))
+    .all()
+    .map(({id}) => id);
+}
+
+/** The reports that count towards revenue, of these objects or of all live ones: the latest of each first. */
+export function readReportsInForce(db: Database, objectIds?: readonly string[]): CountedReport[] {
+  const counted = countedReportsByObject(db, objectIds);
+  return (objectIds ?? liveObjectIds(db)).flatMap(id => reportsInForce(counted.get(id) ?? []));
 }
 
 export function billedReportsByObject(
@@ -93,10 +96,6 @@ export function billedReportsByObject(
       ofObject.map(report => ({...report, ...contents.get(report.id)!})),
     ]),
   );
-}
-
-export function billedReports(db: Database, objectId: string): (BilledReport & CountedReport)[] {
-  return billedReportsByObject(db, [objectId]).get(objectId) ?? [];
 }
 
 /** How the customer's payments cover each live report of the object. */
@@ -136,7 +135,7 @@ export function owedSince(db: Database, objectIds: readonly string[]): Map<strin
       from: reports.period_from,
       to: reports.period_to,
       billed: reports.total_billed,
-      sentAt: sql<string>`${lastSent}`,
+      sentAt: lastSent,
       since: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
     })
     .from(reports)
@@ -187,14 +186,6 @@ function allocatePayments(
     paid.set(id, tied + share);
   }
   return paid;
-}
-
-export function reportStatuses(
-  db: Database,
-  objectId: string,
-): Map<string, ReportPayment['status']> {
-  const payments = reportPayments(db, objectId);
-  return new Map([...payments].map(([id, {status}]) => [id, status]));
 }
 
 /** Whether the customer has accepted a sent report or paid it in full: then its prices are settled. */

@@ -2,7 +2,7 @@ import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
-import {reportStatuses} from './billing';
+import {reportPayments} from './billing';
 import type {LinkComment} from './link-comments';
 import {hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
 import type {SentReport} from './sent-report-warning';
@@ -34,7 +34,8 @@ export function openComments(db: Database): OpenComment[] {
   const hidden = hiddenCommentKeys(db);
   return commented.flatMap(({report, objectName, comments}) => {
     const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
-    if (!comment || reportStatuses(db, report.objectId).get(report.id) === 'paid') return [];
+    if (!comment || reportPayments(db, report.objectId).get(report.id)?.status === 'paid')
+      return [];
     return [{report, objectName, comment}];
   });
 }

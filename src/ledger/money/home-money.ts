@@ -1,21 +1,22 @@
-import {and, between, desc, eq, gt, isNull, sql} from 'drizzle-orm';
+import {and, eq, gt, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Balance, Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
 import {
   debtAfterWork,
+  groupBy,
   isWithin,
+  isWorthReminding,
   kopecks,
   openDebts,
-  reportsInForce,
   roundQty,
   sumKopecks,
 } from '#/domain';
-import {workInReports, workOutsideReports, workOutsideReportsIn} from '#/ledger/bills/billed-work';
+import {workByObject, workInReports, workOutsideReportsIn} from '#/ledger/bills/billed-work';
 import type {CountedReport} from '#/ledger/bills/billing';
-import {countedReportsByObject} from '#/ledger/bills/billing';
+import {liveObjectIds, readReportsInForce} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
 import {objectOwners} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
@@ -52,6 +53,9 @@ export interface RevenuePart {
 export interface ObjectBalance extends Balance {
   /** Recorded work that no report bills yet. */
   unbilled: Money;
+  /** What the customer was billed, and that work. */
+  due: Money;
+  received: Money;
 }
 
 /** What a period brought. */
@@ -157,22 +161,6 @@ export function recostZeroWriteoffs(
   });
 }
 
-function newestObjects(db: Database): string[] {
-  return db
-    .select({id: objects.id})
-    .from(objects)
-    .where(isNull(objects.deleted_at))
-    .orderBy(desc(objects.created_at))
-    .all()
-    .map(({id}) => id);
-}
-
-/** The reports that count towards revenue: newest object first, its latest report first. */
-export function readReportsInForce(db: Database): CountedReport[] {
-  const counted = countedReportsByObject(db);
-  return newestObjects(db).flatMap(objectId => reportsInForce(counted.get(objectId) ?? []));
-}
-
 /** With a period, only the parts that count in it. */
 export function reportRevenueParts(
   db: Database,
@@ -226,27 +214,32 @@ export function periodMoney(
 
 /**
  * The debt and the unbilled work of `getObjectFinance` for every live object, the newest first.
- * Finding unbilled work means reading all the work, unless `unbilled` gives what is known of it.
+ * Finding unbilled work means reading all the work, unless `work` gives what is known of it.
  */
 export function objectBalances(
   db: Database,
   reports: readonly CountedReport[] = readReportsInForce(db),
-  unbilled: ReadonlyMap<string, Money> = workOutsideReports(db, reports),
+  work: ReadonlyMap<string, {unbilled: Money}> = workByObject(db, reports),
 ): Map<string, ObjectBalance> {
-  const debts = new Map([...receivedByObject(db)].map(([id, received]) => [id, -received]));
-  for (const {objectId, totalBilled} of reports) {
-    debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
-  }
+  const payments = receivedByObject(db);
+  const billed = groupBy(reports, report => report.objectId);
   const owners = objectOwners(db);
   return new Map(
-    newestObjects(db).map(id => {
-      const [debt, work] = [kopecks(debts.get(id) ?? 0), unbilled.get(id) ?? 0];
+    liveObjectIds(db).map(id => {
+      const sent = sumKopecks((billed.get(id) ?? []).map(report => report.totalBilled));
+      const received = payments.get(id) ?? 0;
+      const unbilled = work.get(id)?.unbilled ?? 0;
       const owner = owners.get(id);
-      const left = owner ? debtAfterAccess(db, id, debt) : debtAfterWork(debt, work);
-      return [id, {debt: left, unbilled: work, owner}];
+      const debt = kopecks(sent - received);
+      const left = owner ? debtAfterAccess(db, id, debt) : debtAfterWork(debt, unbilled);
+      return [id, {debt: left, unbilled, due: kopecks(sent + unbilled), received, owner}];
     }),
   );
 }
+
+/** Whether done work of the user's own object waits for a bill: what was paid for on the spot doesn't. */
+export const waitsForBill = ({owner, unbilled, due, received}: ObjectBalance): boolean =>
+  owner === undefined && unbilled > 0 && isWorthReminding(due - received);
 
 export function openBalances(
   db: Database,
@@ -261,15 +254,4 @@ export function openBalances(
     brigadePending: sumKopecks(ofCrews.map(id => crewObjects.get(id)!.waiting)),
     brigadeToReport: sumKopecks(ofCrews.map(id => crewObjects.get(id)!.toReport)),
   };
-}
-
-/** The recorded work of the period by object. */
-export function workByObject(db: Database, {from, to}: Period): Map<string, Money> {
-  const work = db
-    .select({object: outputs.object_id, total: sql<Money>`sum(${outputs.total})`})
-    .from(outputs)
-    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to)))
-    .groupBy(outputs.object_id)
-    .all();
-  return new Map(work.map(({object, total}) => [object, total]));
 }

@@ -1,10 +1,12 @@
+import {and, between, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
 import {kopecks, monthPeriod, OBJECT_STATUSES, toIsoDate} from '#/domain';
 import {laborByObject} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import type {RevenuePart} from './home-money';
-import {reportRevenueParts, workByObject} from './home-money';
+import {reportRevenueParts} from './home-money';
 import type {SumByObject} from './material-cost';
 import {materialCostByObject, sumByObject} from './material-cost';
 
@@ -58,11 +60,22 @@ export function marginMaterial(
   ]);
 }
 
+/** The recorded work by object. */
+function workOf(db: Database, {from, to}: Period): [object: string, work: Money][] {
+  return db
+    .select({object: outputs.object_id, total: sql<Money>`sum(${outputs.total})`})
+    .from(outputs)
+    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to)))
+    .groupBy(outputs.object_id)
+    .all()
+    .map(({object, total}) => [object, total]);
+}
+
 /** Objects with work, material or labor in the period, the largest revenue first. */
 export function marginByObject(db: Database, period: Period): ObjectMargin[] {
   const parts = reportRevenueParts(db, period);
   const revenue = sumByObject([
-    ...workByObject(db, period),
+    ...workOf(db, period),
     ...parts.map(part => [part.objectId, part.extra + part.material] as const),
   ]);
   const material = marginMaterial(db, period, parts);

@@ -7,7 +7,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {isWithin, objectFinanceBilled, sumKopecks} from '#/domain';
-import {billedReports} from '#/ledger/bills/billing';
+import {billedReportsByObject} from '#/ledger/bills/billing';
 import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
 import {openBooks} from '../../../tests/books/books';
 import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
@@ -129,7 +129,7 @@ function financeByRows(db: Database, id: string) {
   const cash = db.select().from(cashOps).where(eq(cashOps.object_id, id)).all();
   return objectFinanceBilled(
     outputRows.map(row => ({total: row.total, date: row.work_date})),
-    billedReports(db, id).map(report => {
+    (billedReportsByObject(db, [id]).get(id) ?? []).map(report => {
       const days = outputRows.filter(({work_date}) => isWithin(work_date, report));
       const lost = report.work.amount - sumKopecks(days.map(row => row.total));
       return {...report, unrecorded: lost > 100 ? lost : 0};
@@ -231,7 +231,7 @@ test('on an owner’s object a crew member bears only what the terms leave him',
   for (const site of [compensated, own, fixed]) {
     const borne = [
       ...recordsOf(db, site).writtenOff.map(writeoff => writeoffOwnCost(db, writeoff, site)),
-      ...billedReports(db, site).map(({id}) => reportTransit(db, id)),
+      ...(billedReportsByObject(db, [site]).get(site) ?? []).map(({id}) => reportTransit(db, id)),
     ];
     expect(finance.get(site)?.material).toBe(sumKopecks(borne) + used);
   }

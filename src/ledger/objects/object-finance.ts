@@ -3,13 +3,12 @@ import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
-import {materialUses, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
-import type {BilledObjectFinance, BilledParts, BilledReport, Money} from '#/domain';
+import type {BilledObjectFinance, BilledReport, Money} from '#/domain';
 import {
   billedBreakdown,
   brigadeObjectFinance,
-  dueTotal,
   financeByReports,
   kopecks,
   objectFinance,
@@ -18,7 +17,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import {workByObject} from '#/ledger/bills/billed-work';
-import {billedReportsByObject} from '#/ledger/bills/billing';
+import {billedReportsByObject, liveObjectIds} from '#/ledger/bills/billing';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {debtAfterAccess} from '#/ledger/crews/potential';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
@@ -38,8 +37,12 @@ export function getObjectsFinance(
   db: Database,
   objectIds: readonly string[] = liveObjectIds(db),
 ): Map<string, BilledObjectFinance> {
-  const only = fewOf(objectIds);
-  const {reports, work, partsOf, received} = customerMoney(db, only);
+  const only = objectIds.length < MANY_OBJECTS ? objectIds : undefined;
+  const reports = billedReportsByObject(db, only);
+  const inForce = objectIds.flatMap(id => reportsInForce(reports.get(id) ?? []));
+  const contents = new Map(inForce.map(report => [report.id, report]));
+  const work = workByObject(db, inForce, objectIds, contents);
+  const received = receivedByObject(db, only);
   const ofOwners = [...brigadeObjectIds(db)];
   const earnedThere = sumByObject(db, ofOwners, outputs, outputs.total);
   const writtenOff = sumByObject(db, only, writeoffs, writeoffs.cost);
@@ -49,16 +52,17 @@ export function getObjectsFinance(
   const crewMaterial = ownMaterialOnCrewObjects(db, objectIds, reports);
 
   const financeOf = (id: string): BilledObjectFinance => {
+    const {recorded, unbilled: notReported, unrecorded} = work.get(id)!;
     const useCost = used.get(id) ?? 0;
     const laborCost = labor.get(id) ?? 0;
     const finance = financeByReports(
       objectFinance(
-        [earnedThere.get(id) ?? work.get(id)?.recorded ?? 0],
+        [earnedThere.get(id) ?? recorded],
         [(writtenOff.get(id) ?? 0) - (cancelled.get(id) ?? 0), useCost],
         [{kind: 'in', category: 'customer_payment', amount: received.get(id) ?? 0}],
         laborCost,
       ),
-      partsOf(id),
+      {...billedBreakdown([], reports.get(id) ?? []), notReported, unrecorded},
     );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) return finance;
@@ -67,43 +71,6 @@ export function getObjectsFinance(
     return {...ofCrew, debt: debtAfterAccess(db, id, owed)};
   };
   return new Map(objectIds.map(id => [id, financeOf(id)]));
-}
-
-/** The part of `getObjectsFinance` between the objects and their customers, in a third of the time. */
-export function customerAccounts(
-  db: Database,
-  objectIds: readonly string[],
-): Map<string, {due: Money; received: Money}> {
-  const {partsOf, received} = customerMoney(db, fewOf(objectIds));
-  return new Map(
-    objectIds.map(id => [id, {due: dueTotal(partsOf(id)), received: received.get(id) ?? 0}]),
-  );
-}
-
-function fewOf(objectIds: readonly string[]): readonly string[] | undefined {
-  return objectIds.length < MANY_OBJECTS ? objectIds : undefined;
-}
-
-function customerMoney(db: Database, only: readonly string[] | undefined) {
-  const reports = billedReportsByObject(db, only);
-  const inForce = [...reports.values()].flatMap(reportsInForce);
-  const contents = new Map(inForce.map(report => [report.id, report]));
-  const work = workByObject(db, inForce, only, contents);
-  const partsOf = (id: string): BilledParts => ({
-    ...billedBreakdown([], reports.get(id) ?? []),
-    notReported: work.get(id)?.outside ?? 0,
-    unrecorded: work.get(id)?.unrecorded ?? 0,
-  });
-  return {reports, work, partsOf, received: receivedByObject(db, only)};
-}
-
-function liveObjectIds(db: Database): string[] {
-  return db
-    .select({id: objects.id})
-    .from(objects)
-    .where(isNull(objects.deleted_at))
-    .all()
-    .map(object => object.id);
 }
 
 const total = (amount: SQLiteColumn) => sql<Money>`sum(${amount})`;

@@ -1,4 +1,4 @@
-import {and, eq, exists, gt, isNotNull, isNull, lt, max, notExists, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNotNull, isNull, lt, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
@@ -7,19 +7,20 @@ import {
   dayFrom,
   hasOwnCharges,
   kopecks,
-  reportsInForce,
   reportTotals,
   sentTotal,
   sumKopecks,
   workTakenOut,
 } from '#/domain';
+import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {unbilledParts} from '#/ledger/bills/billed-work';
-import {countedReportsByObject} from '#/ledger/bills/billing';
+import {readReportsInForce} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
-import {firstDayAhead, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
+import {firstDayAhead, liveReport, nextReportPeriod} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
+import type {ReportChange} from './report-changes';
 import {changedReports, linesAnew} from './report-changes';
 
 export interface NeverBilled {
@@ -28,8 +29,13 @@ export interface NeverBilled {
   perhaps: Money;
   /** As reports made today would charge it. */
   material: Money;
+  /** What the customer owes in the end: the bills that he was sent, and what he was never billed. */
+  due: Money;
+  received: Money;
   /** The sent reports of which a new version would charge some of it. */
   versions: SentPeriod[];
+  /** Those that wait for a new version, whatever it would charge. */
+  changes: ReportChange[];
   /** The days for which a new report would. */
   next: Period | null;
   /** The first day to come that has records, which no report takes until then. */
@@ -55,10 +61,10 @@ function hiddenWork(now: readonly ReportLine[], stored: readonly ReportLine[]): 
 }
 
 /** Days before a sent report that none has, though work was entered for them later. */
-function skippedDays(db: Database, objectId: string): Period | null {
-  const open = unbilledParts(db, objectId).find(({report}) => !report);
-  const later = open && sentPeriods(db, objectId).find(({from}) => from > open.since);
-  return later ? {from: open.since, to: dayFrom(later.from, -1)} : null;
+function skippedDays(parts: readonly UnbilledPart[], sent: readonly Period[]): Period | null {
+  const since = parts.find(({report}) => !report)?.since;
+  const later = since && sent.find(({from}) => from > since);
+  return later ? {from: since, to: dayFrom(later.from, -1)} : null;
 }
 
 /** What a report of these days would begin with, if that bills anything. */
@@ -67,76 +73,54 @@ export function linesToBill(db: Database, objectId: string, days: Period | null)
   return lines.some(line => line.qty_billed > 0) ? lines : [];
 }
 
-/** What a new report has to bill: of the days since the last one, or else of earlier ones. */
-function nextBill(db: Database, objectId: string, today: string) {
-  for (const daysOf of [
-    () => nextReportPeriod(db, objectId, today),
-    () => skippedDays(db, objectId),
-  ]) {
-    const days = daysOf();
-    const lines = linesToBill(db, objectId, days);
-    if (lines.length > 0) return {days, lines};
-  }
-  return {days: null, lines: []};
-}
+const NOTHING: NeverBilled = {
+  ...{work: 0, perhaps: 0, material: 0, due: 0, received: 0},
+  ...{versions: [], changes: [], next: null, ahead: null},
+};
 
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
 export function neverBilled(db: Database, objectId: string, today: string): NeverBilled {
-  if (isBrigadeObject(db, objectId))
-    return {work: 0, perhaps: 0, material: 0, versions: [], next: null, ahead: null};
-  const next = nextBill(db, objectId, today);
+  if (isBrigadeObject(db, objectId)) return NOTHING;
+  const {billedParts, unbilled, received} = getObjectFinance(db, objectId);
+  const parts = unbilledParts(db, [objectId]).get(objectId) ?? [];
+  const sent = readReportsInForce(db, [objectId]).sort((a, b) => (a.from < b.from ? -1 : 1));
+  const next = [nextReportPeriod(db, objectId, today), skippedDays(parts, sent)]
+    .map(days => ({days, lines: linesToBill(db, objectId, days)}))
+    .find(({lines}) => lines.length > 0);
   const ahead = firstDayAhead(db, objectId, today);
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
-  const isLate = new Set(unbilledParts(db, objectId).map(({report}) => report?.id));
-  const changed = new Set(changedReports(db, objectId).map(({id}) => id));
-  const sent = reportsInForce(countedReportsByObject(db, [objectId]).get(objectId) ?? []);
+  const changes = changedReports(db, objectId);
   const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
-  const lastCharged = sent
-    .filter(({id}) => hasOwnCharges(linesOf.get(id)!))
-    .map(({to}) => to)
-    .sort()
-    .at(-1);
+  const charged = sent.filter(({id}) => hasOwnCharges(linesOf.get(id)!));
   const inSent = sent.map(({id, from, to}) => {
     const stored = linesOf.get(id)!;
-    const isOpen = changed.has(id);
+    const isOpen = changes.some(change => change.id === id && !change.isSaved);
     // The record of what was taken out may have been corrected since.
     const now = isOpen || workTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
     // It counts as covered, and nothing else reminds of it.
     const taken = workTakenOut(now);
-    const isPerhapsCharged = lastCharged !== undefined && lastCharged >= to;
-    const work = kopecks((isPerhapsCharged ? 0 : taken) + hiddenWork(now, stored));
-    return {
-      period: {id, from, to},
-      work,
-      perhaps: isPerhapsCharged ? taken : 0,
-      material,
-      isUnbilled: work + material > 0 || isLate.has(id),
-    };
+    const perhaps = charged.some(report => report.to >= to) ? taken : 0;
+    const work = kopecks(taken - perhaps + hiddenWork(now, stored));
+    const isUnbilled = work + material > 0 || parts.some(({report}) => report?.id === id);
+    return {work, perhaps, material, versions: isUnbilled ? [{id, from, to}] : []};
   });
-  const work = sumKopecks(inSent.map(report => report.work));
-  const material = sumKopecks(inSent.map(report => report.material));
+  const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
+  const material = sumKopecks([
+    materialIn([...(next?.lines ?? []), ...linesAhead]),
+    ...inSent.map(report => report.material),
+  ]);
   return {
-    work: kopecks(getObjectFinance(db, objectId).unbilled + work),
+    work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
-    material: kopecks(materialIn(next.lines) + materialIn(linesAhead) + material),
-    versions: inSent
-      .filter(report => report.isUnbilled)
-      .map(report => report.period)
-      .sort((a, b) => (a.from < b.from ? -1 : 1)),
-    next: next.days,
+    material,
+    due: sumKopecks([sentTotal(billedParts), work, material]),
+    received,
+    versions: inSent.flatMap(report => report.versions),
+    changes,
+    next: next?.days ?? null,
     ahead,
   };
-}
-
-/** What the customer owes in the end: the bills that he was sent, and what he was never billed. */
-export function dueInTheEnd(
-  db: Database,
-  objectId: string,
-  {work, material}: NeverBilled,
-): {due: Money; received: Money} {
-  const {billedParts, received} = getObjectFinance(db, objectId);
-  return {due: kopecks(sentTotal(billedParts) + work + material), received};
 }
 
 /**
@@ -171,31 +155,14 @@ export function objectsWithOpenLines(
     .where(isSent)
     .groupBy(reports.object_id)
     .as('billed');
+  const isFirst = and(isNull(billed.at), isNull(writeoffs.deleted_at));
   const withLateMaterial = db
-    .selectDistinct({id: billed.id})
-    .from(billed)
-    .innerJoin(writeoffs, eq(writeoffs.object_id, billed.id))
-    .where(gt(writeoffs.updated_at, billed.at))
-    .all();
-  return [
-    ...[...withOpenLines, ...withLateMaterial].map(({id}) => id),
-    ...objectsWithoutBill(db).filter(isPaidAhead),
-  ];
-}
-
-/** Where material was used, and no bill ever went out. */
-function objectsWithoutBill(db: Database): string[] {
-  const isThere = (table: typeof reports | typeof writeoffs) =>
-    and(eq(table.object_id, objects.id), isNull(table.deleted_at));
-  const used = db.select({id: writeoffs.id}).from(writeoffs).where(isThere(writeoffs));
-  const sent = db
-    .select({id: reports.id})
-    .from(reports)
-    .where(and(isThere(reports), isNotNull(reports.sent_at)));
-  return db
-    .select({id: objects.id})
-    .from(objects)
-    .where(and(exists(used), notExists(sent)))
+    .selectDistinct({id: objects.id, billed: billed.at})
+    .from(writeoffs)
+    .innerJoin(objects, eq(objects.id, writeoffs.object_id))
+    .leftJoin(billed, eq(billed.id, objects.id))
+    .where(or(isFirst, gt(writeoffs.updated_at, billed.at)))
     .all()
-    .map(({id}) => id);
+    .filter(({id, billed: at}) => at !== null || isPaidAhead(id));
+  return [...withOpenLines, ...withLateMaterial].map(({id}) => id);
 }

@@ -21,7 +21,7 @@ import {
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
-import {holdsEarlierVersion, reportStatuses} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -109,7 +109,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
 }
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>
-  holdsEarlierVersion(report, reportStatuses(db, report.object_id).get(report.id));
+  holdsEarlierVersion(report, reportPayments(db, report.object_id).get(report.id)?.status);
 
 const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
 

@@ -6,7 +6,6 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
 import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
-import {changedReports} from '#/reports/lines/report-changes';
 import {continueDraft, createReport, nextReportPeriod, openDraft} from '#/reports/records/records';
 import {askToContinue, tellNothingNew} from '#/reports/session/questions';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
@@ -71,8 +70,7 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     if (begun) return open(begun.id);
     const hasDays = nextReportPeriod(db, objectId, today) !== null;
     if (next || (versions.length === 0 && !hasDays)) return create(next ?? undefined);
-    const changes = changedReports(db, objectId);
-    tellNothingNew(appAlert, never, changes, {open, begin: hasDays ? () => create() : null});
+    tellNothingNew(appAlert, never, {open, begin: hasDays ? () => create() : null});
   };
   return (
     <>

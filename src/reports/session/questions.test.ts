@@ -18,8 +18,7 @@ it.each<[string, SentPeriod[], number[], RegExp]>([
       expect(message).toMatch(expected);
       buttons?.find(({text}) => text?.startsWith('Открыть за'))?.onPress?.();
     },
-    {versions, ahead: null},
-    sums.map(change),
+    {versions, changes: sums.map(change), ahead: null},
     {open: id => opened.push(id), begin: null},
   );
   expect(opened).toHaveLength(versions.length + sums.length > 0 ? 1 : 0);

@@ -60,8 +60,7 @@ const sentPeriod = ({id, period}: ReportChange): SentPeriod => ({id, ...period})
  */
 export function tellNothingNew(
   ask: Ask,
-  {versions, ahead}: Pick<NeverBilled, 'versions' | 'ahead'>,
-  changes: readonly ReportChange[],
+  {versions, changes, ahead}: Pick<NeverBilled, 'versions' | 'changes' | 'ahead'>,
   answers: {open: (id: string) => void; begin: (() => void) | null},
 ): void {
   const late = changes.filter(billsMore);

@@ -4,19 +4,19 @@ import {
   debtAfterWork,
   formatMonth,
   formatRub,
+  kopecks,
   monthPeriod,
   openDebts,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
-import {workOutsideReports} from '#/ledger/bills/billed-work';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {workByObject} from '#/ledger/bills/billed-work';
+import {readReportsInForce} from '#/ledger/bills/billing';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
   objectBalances,
   openBalances,
   periodMoney,
-  readReportsInForce,
   zeroCostWriteoffs,
 } from '#/ledger/money/home-money';
 import {freeWriteoffCosts} from '#/ledger/money/material-cost';
@@ -41,7 +41,7 @@ export interface HomeFigures {
 /** What is seldom there, and takes reading all the years to find. */
 export interface LooseEnds {
   /** Work that no report bills, on any object. */
-  unbilled: {id: string; work: Money; isOwn: boolean}[];
+  unbilled: {id: string; work: Money}[];
   zeroCost: ZeroCostGroup[];
 }
 
@@ -53,8 +53,7 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const active = listObjects(db);
   const inWork = active.map(object => object.id);
   const finances = getObjectsFinance(db, inWork);
-  const unbilled = new Map([...finances].map(([id, finance]) => [id, finance.unbilled]));
-  const balances = objectBalances(db, reports, unbilled);
+  const balances = objectBalances(db, reports, finances);
   const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
   const [month, monthBefore] = [monthPeriod(now), monthPeriod(before)];
   const [free, freeBefore] = freeWriteoffCosts(db, [month, monthBefore]);
@@ -77,10 +76,9 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
 }
 
 export function readLooseEnds(db: Database): LooseEnds {
-  const ofCrews = brigadeObjectIds(db);
-  const unbilled = [...workOutsideReports(db, readReportsInForce(db))];
+  const works = [...workByObject(db, readReportsInForce(db))];
   return {
-    unbilled: unbilled.map(([id, work]) => ({id, work, isOwn: !ofCrews.has(id)})),
+    unbilled: works.flatMap(([id, {unbilled: work}]) => (work === 0 ? [] : {id, work})),
     zeroCost: zeroCostWriteoffs(db),
   };
 }
@@ -91,12 +89,12 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
   const left = unbilled.filter(({id}) => figures.balances.has(id) && !inWork.has(id));
   if (left.length === 0) return figures;
   const balances = new Map(figures.balances);
-  for (const {id, work, isOwn} of left) {
+  for (const {id, work} of left) {
     const balance = balances.get(id)!;
-    const debt = isOwn ? debtAfterWork(balance.debt, work) : balance.debt;
-    balances.set(id, {...balance, debt, unbilled: work});
+    const debt = balance.owner ? balance.debt : debtAfterWork(balance.debt, work);
+    balances.set(id, {...balance, debt, unbilled: work, due: kopecks(balance.due + work)});
   }
-  const own = left.filter(({isOwn}) => isOwn).map(({work}) => work);
+  const own = left.flatMap(({id, work}) => (balances.get(id)!.owner ? [] : work));
   const money = {
     ...figures.money,
     ...openDebts([...balances.values()]),

@@ -1,4 +1,4 @@
-import {oldestUnbilledWork} from '#/ledger/bills/billed-work';
+import {unbilledParts} from '#/ledger/bills/billed-work';
 import {reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
@@ -238,7 +238,7 @@ export const READS: Record<string, Read> = {
     ],
   },
   'object: changed since reported': {
-    run: ({db, house}) => [changedReports(db, house), oldestUnbilledWork(db, house)],
+    run: ({db, house}) => [changedReports(db, house), unbilledParts(db, [house])],
     sql: ({house}) => [
       `select r.id, sum(o.total) from reports r join outputs o on o.object_id = r.object_id and o.work_date between r.period_from and r.period_to and o.${live} where r.object_id = '${house}' group by 1`,
       `select report_id, sum(qty_fact * price_fact) from reports r join report_lines l on l.report_id = r.id where r.object_id = '${house}' group by 1`,
