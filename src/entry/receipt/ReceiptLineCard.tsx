@@ -12,7 +12,7 @@ import {spacing} from '#/ui/theme';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import type {ReceiptLine} from './receipt-lines';
-import {packQty, RECEIPT_UNITS, recounted, unitOf} from './receipt-lines';
+import {onCard, packQty, RECEIPT_UNITS, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -39,7 +39,7 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
 }: ReceiptLineCardProps) {
   const {target} = line;
   const change = (changed: Partial<ReceiptLine>) => onChange(line.key, changed);
-  const choose = (chosen: string) => change({target: chosen});
+  const choose = (chosen: string) => change(onCard(line, chosen, materials));
   const isDoubtful = line.confidence < LOW_CONFIDENCE;
   const material = materials.find(({id}) => id === target);
   return (
@@ -53,7 +53,9 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
         {materials.length > 0 && (
           <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
         )}
-        {target === 'new' && <NewMaterial line={line} materials={materials} change={change} />}
+        {target === 'new' && (
+          <NewMaterial line={line} materials={materials} change={change} choose={choose} />
+        )}
         {target !== 'skip' && (
           <Figures line={line} stockUnit={material?.unit} isVoice={isVoice} change={change} />
         )}
@@ -68,7 +70,8 @@ function NewMaterial({
   line,
   materials,
   change,
-}: PartProps & Pick<ReceiptLineCardProps, 'materials'>) {
+  choose,
+}: PartProps & Pick<ReceiptLineCardProps, 'materials'> & {choose: (target: string) => void}) {
   return (
     <>
       <Field
@@ -80,7 +83,7 @@ function NewMaterial({
         name={line.name}
         existing={materials}
         pickLabel="это он"
-        onPick={({id}) => change({target: id})}
+        onPick={({id}) => choose(id)}
       />
       <Choice
         options={UNITS}
@@ -99,7 +102,7 @@ function NewMaterial({
 type FiguresProps = PartProps & {stockUnit?: string; isVoice: boolean};
 
 function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
-  const {unit, docUnit, perPack} = line;
+  const {unit, docUnit, perPack, countedIn} = line;
   const isUnknown = docUnit !== null && !unitsAgree(unitOf(line), stockUnit);
   const doubt =
     unitDoubt(unitOf(line), stockUnit, isVoice ? 'вы сказали' : 'в чеке') ??
@@ -122,7 +125,7 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
             parse={parseQty}
           />
           <Muted>
-            {`в одной упаковке ${qtyWithUnit(perPack, unit)} · правка количества ниже отключит пересчёт`}
+            {`в одной упаковке ${qtyWithUnit(perPack, countedIn || unit)} · правка количества ниже отключит пересчёт`}
           </Muted>
         </>
       )}

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {receiptItem} from '../../../tests/server/receipts';
 import {
+  onCard,
   packQty,
   paidFor,
   receiptLines,
@@ -100,6 +101,34 @@ test.each([
 ])('thirteen sticks that are counted as «%s» %s cost %s each', (qty, unit, price) => {
   const [line] = receiptLines([receiptItem({qty: 13, price: 348_00})], [], false);
   expect({...line, ...recounted(line!, qty, unit)}).toMatchObject({qty, price});
+});
+
+const CARDS = [
+  {id: 'glue', name: 'Клей', unit: 'кг'},
+  {id: 'paint', name: 'Краска', unit: 'л.'},
+  {id: 'sacks', name: 'Клей в мешках', unit: 'шт'},
+];
+
+test.each<[string, string, string, number, [qty: string, price: string, sum: number]]>([
+  ['Клей плиточный 25 кг', 'шт/меш', 'glue', 4, ['100', '17,6', 1760_00]],
+  ['Клей плиточный 30кг.', 'мешок', 'glue', 1, ['30', '14,67', 440_00]],
+  ['Краска белая 2,7 л (3,5 кг)', 'уп', 'paint', 2, ['5,4', '162,96', 880_00]],
+  ['Клей плиточный 25 кг', 'шт', 'sacks', 4, ['4', '440', 1760_00]],
+  ['Клей плиточный 25 кг', 'кг', 'glue', 4, ['4', '440', 1760_00]],
+  ['Клей плиточный 25 кг', '', 'glue', 4, ['4', '440', 1760_00]],
+  ['Клей плиточный', 'шт', 'glue', 4, ['4', '440', 1760_00]],
+  ['Клей 25 кг, ведро 5 кг', 'шт', 'glue', 4, ['4', '440', 1760_00]],
+  ['Клей 2х5 кг', 'шт', 'glue', 4, ['4', '440', 1760_00]],
+  ['Клей СМ11,25кг', 'шт', 'glue', 4, ['4', '440', 1760_00]],
+  ['Клей, расход 3 кг', 'компл', 'glue', 4, ['4', '440', 1760_00]],
+])('«%s» in «%s» stands on the card of %s', (name, unit, card, qty, [typed, price, sum]) => {
+  const item = receiptItem({name, unit, qty, price: 440_00, material_match: card});
+  const [line] = receiptLines([item], CARDS, false);
+  expect(line).toMatchObject({qty: typed, price});
+  expect(paidFor([line!], null)).toBe(sum);
+  const elsewhere = onCard(line!, 'new', CARDS);
+  expect(elsewhere).toMatchObject({qty: String(qty), price: '440'});
+  expect(onCard(elsewhere, card, CARDS)).toEqual(line);
 });
 
 const ASKED = 'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.';

@@ -101,7 +101,7 @@ export function receiptLines(
     const units = receiptUnit(item.unit);
     const booked = roundQty(qty);
     const price = isPaidBySum && booked > 0 ? priceBySum(item.amount, booked) : item.price;
-    return {
+    const line = {
       key,
       name,
       ...units,
@@ -110,11 +110,13 @@ export function receiptLines(
       price: price === null ? '' : kopecksToInput(price),
       amount: item.amount,
       confidence,
-      target: targetOf(item.material_match, name, [item.unit, units.unit]),
+      target: 'new',
       consumable: false,
       perPack: isPackage ? qty : null,
       packs: '1',
     };
+    const target = targetOf(item.material_match, name, [item.unit, units.unit]);
+    return onCard(line, target, materials);
   });
 }
 
@@ -134,7 +136,7 @@ export function withLiveTargets(
     if (line.target === 'skip') return line;
     const targetOf = line.target === 'new' ? amongAdded : amongAll;
     const target = targetOf(line.target, line.name, [line.docUnit ?? line.unit, line.unit]);
-    return target === line.target ? line : {...line, target};
+    return target === line.target ? line : onCard(line, target, materials);
   });
 }
 
@@ -183,6 +185,35 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
     reduced += amount;
     return {...line, amount, price: kopecksToInput(priceBySum(amount, read.qty))};
   });
+}
+
+/** What one package holds, where its printed name says it once: «Клей плиточный 25 кг». */
+function packSize(name: string, unit: string): number | null {
+  const amounts = name.matchAll(/(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л)(?!\p{L})/giu);
+  const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
+  return amount && more.length === 0 ? parseQty(amount[1]!) : null;
+}
+
+/** Another quantity for the same sum. */
+function spread(line: ReceiptLine, qty: Quantity): Partial<ReceiptLine> {
+  const amount = paidForLine(line) || line.amount;
+  return {qty: qtyToInput(qty), amount, price: kopecksToInput(priceBySum(amount, qty))};
+}
+
+/** Puts the line on a card: on one that is kept in kilos four sacks of 25 kg are 100, on any other four again. */
+export function onCard(old: ReceiptLine, target: string, materials: readonly Known[]): ReceiptLine {
+  const typed = readQty(old.qty).value ?? 0;
+  const isByName = old.perPack !== null && Boolean(old.countedIn);
+  const packs = isByName ? roundQty(typed / old.perPack!) : typed;
+  const asPrinted = isByName && {...spread(old, packs), countedIn: undefined, perPack: null};
+  const line = {...old, ...asPrinted, target};
+  const isInPacks = countsAs(unitOf(line), 'шт') || unitsAgree(unitOf(line), 'уп');
+  if (line.countedIn !== undefined || line.perPack !== null || !isInPacks) return line;
+  const unit = materials.find(({id}) => id === target)?.unit ?? '';
+  const perPack = packSize(line.name, unit);
+  const qty = roundQty(packs * (perPack ?? 0));
+  if (qty <= 0 || line.amount <= 0) return line;
+  return {...line, ...spread(line, qty), countedIn: unit, perPack, packs: line.qty};
 }
 
 /** In which the quantity counts. */
