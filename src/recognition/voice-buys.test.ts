@@ -20,7 +20,12 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   ['a new item', {}, {include: true, name: 'Гофра', qty: '', material_id: null}],
   ['a material', {material_match: 'm', unit: ' Шт.'}, {material_id: 'm', unit: 'шт'}],
   ['a material without a unit', {material_match: 'm'}, {material_id: 'm', unit: 'шт'}],
-  ['another unit', {material_match: 'm', unit: 'м'}, {material_id: null, unit: 'м'}],
+  ['sacks of pieces', {material_match: 'm', unit: 'мешка', qty: 4}, {qty: '4', note: null}],
+  [
+    'another unit',
+    {material_match: 'm', unit: 'кг', qty: 4, note: 'белый'},
+    {material_id: 'm', unit: 'шт', qty: '', note: '4 кг, белый'},
+  ],
   ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
   ['nothing for a quantity', {qty: 0}, {qty: ''}],
   ['a fraction', {qty: 0.25}, {qty: '0,25'}],
@@ -71,6 +76,17 @@ it('puts the lines that are switched on onto the buy list', () => {
     {name: 'Гофра', qty: 2.5, object_id: site, who: 'self'},
     {name: 'Щит', qty: null, object_id: site, who: 'customer'},
   ]);
+});
+
+test('a wish in sacks is closed by the purchase of its material, which is kept in kilos', () => {
+  const {db, deps, material, buy} = openBooks();
+  const glue = material({name: 'Клей', unit: 'кг'});
+  const told = {...line, name: 'Клей', material_match: glue, qty: 4, unit: 'мешка'};
+  const drafts = voiceBuyDrafts([told], [{id: glue, unit: 'кг'}], TODAY);
+  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps));
+  expect(listOpenBuy(db)).toMatchObject([{name: 'Клей', note: '4 мешка'}]);
+  buy(glue, 100, 17_60);
+  expect(listOpenBuy(db)).toEqual([]);
 });
 
 test('the server is told the day of the week', () => {

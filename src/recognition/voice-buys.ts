@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {formatDate, isIsoDate, parseQty, roundQty, toIsoDate, unitsAgree} from '#/domain';
+import {countsAs, formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
 import type {BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
@@ -37,7 +37,7 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
   return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
 }
 
-/** A line in another unit than its material's becomes an item of its own. */
+/** «4 мешка» of what is kept in kilos is a remark: whatever is bought of it will do. */
 export function voiceBuyDrafts(
   lines: readonly VoiceOutputBuy[],
   materials: readonly {id: string; unit: string}[],
@@ -48,18 +48,20 @@ export function voiceBuyDrafts(
     const name = line.name.trim();
     const due = line.due_date;
     const unit = units.get(line.material_match ?? '');
-    const isKnown = unit !== undefined && unitsAgree(line.unit, unit);
+    const isCounted = unit === undefined || countsAs(line.unit, unit);
+    // Models write 0 for what nobody has said.
+    const qty = line.qty ? qtyToInput(roundQty(line.qty)) : '';
+    const said = !isCounted && `${qty} ${line.unit}`.trim();
     return {
       key,
       include: name !== '',
       name,
-      material_id: isKnown ? line.material_match : null,
-      // Models write 0 for what nobody has said.
-      qty: line.qty ? qtyToInput(roundQty(line.qty)) : '',
-      unit: isKnown ? unit : line.unit,
+      material_id: unit === undefined ? null : line.material_match,
+      qty: isCounted ? qty : '',
+      unit: unit ?? line.unit,
       who: line.who,
       due_date: due && isIsoDate(due) && due >= today ? due : null,
-      note: line.note?.trim() || null,
+      note: [said, line.note?.trim()].filter(Boolean).join(', ') || null,
     };
   });
 }

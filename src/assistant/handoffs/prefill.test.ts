@@ -61,7 +61,7 @@ test('the receipt form is warned of lines without a material', () => {
   expect(receiptPrefill(lines.slice(0, 1)).warnings).toEqual([]);
 });
 
-test('an item to buy takes a material by its very name and unit, and no day that has passed', () => {
+test('an item to buy takes a material by its very name, in whatever unit, and no day that has passed', () => {
   const {db, cable, drill} = stocked();
   const said = [
     {name: 'Кабель ВВГ', qty: 2.5, unit: 'м'},
@@ -71,7 +71,7 @@ test('an item to buy takes a material by its very name and unit, and no day that
   ];
   expect(buyPrefill(db, said, '2026-03-10', '2026-03-10')).toMatchObject([
     {material_id: cable, qty: '2,5', who: 'self', due_date: '2026-03-10'},
-    {material_id: null, unit: 'бухта'},
+    {material_id: cable, qty: '', unit: 'м.', note: 'бухта'},
     {material_id: null, qty: '', unit: null},
     {material_id: drill, who: 'customer'},
   ]);

@@ -12,7 +12,7 @@ import type {ChangeLine} from './draft';
 
 type BuyCardProps = {
   line: VoiceBuyDraft;
-  /** Stands under its name. */
+  /** Stands under its name, before its note. */
   hint: string;
   /** The day that was proposed, which stays on offer. */
   due: string | null;
@@ -27,7 +27,7 @@ export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCar
     <Card>
       <Toggle
         label={name || 'Без названия'}
-        hint={hint}
+        hint={[hint, line.note].filter(Boolean).join(' · ')}
         bold
         value={line.include}
         onChange={include => onChange(key, {include})}

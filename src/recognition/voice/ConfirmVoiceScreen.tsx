@@ -194,9 +194,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <BuyCard
           key={line.key}
           line={line}
-          hint={[liveId(materials, line.material_id) ? 'со склада' : 'новое', line.note]
-            .filter(Boolean)
-            .join(' · ')}
+          hint={liveId(materials, line.material_id) ? 'со склада' : 'новое'}
           due={start.buys[index]?.due_date ?? null}
           onChange={form.changeBuy}
         />
