@@ -204,13 +204,20 @@ test('what was used of a told purchase costs what its paper says', () => {
   expect(db.select().from(writeoffs).all()).toMatchObject([{qty: 126, cost: 126 * 62_00}]);
 });
 
-test('a paper finds what was told days before with a round sum, dated or not', () => {
-  const {tell, photograph, bought} = openShop();
-  const told = tell([['cable', 20, 62_50]], {supplier: null});
-  const paper = bought([['cable', 20, 65_25]], {doc_date: '2026-03-12'});
-  expect(photograph(paper, false).told).toEqual([told]);
-  expect(photograph(paper).told).toEqual([told]);
-});
+test.each<[string, boolean, number, string, boolean]>([
+  ['of no day that reads', true, 65_25, '2026-03-12', false],
+  ['printed days before it was told', true, 65_25, '2026-03-06', true],
+  ['printed days after it was told', false, 65_25, '2026-03-12', true],
+  ['of the very sum, printed days after it was told', true, 62_50, '2026-03-12', true],
+])(
+  'a paper %s finds what was told with a round sum: %s',
+  (_, isFound, price, doc_date, isDated) => {
+    const {tell, photograph, bought} = openShop();
+    const told = tell([['cable', 20, 62_50]], {supplier: null});
+    const paper = bought([['cable', 20, price]], {doc_date});
+    expect(photograph(paper, isDated).told).toEqual(isFound ? [told] : []);
+  },
+);
 
 test.each<[string, Lines[], Lines, number[][]]>([
   [

@@ -74,11 +74,12 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 export function mayBeSame(entered: Bought, other: Bought): boolean {
   const [told, paper] = entered.hasPaper ? [other, entered] : [entered, other];
   const isOfOneKind = told.hasPaper === paper.hasPaper;
-  const days =
-    entered.day && other.day ? Math.abs(daysSince(entered.day, localNoon(other.day))) : 0;
-  const isOfDay = days <= (isOfOneKind ? 0 : 1);
-  const isOfSum = entered.sums.some(a =>
-    other.sums.some(b => a === b || (!isOfOneKind && isAboutSame(a, b))),
+  const later = told.day && paper.day ? daysSince(told.day, localNoon(paper.day)) : 0;
+  const isOfDay = Math.abs(later) <= (isOfOneKind ? 0 : 1);
+  // Nobody rounds the sum of a paper that is printed days later.
+  const isRounded = !isOfOneKind && later <= 1;
+  const isOfSum = told.sums.some(a =>
+    paper.sums.some(b => a === b || (isRounded && isAboutSame(a, b))),
   );
   const isOfMaterial = isOnPaper(told, paper);
   if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
