@@ -167,6 +167,49 @@ test('a purchase that was told in two breaths becomes what its paper says', asyn
   });
 });
 
+test('sacks are counted as kilos, and whoever goes back to count is asked once what the purchase is', async ({
+  page,
+  standIn,
+}) => {
+  const cable = await openWithCable(page);
+  const [glue, primer] = await page.evaluate(cable => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const items = [{material_id: cable, qty: 32, price: 70_00}];
+    ledger.createManualPurchase(db, {doc_date: '2025-03-10', items, photo_uris: ['a']}, deps);
+    return [
+      {name: 'Клей', unit: 'кг'},
+      {name: 'Грунтовка', unit: 'л'},
+    ].map(card => ledger.createMaterial(db, {...card, is_consumable: false}, deps));
+  }, cable);
+  const sacks = {name: 'Клей плиточный 25 кг', unit: 'меш', qty: 4, price: 440_00};
+  const items = [
+    receiptItem({...sacks, material_match: glue}),
+    receiptItem({name: 'Грунт', material_match: primer, qty: 1, price: 480_00}),
+  ];
+  standIn.model.script('receipt', {...RECEIPT, doc_date: '2025-03-10', total: 2240_00, items});
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await expect(line(page, 1)).toContainText('в одной упаковке 25 кг');
+  await expect(line(page, 1).getByLabel('Кол-во, кг')).toHaveValue('100');
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Похожая закупка уже проведена', 'Провести ещё раз');
+  await answer(page, /«Грунтовка», 1 л: в чеке «шт»/, 'Вернуться');
+  await line(page, 2).getByLabel('Кол-во, л').fill('10');
+  await book(page);
+  expect((await booked(page)).stock).toEqual([
+    ['Грунтовка', 10, 'л', 48_00],
+    ['Кабель', 32, 'м', 70_00],
+    ['Клей', 100, 'кг', 17_60],
+  ]);
+
+  await button(page, 'История').click();
+  const purchase = button(page, /^Закупка · База/);
+  await purchase.click({force: true, position: {x: 80, y: 16}});
+  await page.getByRole('radio', {name: 'Кабель'}).last().click();
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, '«Кабель», 10 м: в закупке «л»', 'Вернуться');
+});
+
 test('a package is counted in packages and needs its price', async ({page, standIn}) => {
   await openWithCable(page);
   standIn.model.script('receipt', {...RECEIPT, items: [receiptItem({qty: 50, price: 0})]});

@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
@@ -17,14 +18,24 @@ import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-a
 import {askAboutPrices} from './ask-about-prices';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
 
+type Booking = (input: PurchaseInput, book: () => void) => void;
+
+interface Answer {
+  write: Booking;
+  /** What was told of the paper may have counted its sacks. */
+  told?: readonly string[];
+}
+
 /**
  * For the button that books a new purchase: where a price is missing, or it stands in the books already, the user is
  * asked first. `jobId` names what it is entered from, if anything.
  */
-export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => void) => void {
+export function useBookOnce(jobId?: string): Booking {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const settle = useBookingInPlaceOf(jobId);
+  // Whoever goes back to count the kilos has said already what the purchase is.
+  const answered = useRef<Answer>(null);
   // Whoever leaves for the purchase has nothing left to do with what it was entered from.
   const leaveFor = useSave(
     (take: (tx: Database) => string) => {
@@ -34,22 +45,29 @@ export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => 
     },
     route => router.replace(route),
   );
-  const askAboutCount = (input: PurchaseInput, onPress: () => void, told?: readonly string[]) => {
+  const goOn: Booking = (input, book) => {
+    const {write, told}: Answer = answered.current ?? {write: (_, bookIt) => bookIt()};
     const job = jobId ? getJob(db, jobId) : null;
     const source = job?.kind === 'receipt' ? 'в чеке' : 'вы сказали';
+    const onPress = () => {
+      answered.current = null;
+      write(input, book);
+    };
     const proceed = {text: 'Провести всё равно', onPress};
     askDespite('Проверьте количество', countDoubts(db, input, source, told), proceed);
   };
   const ask = (before: BookedBefore, input: PurchaseInput, book: () => void) => {
     const {what, purchases} = before;
     const ids = purchases.map(({id}) => id);
-    const total = totalToStore(input.items);
-    const bookAgain = () =>
-      askAboutCount(input, () => {
-        book();
-        const {doc_date: date, object_id = null} = input;
-        attempt(() => acceptRepeated(db, {date, object_id, amount: total}, seedDeps));
-      });
+    const answer = (write: Booking, told?: readonly string[]) => () => {
+      answered.current = {write, told};
+      goOn(input, book);
+    };
+    const bookAgain = answer(({doc_date: date, object_id = null, items}, bookIt) => {
+      bookIt();
+      const amount = totalToStore(items);
+      attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
+    });
     // What may be another purchase waits behind the one that is looked at.
     const open = () =>
       jobId && what === 'receipt'
@@ -59,11 +77,11 @@ export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => 
     const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
     if (what !== 'told') return askAboutBought(db, before, [], [...opening, again]);
     const {texts, isSure} = changesByPaper(db, ids, input);
+    const total = totalToStore(input.items);
     const paper = purchaseHead({...input, supplier: input.supplier ?? null, total});
     const correct = {
       text: `Исправить ${ids.length === 1 ? 'её' : 'их'} по чеку`,
-      onPress: () =>
-        askAboutCount(input, () => leaveFor(tx => takePaper(tx, ids, input, jobId, seedDeps)), ids),
+      onPress: answer(counted => leaveFor(tx => takePaper(tx, ids, counted, jobId, seedDeps)), ids),
     };
     askAboutBought(
       db,
@@ -84,10 +102,10 @@ export function useBookOnce(jobId?: string): (input: PurchaseInput, book: () => 
       const job = jobId ? getJob(db, jobId) : null;
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
-      const before = isOver ? null : bookedBefore(db, input, job);
+      if (isOver) return book();
+      const before = answered.current ? null : bookedBefore(db, input, job);
       if (before) ask(before, input, book);
-      else if (isOver) book();
-      else askAboutCount(input, book);
+      else goOn(input, book);
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }
