@@ -18,6 +18,7 @@ import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -51,6 +52,7 @@ import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
 import {
+  countedAsBefore,
   customerOff,
   purchaseInput,
   purchaseLines,
@@ -62,6 +64,7 @@ import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
 import {PurchaseSummary} from './PurchaseSummary';
 import {SplitPurchase} from './SplitPurchase';
+import {countDoubts} from './taken-receipt';
 
 type PurchaseFormProps = {
   form: FollowedForm<Dated<OpenedPurchase>>;
@@ -147,7 +150,12 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         left.forEach(uri => deleteUnusedPhoto(db, uri));
       });
     if (!edited) return bookOnce(input, write);
-    askAboutPrices(db, input, edited, () => askForWriteoffs(db, edited, input, write));
+    const store = () => askForWriteoffs(db, edited, input, write);
+    const counted = countedAsBefore(items ?? [], lines, start.lines, materials);
+    askDespite('Проверьте количество', countDoubts(db, {items: counted}, 'в закупке'), {
+      text: 'Сохранить всё равно',
+      onPress: () => askAboutPrices(db, input, edited, store),
+    });
   };
 
   return (

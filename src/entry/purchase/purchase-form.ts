@@ -60,6 +60,19 @@ export function purchaseLines(
   return complete.length === lines.length ? complete : null;
 }
 
+/** Corrected lines: one that went to another card counts as before until its quantity is typed anew. */
+export function countedAsBefore(
+  items: readonly PurchaseLine[],
+  lines: readonly PurchaseEntryLine[],
+  before: readonly PurchaseEntryLine[],
+  materials: readonly Pick<Material, 'id' | 'unit'>[],
+): PurchaseLine[] {
+  return items.map((item, at) => {
+    const old = before.find(({key, qty}) => key === lines[at]!.key && qty === lines[at]!.qty);
+    return {...item, written_unit: materials.find(({id}) => id === old?.material_id)?.unit};
+  });
+}
+
 /** Of the lines that can be read so far; null once it outgrows what the app can hold. */
 export function purchaseTotal(
   lines: readonly PurchaseEntryLine[],

@@ -1,11 +1,13 @@
 import {sql} from 'drizzle-orm';
-import {describe, expect, it} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import {listPurchases} from '#/ledger/buying/purchases';
+import {listMaterials} from '#/ledger/stock/materials';
 import {openBooks} from '../../../tests/books/books';
-import {purchaseInput, purchaseLines} from './purchase-form';
+import {countedAsBefore, purchaseInput, purchaseLines} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
 import {openPurchase, savePurchase} from './purchase-record';
+import {countDoubts} from './taken-receipt';
 
 const TODAY = '2026-03-10';
 
@@ -60,6 +62,25 @@ describe('opening the form', () => {
     ]);
   });
 });
+
+test.each<[string, string, string, string[]]>([
+  ['another card', 'paint', '3', ['«Краска», 3 л: в закупке «кг», на складе «л» - пересчитайте количество в л.']],
+  ['another card, counted anew', 'paint', '4', []],
+  ['another card of its unit', 'plaster', '3', []],
+  ['its own card', 'glue', '3', []],
+])('a booked line of glue on %s is asked about as it has to be', (_, card, qty, asked) => {
+  const {open, db, material, buy} = openForm();
+  const cards: Record<string, string> = {
+    glue: material({name: 'Клей', unit: 'кг'}),
+    paint: material({name: 'Краска', unit: 'л'}),
+    plaster: material({name: 'Штукатурка', unit: 'кг'}),
+  };
+  const {start} = open({editId: buy(cards.glue!, 3, 440_00)});
+  const lines = start.lines.map(line => ({...line, material_id: cards[card]!, qty}));
+  const items = purchaseLines(lines, false)!;
+  const counted = countedAsBefore(items, lines, start.lines, listMaterials(db));
+  expect(countDoubts(db, {items: counted}, 'в закупке')).toEqual(asked);
+}); // prettier-ignore
 
 describe('the buy list', () => {
   it('takes over what the customer brings, and ticks it off', () => {

@@ -26,6 +26,7 @@ import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
+import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 import {withNewCards} from './new-cards';
 
@@ -169,7 +170,7 @@ function sharedOut(
 export function countDoubts(
   db: Database,
   {items}: Pick<PurchaseInput, 'items'>,
-  source: 'вы сказали' | 'в чеке',
+  source: Source,
   toldIds: readonly string[] = [],
 ): string[] {
   const told = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
