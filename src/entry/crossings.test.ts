@@ -6,7 +6,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {addBuyItem, deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {deletePurchase, splitPurchase} from '#/ledger/buying/purchase-edits';
-import {listPurchases} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {listCashOps} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
@@ -24,7 +23,7 @@ import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import type {FormState, Opened, ReadForm} from '#/widgets/forms/form-state';
 import {followBooks, openForm} from '#/widgets/forms/form-state';
-import {expectRefused} from '../../tests/books/books';
+import {expectRefused, livePurchases} from '../../tests/books/books';
 import {filledOutput} from '../../tests/books/filled-output';
 import {openWorkBooks} from '../../tests/books/work-books';
 import type {OutputParams} from './output/open-output';
@@ -372,7 +371,7 @@ describe('a purchase', () => {
     expect(form.comeBack().fields.supplier).toBe('База');
     expect(form.lines()).toEqual([[pipe, '3', '60']]);
     form.save();
-    expect(listPurchases(db)).toMatchObject([{total: 18_000, supplier: 'База'}]);
+    expect(livePurchases(db)).toMatchObject([{total: 18_000, supplier: 'База'}]);
   });
 
   it.each([
@@ -432,7 +431,7 @@ describe('a purchase', () => {
     expect(form.comeBack().fields.place).toBe(house);
     expect(form.lines()).toEqual([[cable, '7', '10']]);
     form.save();
-    expect(listPurchases(db)).toMatchObject([{total: 7000, object_id: house}]);
+    expect(livePurchases(db)).toMatchObject([{total: 7000, object_id: house}]);
   });
 
   it('goes on without the photos of a receipt that was discarded while its lines were typed', () => {
@@ -447,7 +446,7 @@ describe('a purchase', () => {
     expect(form.comeBack().fields.photos).toEqual(['own.jpg']);
     expect(form.lines()).toEqual([line]);
     form.save();
-    expect(listPurchases(db)).toMatchObject([{total: 5000}]);
+    expect(livePurchases(db)).toMatchObject([{total: 5000}]);
   });
 
   it('spends nothing on a deleted object, and keeps what was typed for another', () => {

@@ -1,8 +1,8 @@
-import {sql} from 'drizzle-orm';
+import {isNull, sql} from 'drizzle-orm';
 import {expect} from 'vitest';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
-import {objects} from '#/db/schema/ledger';
+import {objects, purchases} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -87,6 +87,10 @@ export function openBooks(iso?: string) {
 
   return {db, deps, signIn, object, crewObject, material, handedOver, buy, at, card};
 }
+
+/** The last one first. */
+export const livePurchases = (db: Database) =>
+  db.select().from(purchases).where(isNull(purchases.deleted_at)).all().reverse();
 
 /** Every row of every table. */
 export function everything(db: Database): unknown[] {

@@ -1,9 +1,8 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
-import {listPurchases} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
-import {openBooks} from '../../../tests/books/books';
+import {livePurchases, openBooks} from '../../../tests/books/books';
 import {countedAsBefore, purchaseInput, purchaseLines} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
 import {openPurchase, savePurchase} from './purchase-record';
@@ -52,8 +51,8 @@ describe('opening the form', () => {
 
     save(opened);
     expect(open({editId})).toBeNull();
-    expect(listPurchases(db)).toMatchObject([{supplier: 'База', total: 11375, object_id: house}]);
-    const saved = open({editId: listPurchases(db)[0]!.id}).edited!;
+    expect(livePurchases(db)).toMatchObject([{supplier: 'База', total: 11375, object_id: house}]);
+    const saved = open({editId: livePurchases(db)[0]!.id}).edited!;
     expect(saved.photos).toEqual(photo_uris);
     expect(saved.purchase).toMatchObject(raw);
     expect([card(cable), at(cable, house)]).toEqual([
@@ -146,6 +145,6 @@ describe('the buy list', () => {
     db.run(sql`create temp trigger full before update on buy_items
       begin select raise(abort, 'disk full'); end`);
     expect(() => save(open({buyId}))).toThrow();
-    expect([listPurchases(db), card(cable)]).toEqual([[], [0, 0, 0]]);
+    expect([livePurchases(db), card(cable)]).toEqual([[], [0, 0, 0]]);
   });
 });

@@ -21,6 +21,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
+import {withNewCards} from '#/ledger/buying/purchases';
 import {isOfOneSum, isPrintedAs, materialKey, materialOf} from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
@@ -28,7 +29,6 @@ import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
-import {withNewCards} from './new-cards';
 
 /** The job brought what stands in the books as this purchase, which keeps its photos if it has none. */
 export function takeForBooked(

@@ -4,7 +4,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {withNewCards} from '#/entry/purchase/new-cards';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
@@ -75,11 +74,6 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
     : {material_id: target, ...figures, written_unit};
 }
 
-function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): void {
-  const items = withNewCards(tx, input.items, deps);
-  createManualPurchase(tx, {...input, items}, deps);
-}
-
 /** Photos and a PDF pass to the purchase. Gives the recording of a dictation, which the caller deletes. */
 export function postJobReceipt(
   db: Database,
@@ -94,7 +88,7 @@ export function postJobReceipt(
     const source = isVoice ? 'voice_llm' : 'receipt_llm';
     const photo_uris = isVoice ? [] : files;
     const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
-    book(tx, booked, deps);
+    createManualPurchase(tx, booked, deps);
     return isVoice ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
@@ -109,7 +103,7 @@ export function postProposedReceipt(
 ): boolean {
   return bookHandoff(handoff, () => {
     const llm_raw = JSON.stringify({assistant: handoff.lines});
-    db.transaction(tx => book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
+    createManualPurchase(db, {...input, source: 'voice_llm', llm_raw}, deps);
     return `позиций ${input.items.length}`;
   });
 }

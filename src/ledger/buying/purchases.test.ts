@@ -11,7 +11,7 @@ import {NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {NO_BRIGADE_MATERIAL_PURCHASE} from '#/ledger/stock/materials';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import type {PurchaseInput, PurchaseLine} from './purchases';
-import {createManualPurchase, listPurchases} from './purchases';
+import {createManualPurchase} from './purchases';
 
 describe('an own purchase', () => {
   it('adds to the place, moves the average and is paid', () => {
@@ -74,7 +74,7 @@ describe('an own purchase', () => {
       {uri: 'file:2', position: 1},
     ]);
     expect(db.select().from(purchases).all()).toMatchObject([{photo_uri: 'file:1'}]);
-    const written = [purchases, purchasePhotos, materials, materialStock, purchaseItems, cashOps];
+    const written = [materials, purchases, purchasePhotos, materialStock, purchaseItems, cashOps];
     const rows = written.flatMap(table => db.select({id: table.id}).from(table).all());
     expect(drawn).toEqual(rows.map(({id}) => id));
   });
@@ -106,7 +106,7 @@ describe('a purchase is refused', () => {
     ['Выберите материал для каждой позиции', {...line({}), is_customer_supplied: true}],
     [
       'Материал заказчика - выберите объект, для которого он привезён',
-      {...line({new_material: NEW}), is_customer_supplied: true},
+      {...line({new_material: {...NEW, name: 'Клей'}}), is_customer_supplied: true},
     ],
     ['Укажите название материала', line({new_material: NEW})],
     ['Материал не найден', line({material_id: 'gone'})],
@@ -148,17 +148,4 @@ describe('on a crew object', () => {
     expectRefused(db, () => buy(cable, 1, 100), NO_BRIGADE_MATERIAL_PURCHASE);
     buy(cable, 1, 100, crew, {}, true);
   });
-});
-
-test('purchases are listed by document date, then by entry', () => {
-  const {db, deps, object, material, buy} = openBooks();
-  const [cable, site] = [material(), object()];
-  const older = buy(cable, 1, 100, site, {doc_date: '2026-03-01'});
-  const first = buy(cable, 1, 100);
-  deps.at('2026-03-10T10:00:00.000Z');
-  const second = buy(cable, 1, 100, site);
-  const ids = (...args: [(string | null)?, number?]) => listPurchases(db, ...args).map(p => p.id);
-  expect(ids()).toEqual([second, first, older]);
-  expect(ids(null, 2)).toEqual([second, first]);
-  expect(ids(site)).toEqual([second, older]);
 });

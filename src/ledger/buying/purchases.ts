@@ -1,11 +1,10 @@
-import {and, desc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
-import {incomingCustomer, incomingOwn, isIsoDate, roundQty} from '#/domain';
+import {incomingCustomer, incomingOwn, isIsoDate, normalizeName, roundQty} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -22,7 +21,6 @@ import {
   stockBalance,
   usedBefore,
 } from '#/ledger/stock/materials';
-import type {PlaceId} from '#/ledger/stock/places';
 import {addCustomerQty, addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
 import {closeBuyByPurchase} from './buy-list';
 
@@ -66,24 +64,10 @@ export const MATERIAL_MISSING = 'Выберите материал для каж
 export type Purchase = typeof purchases.$inferSelect;
 export type PurchaseItem = typeof purchaseItems.$inferSelect;
 
-export type ListedPurchase = Pick<
-  Purchase,
-  | 'id'
-  | 'doc_date'
-  | 'supplier'
-  | 'total'
-  | 'object_id'
-  | 'photo_uri'
-  | 'no_document'
-  | 'is_customer_supplied'
->;
-
 function assertLine(db: Database, line: PurchaseLine, {byOwner}: ServiceDeps): void {
   if (!(line.qty > 0)) throw new DomainError('Количество должно быть больше нуля');
   if (line.price < 0) throw new DomainError('Цена не может быть отрицательной');
-  if (!line.material_id && !line.new_material) {
-    throw new DomainError(MATERIAL_MISSING);
-  }
+  if (!line.material_id) throw new DomainError(MATERIAL_MISSING);
   if (!byOwner && isBrigadeMaterial(db, line.material_id)) {
     throw new DomainError(NO_BRIGADE_MATERIAL_PURCHASE);
   }
@@ -106,9 +90,26 @@ export function createManualPurchase(
   deps: ServiceDeps,
 ): string {
   return db.transaction(tx => {
-    const id = enterPurchase(tx, input, deps);
+    const items = withNewCards(tx, input.items, deps);
+    const id = enterPurchase(tx, {...input, items}, deps);
     closeBuyByPurchase(tx, id, deps, input.buy_item_id);
     return id;
+  });
+}
+
+/** A receipt may list one new thing twice: it gets one card. */
+export function withNewCards(
+  tx: Database,
+  items: readonly PurchaseLine[],
+  deps: ServiceDeps,
+): PurchaseLine[] {
+  const made = new Map<string, string>();
+  return items.map(({new_material: card, ...line}) => {
+    if (!card) return line;
+    const key = JSON.stringify([normalizeName(card.name), card.unit, card.is_consumable]);
+    const material_id = made.get(key) ?? createMaterial(tx, card, deps);
+    made.set(key, material_id);
+    return {...line, material_id};
   });
 }
 
@@ -185,10 +186,10 @@ type NewPurchase = ReturnType<typeof insertPurchase>;
 function receiveLine(
   tx: Database,
   purchase: NewPurchase,
-  {material_id, new_material, qty, price, merged_at}: PurchaseLine,
+  {material_id, qty, price, merged_at}: PurchaseLine,
   deps: ServiceDeps,
 ) {
-  const materialId = material_id || (new_material ? createMaterial(tx, new_material, deps) : '');
+  const materialId = material_id!;
   // Read afresh for each line: two lines of one material add up.
   const stock = stockBalance(getMaterialOrThrow(tx, materialId));
   if (purchase.is_customer_supplied) {
@@ -215,24 +216,4 @@ function payPurchase(tx: Database, purchase: NewPurchase, deps: ServiceDeps): vo
       note: purchase.supplier,
     })
     .run();
-}
-
-/** Newest documents first; without a place, those of every place. */
-export function listPurchases(db: Database, place?: PlaceId, limit = 50): ListedPurchase[] {
-  return db
-    .select({
-      id: purchases.id,
-      doc_date: purchases.doc_date,
-      supplier: purchases.supplier,
-      total: purchases.total,
-      object_id: purchases.object_id,
-      photo_uri: purchases.photo_uri,
-      no_document: purchases.no_document,
-      is_customer_supplied: purchases.is_customer_supplied,
-    })
-    .from(purchases)
-    .where(and(isNull(purchases.deleted_at), place ? eq(purchases.object_id, place) : undefined))
-    .orderBy(desc(purchases.doc_date), desc(purchases.created_at))
-    .limit(limit)
-    .all();
 }

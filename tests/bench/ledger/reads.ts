@@ -2,7 +2,6 @@ import {unbilledParts} from '#/ledger/bills/billed-work';
 import {reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
-import {listPurchases} from '#/ledger/buying/purchases';
 import {getJournal, getObjectFeed, journalObjects, workedDays} from '#/ledger/feeds/journal';
 import {getMaterialFeed, getStockFeed, getWarehouseFeed} from '#/ledger/feeds/stock-feed';
 import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
@@ -331,12 +330,6 @@ export const READS: Record<string, Read> = {
       `select w.work_type_id, count(*) from outputs o cross join output_items i on i.output_id = o.id cross join object_works w on w.id = i.object_work_id where o.${live} and work_date >= '2026-01-31' group by 1`,
       `select w.material_id, count(*) from outputs o cross join writeoffs w on w.output_id = o.id where o.${live} and work_date >= '2026-01-31' group by 1`,
       `select i.material_id, count(*) from purchases p cross join purchase_items i on i.purchase_id = p.id where p.${live} and doc_date >= '2026-01-31' group by 1`,
-    ],
-  },
-  'purchases: list': {
-    run: ({db}) => listPurchases(db),
-    sql: () => [
-      `select * from purchases where ${live} order by doc_date desc, created_at desc limit 50`,
     ],
   },
   'purchase: edited one': {

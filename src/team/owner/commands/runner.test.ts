@@ -1,12 +1,11 @@
 import {sql} from 'drizzle-orm';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {kopecks} from '#/domain';
-import {listPurchases} from '#/ledger/buying/purchases';
 import {createObject, getObject, renameObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {cabinetFailures, cabinetSummary} from '#/team/owner/cabinet';
-import {everything, TOO_MUCH} from '../../../../tests/books/books';
+import {TOO_MUCH, everything, livePurchases} from '../../../../tests/books/books';
 import {crewOwner, OWNER} from '../../../../tests/server/crew';
 import type {Faults} from '../../../../tests/server/faults';
 import {hosted} from '../../../../tests/server/hosted-phone';
@@ -74,7 +73,7 @@ test('each command gets its outcome at the server and its count on the card', as
   expect([unknown, malformed].map(id => computer.outcome(id))).toEqual(
     reasons.map(error => ({status: 'failed', error})),
   );
-  const purchase = {entity: 'purchases', id: listPurchases(db)[0]!.id};
+  const purchase = {entity: 'purchases', id: livePurchases(db)[0]!.id};
   expect(computer.outcome(bought)).toHaveProperty('records.0', purchase);
   expect(cabinetSummary(db, house)).toEqual({applied: 1, failed: 1});
   expect(cabinetFailures(db, house)).toMatchObject([{name: 'Изменение', reason: reasons[0]}]);
