@@ -4,7 +4,7 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {expectRefused, openBooks} from '../../../tests/books/books';
-import type {BuyItemInput} from './buy-list';
+import type {BuyItemInput, BuySide} from './buy-list';
 import {
   addBuyItem,
   buyDueBy,
@@ -17,7 +17,7 @@ import {
   setBuyDone,
   updateBuyItem,
 } from './buy-list';
-import {customerObjects, customerRequestText, selfListText} from './buy-texts';
+import {customerRequestText, selfListText} from './buy-texts';
 import {
   deletePurchase,
   getPurchaseForEdit,
@@ -407,24 +407,28 @@ test('material running low is proposed until somebody is to bring it', () => {
 test('the lists to send name the dated items first', () => {
   const {db, object, add} = openList();
   const site = object();
-  expect([selfListText(db), customerRequestText(db, site)]).toEqual([null, null]);
+  const textOf = (who: BuySide) => {
+    const [first, ...more] = listOpenBuy(db).filter(item => item.who === who);
+    return who === 'self'
+      ? selfListText([first!, ...more])
+      : customerRequestText([first!, ...more]);
+  };
   add({name: 'Щит', qty: 1, unit: 'шт', note: 'на 12 модулей'});
   add({name: 'Гофра', qty: 1250.5, due_date: '2026-03-10', object_id: site});
-  expect(selfListText(db)).toBe(
+  expect(textOf('self')).toBe(
     'Купить:\n- Гофра - 1\u00a0250,5 → Дом\n- Щит - 1\u00a0шт (на 12 модулей)',
   );
 
   const customer = {who: 'customer', object_id: site} as const;
   add({...customer, name: 'Плитка', qty: 20, unit: 'м²'});
-  expect(customerRequestText(db, site)).toBe(
+  expect(textOf('customer')).toBe(
     'Для объекта «Дом» нужно привезти:\n- Плитка - 20\u00a0м²\n\nСпасибо!',
   );
   add({...customer, name: 'Клей', due_date: '2026-03-12'});
   add({...customer, name: 'Затирка', due_date: '2026-03-09'});
-  expect(customerRequestText(db, site)).toBe(
+  expect(textOf('customer')).toBe(
     'Для объекта «Дом» нужно привезти к 09.03.2026:\n- Затирка\n- Клей\n- Плитка - 20\u00a0м²\n\nСпасибо!',
   );
-  expect(customerObjects(listOpenBuy(db))).toEqual([{object_id: site, object_name: 'Дом'}]);
 });
 
 test('an item is due by its day; without one it always is', () => {

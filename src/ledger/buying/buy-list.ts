@@ -8,7 +8,6 @@ import {
   isNotNull,
   isNull,
   lt,
-  lte,
   not,
   notExists,
   or,
@@ -45,20 +44,6 @@ export interface BuyItemInput {
   who: BuySide;
   due_date?: string | null;
   note?: string | null;
-}
-
-export interface BuyRow {
-  id: string;
-  name: string;
-  material_id: string | null;
-  qty: Quantity | null;
-  unit: string | null;
-  object_id: string | null;
-  object_name: string | null;
-  who: BuySide;
-  due_date: string | null;
-  note: string | null;
-  done_at: string | null;
 }
 
 function buyColumns(db: Database, item: BuyItemInput) {
@@ -164,7 +149,9 @@ function buyRows(db: Database, condition: SQL | undefined) {
     .where(condition);
 }
 
-export function getBuyItem(db: Database, itemId: string): BuyRow | null {
+export type BuyRow = NonNullable<ReturnType<typeof getBuyItem>>;
+
+export function getBuyItem(db: Database, itemId: string) {
   return buyRows(db, and(eq(buyItems.id, itemId), isNull(buyItems.deleted_at))).get() ?? null;
 }
 
@@ -186,6 +173,13 @@ export function listDoneBuy(db: Database): BuyRow[] {
 
 export function openBuyCount(db: Database): number {
   return db.select({open: count()}).from(buyItems).where(isOpen).get()?.open ?? 0;
+}
+
+/** How many open items are due by the day; an item without a date is always due. */
+export function buyDueBy(db: Database, date: string): Record<BuySide, number> {
+  const due = listOpenBuy(db).filter(item => !item.due_date || item.due_date <= date);
+  const self = due.filter(item => item.who === 'self').length;
+  return {self, customer: due.length - self};
 }
 
 /** Materials running low that nobody has put on the list yet. */
@@ -211,21 +205,16 @@ export function closeBuyByPurchase(
   deps: ServiceDeps,
   enteredFor?: string | null,
 ): void {
-  const item = enteredFor ? getBuyItem(db, enteredFor) : null;
-  const isTicked = item !== null && isTickedByHand(db, item.id);
+  const isEnteredFor = and(eq(buyItems.id, enteredFor ?? ''), isNull(buyItems.deleted_at));
+  const item = db.select().from(buyItems).where(isEnteredFor).get();
+  const isTicked = Boolean(item?.done_at && !item.done_purchase_id);
   // The user ticked it off before the purchase was recorded: that is still the one that brought it.
-  if (isTicked) setBuyDone(db, item.id, false, deps);
+  if (item && isTicked) setBuyDone(db, item.id, false, deps);
   giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
   if (!item || getBuyItem(db, item.id)?.done_at) return;
   if (!isTicked && boughtQty(db, purchaseId).has(item.material_id ?? '')) return;
   // Less of it or something else was bought, which the user has taken for enough.
   setBuyDone(db, item.id, true, deps, purchaseId);
-}
-
-function isTickedByHand(db: Database, itemId: string): boolean {
-  const isDone = and(isNotNull(buyItems.done_at), isNull(buyItems.done_purchase_id));
-  const ticked = db.select({id: buyItems.id}).from(buyItems);
-  return ticked.where(and(eq(buyItems.id, itemId), isDone)).get() !== undefined;
 }
 
 /** The purchase goes, and what it brought is wanted again. */
@@ -384,17 +373,4 @@ function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
     .groupBy(purchaseItems.material_id)
     .all();
   return new Map(bought.map(({material, qty}) => [material, roundQty(qty)]));
-}
-
-/** How many open items are due by the day; an item without a date is always due. */
-export function buyDueBy(db: Database, date: string): Record<BuySide, number> {
-  const due = db
-    .select({who: buyItems.who, items: count()})
-    .from(buyItems)
-    .where(and(isOpen, or(isNull(buyItems.due_date), lte(buyItems.due_date, date))))
-    .groupBy(buyItems.who)
-    .all();
-  const counts = {self: 0, customer: 0};
-  for (const {who, items} of due) counts[who] = items;
-  return counts;
 }

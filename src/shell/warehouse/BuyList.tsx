@@ -1,9 +1,10 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
+import {groupBy} from '#/domain';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
 import {listDoneBuy, listOpenBuy, lowNotInList, setBuyDone} from '#/ledger/buying/buy-list';
-import {customerObjects, customerRequestText, selfListText} from '#/ledger/buying/buy-texts';
+import {customerRequestText, selfListText} from '#/ledger/buying/buy-texts';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -17,10 +18,6 @@ import {BuyRow} from './BuyRow';
 import {LowMaterials} from './LowMaterials';
 import {buySubtitle} from './stock-texts';
 
-function share(text: string | null): void {
-  if (text !== null) sendText(text);
-}
-
 export function BuyList() {
   const db = useWorkspaceDb();
   const [{open, done, low}] = useDbQuery(
@@ -32,7 +29,10 @@ export function BuyList() {
     attempt(() => setBuyDone(db, item.id, item.done_at === null, seedDeps));
   };
   const own = open.filter(item => item.who === 'self');
-  const ofCustomers = open.filter(item => item.who === 'customer');
+  const ofCustomers = groupBy(
+    open.filter(item => item.who === 'customer'),
+    item => item.object_id,
+  );
   return (
     <>
       <Button title="Добавить в список" icon="plus" onPress={() => router.push('/buy/edit')} />
@@ -54,7 +54,7 @@ export function BuyList() {
             <IconButton
               icon="share-2"
               label="Поделиться списком"
-              onPress={() => share(selfListText(db))}
+              onPress={() => sendText(selfListText(own))}
               style={styles.share}
             />
           </View>
@@ -63,24 +63,22 @@ export function BuyList() {
           ))}
         </Card>
       )}
-      {customerObjects(ofCustomers).map(({object_id, object_name}) => (
+      {[...ofCustomers].map(([object_id, items]) => (
         <Card key={object_id}>
-          <Title>{`Привезёт заказчик · ${object_name}`}</Title>
-          {ofCustomers
-            .filter(item => item.object_id === object_id)
-            .map(item => (
-              <BuyRow
-                key={item.id}
-                b={item}
-                sub={buySubtitle(item, {underObject: true})}
-                onToggle={toggle}
-              />
-            ))}
+          <Title>{`Привезёт заказчик · ${items[0].object_name}`}</Title>
+          {items.map(item => (
+            <BuyRow
+              key={item.id}
+              b={item}
+              sub={buySubtitle(item, {underObject: true})}
+              onToggle={toggle}
+            />
+          ))}
           <Button
             title="Попросить заказчика"
             kind="secondary"
             icon="send"
-            onPress={() => share(customerRequestText(db, object_id))}
+            onPress={() => sendText(customerRequestText(items))}
           />
         </Card>
       ))}
