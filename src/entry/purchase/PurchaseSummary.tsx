@@ -16,26 +16,25 @@ type PurchaseSummaryProps = {
 export function PurchaseSummary({saved, materials, isLocked}: PurchaseSummaryProps) {
   const {supplier, doc_date, is_customer_supplied: fromCustomer} = saved.purchase;
   const kind = fromCustomer ? 'Материал заказчика' : 'Закупка';
-  const lines = saved.items.map(({id, material_id, qty, price}) => {
-    const material = materials.find(other => other.id === material_id);
-    const amount = qtyWithUnit(qty, material?.unit);
-    const label = `${material?.name ?? MATERIAL_GONE}: ${amount}`;
-    return {id, label, price, worth: lineAmount(qty, price)};
-  });
+  const total = sumKopecks(saved.items.map(({qty, price}) => lineAmount(qty, price)));
   return (
     <Card>
       <Title>{supplier ? `${kind} · ${supplier}` : kind}</Title>
       <Muted>{formatDate(doc_date)}</Muted>
-      {lines.map(({id, label, price, worth}) =>
-        fromCustomer ? (
+      {saved.items.map(({id, material_id, qty, price}) => {
+        const {name = MATERIAL_GONE, unit} = materials.find(one => one.id === material_id) ?? {};
+        const label = `${name}: ${qtyWithUnit(qty, unit)}`;
+        return fromCustomer ? (
           <Body key={id}>{label}</Body>
         ) : (
-          <Row key={id} label={`${label} × ${formatRub(price)}`} value={formatRub(worth)} />
-        ),
-      )}
-      {!fromCustomer && (
-        <Row label="Итого" value={formatRub(sumKopecks(lines.map(({worth}) => worth)))} strong />
-      )}
+          <Row
+            key={id}
+            label={`${label} × ${formatRub(price)}`}
+            value={formatRub(lineAmount(qty, price))}
+          />
+        );
+      })}
+      {!fromCustomer && <Row label="Итого" value={formatRub(total)} strong />}
       {!isLocked && <Muted>Ниже - править позиции, место, фото или разделить чек.</Muted>}
     </Card>
   );

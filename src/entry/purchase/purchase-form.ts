@@ -84,7 +84,7 @@ export function purchaseTotal(
   );
 }
 
-interface BookedBefore {
+interface Edited {
   purchase: {is_customer_supplied: boolean};
   items: readonly Pick<PurchaseLine, 'material_id' | 'price'>[];
 }
@@ -96,17 +96,17 @@ interface BookedBefore {
 export function freeDoubts(
   items: readonly PurchaseLine[],
   materials: readonly Pick<Material, 'id' | 'name'>[],
-  edited: BookedBefore | null,
+  edited: Edited | null,
 ): string[] {
-  const isFree = ({price}: {price: Money}) => price === 0;
   const before = edited?.purchase.is_customer_supplied ? [] : (edited?.items ?? []);
-  const known = new Set(before.filter(isFree).map(line => line.material_id));
-  const free = new Set(items.filter(isFree).map(line => line.material_id));
-  const created = items.filter(isFree).flatMap(({new_material}) => new_material ?? []);
-  const asked = [...materials.filter(({id}) => free.has(id) && !known.has(id)), ...created];
-  if (asked.length === 0) return [];
-  const names = asked.map(({name}) => `«${name}»`).join(', ');
-  return [`${names} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
+  const known = before.flatMap(line => (line.price === 0 ? line.material_id : []));
+  const names = items.flatMap(({price, material_id: own, new_material}) => {
+    if (price !== 0 || known.includes(own)) return [];
+    return new_material?.name ?? materials.find(({id}) => id === own)?.name ?? [];
+  });
+  if (names.length === 0) return [];
+  const named = [...new Set(names)].map(name => `«${name}»`).join(', ');
+  return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
 }
 
 /** The material turned out to be bought: lines without a price get what it costs on average. */

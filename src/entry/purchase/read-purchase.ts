@@ -12,9 +12,8 @@ export function readPurchase(
   {editId, ...params}: PurchaseParams,
 ): ReadForm<Dated<OpenedPurchase>> {
   return (today, filled) => {
-    const opened = editId
-      ? openPurchase(db, {editId: recordNow(db, 'purchase', editId)}, today)
-      : openPurchase(db, params, today);
+    const recordId = editId && recordNow(db, 'purchase', editId);
+    const opened = openPurchase(db, {...params, editId: recordId}, today);
     if (!opened) return null;
     if (!filled) return withDate(opened);
     const {start} = opened;

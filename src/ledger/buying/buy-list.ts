@@ -1,19 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {
-  and,
-  asc,
-  count,
-  desc,
-  eq,
-  isNotNull,
-  isNull,
-  lt,
-  not,
-  notExists,
-  or,
-  sql,
-  sum,
-} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, lt, not, notExists, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideStamp, stamp} from '#/db/deps';
@@ -26,6 +12,7 @@ import {roundQty} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
+import {materialOf} from './same-purchase';
 
 /** The user buys it, or the customer brings it to the object. */
 export type BuySide = 'self' | 'customer';
@@ -172,7 +159,7 @@ export function listDoneBuy(db: Database): BuyRow[] {
 }
 
 export function openBuyCount(db: Database): number {
-  return db.select({open: count()}).from(buyItems).where(isOpen).get()?.open ?? 0;
+  return listOpenBuy(db).length;
 }
 
 /** How many open items are due by the day; an item without a date is always due. */
@@ -366,11 +353,6 @@ function giveOut(
 
 /** What the purchase has brought, or had before it was deleted with its lines. */
 function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
-  const bought = db
-    .select({material: purchaseItems.material_id, qty: sum(purchaseItems.qty).mapWith(Number)})
-    .from(purchaseItems)
-    .where(eq(purchaseItems.purchase_id, purchaseId))
-    .groupBy(purchaseItems.material_id)
-    .all();
-  return new Map(bought.map(({material, qty}) => [material, roundQty(qty)]));
+  const isIts = eq(purchaseItems.purchase_id, purchaseId);
+  return materialOf(db.select().from(purchaseItems).where(isIts).all());
 }

@@ -12,7 +12,6 @@ import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
-import {summedQty} from '#/ledger/output/corrected-material';
 import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {placesBefore} from '#/ledger/past/history';
@@ -34,6 +33,7 @@ import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {postPurchase} from './purchases';
+import {materialOf} from './same-purchase';
 import {undoFirst, whereLeft} from './used-up';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
@@ -85,22 +85,16 @@ export function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
   return payments.length > 0;
 }
 
-const partOf = (purchase: Purchase) => (purchase.is_customer_supplied ? 'customer' : 'own');
-
-/** One material may stand on several lines, at prices a kopeck apart. */
-const boughtOf = (items: readonly PurchaseItem[]) =>
-  summedQty(items.map(({material_id, qty}) => [material_id, qty]));
-
 /** What crews were handed on the object stays with them. */
 function assertNotHeldByCrew(
   tx: Database,
   purchase: Purchase,
   items: readonly PurchaseItem[],
 ): void {
-  const {object_id} = purchase;
+  const {object_id, is_customer_supplied} = purchase;
   if (!object_id || isBrigadeObject(tx, object_id)) return;
-  const part = partOf(purchase);
-  for (const [material_id, qty] of boughtOf(items)) {
+  const part = is_customer_supplied ? 'customer' : 'own';
+  for (const [material_id, qty] of materialOf(items)) {
     const reserved = reserveOf(tx, object_id, material_id)[part];
     if (reserved === 0) continue;
     const free = roundQty(placeQty(tx, material_id, object_id)[part] - reserved);
@@ -131,7 +125,7 @@ function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Qu
 }
 
 function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
-  for (const [material_id, qty] of boughtOf(items)) {
+  for (const [material_id, qty] of materialOf(items)) {
     const material = materialForRevert(tx, material_id);
     const left = takeableQty(tx, purchase, material);
     if (roundQty(left - qty) >= 0) continue;

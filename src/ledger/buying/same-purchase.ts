@@ -18,6 +18,7 @@ export interface Bought {
 export const materialKey = ({material_id, new_material}: PurchaseLine): string =>
   material_id ?? new_material?.name ?? '';
 
+/** One material may stand on several lines, at prices a kopeck apart. */
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
   summedQty(lines.map(line => [materialKey(line), line.qty]));
 

@@ -5,13 +5,13 @@ import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import {reserveOf} from '#/ledger/crews/reserve';
-import {summedQty} from '#/ledger/output/corrected-material';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty, samePlace} from '#/ledger/stock/places';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {PurchaseForEdit} from './purchase-edits';
 import type {PurchaseInput} from './purchases';
+import {materialOf} from './same-purchase';
 
 /** A write-off that changes with the purchase; `left` is what stays of it, on the object of the purchase. */
 export interface Along extends Pick<Writeoff, 'id' | 'material_id' | 'qty'> {
@@ -33,9 +33,8 @@ export function writeoffsAlong(
   const [part, taken] = is_customer_supplied
     ? (['customer', writeoffs.customer_qty] as const)
     : (['own', writeoffs.object_own_qty] as const);
-  const brought = qtyByMaterial(items);
-  const next = qtyByMaterial(lines);
-  return [...brought].flatMap(([material_id, qty]) => {
+  const next = materialOf(lines);
+  return [...materialOf(items)].flatMap(([material_id, qty]) => {
     const now = next.get(material_id) ?? 0;
     if (isMoved && now === 0) return [];
     const free = placeQty(db, material_id, from)[part] - reserveOf(db, from, material_id)[part];
@@ -64,9 +63,6 @@ export function writeoffsAlong(
       });
   });
 }
-
-const qtyByMaterial = (lines: PurchaseInput['items']) =>
-  summedQty(lines.flatMap(({material_id: id, qty}) => (id ? [[id, qty] as const] : [])));
 
 /** The purchase has been corrected. Part of the caller's transaction. */
 export function takeAlong(
