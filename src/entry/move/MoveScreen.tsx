@@ -58,15 +58,11 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
-  const [places] = useDbQuery(
-    () => {
-      const repaid = repaidObjects(db);
-      return listObjects(db, OBJECT_STATUSES).filter(({id}) => !repaid.has(id));
-    },
+  const [{places, repaid}] = useDbQuery(
+    () => ({places: listObjects(db, OBJECT_STATUSES), repaid: repaidObjects(db)}),
     [db, opened],
     {still: true},
   );
-  const objects = places.filter(({status}) => status === 'active');
   // The material that the form was opened with stays on offer, and saving says why it can't move.
   const [materials] = useDbQuery(
     () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
@@ -74,6 +70,9 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     {still: true},
   );
   const {from, to, qty} = entry;
+  const objects = places.filter(
+    ({id, status}) => status === 'active' && repaid.get(id) === repaid.get(from),
+  );
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
 
@@ -123,7 +122,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
         )}
         <PlaceChoice
           label="Куда"
-          none={WAREHOUSE}
+          none={repaid.has(from) ? undefined : WAREHOUSE}
           objects={objects}
           value={to}
           onChange={place => change({to: place})}

@@ -20,11 +20,14 @@ export function materialTerms(value: unknown): MaterialTerms {
   return MATERIAL_TERMS.find(terms => terms === value) ?? 'compensate';
 }
 
-/** The objects of owners who repay what is bought there: it stays. What a crew brings itself is its own anywhere. */
-export function repaidObjects(db: Database): Set<string> {
-  const {object_id: id, material_terms: terms} = brigadeLinks;
-  const links = db.select({id, terms}).from(brigadeLinks).all();
-  return new Set(links.flatMap(link => (materialTerms(link.terms) === 'member' ? [] : link.id)));
+/**
+ * The spaces of owners who repay what is bought, by object: it stays with theirs. What a crew brings itself is its
+ * own anywhere.
+ */
+export function repaidObjects(db: Database): Map<string | null | undefined, string> {
+  const links = db.select().from(brigadeLinks).all();
+  const repaid = links.filter(link => materialTerms(link.material_terms) !== 'member');
+  return new Map(repaid.map(({object_id, space}) => [object_id, space]));
 }
 
 /** The terms the server fixed for the record's request, else those of the object. */

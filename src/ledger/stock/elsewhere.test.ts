@@ -38,25 +38,21 @@ test('a crew member is led to what the owner has handed over, and to no purchase
 });
 
 test.each([
-  ['compensate', {}, 'попросите заказчика переместить его сюда и передать вам'],
-  ['compensate', {revoked_at: '2026-03-09'}, 'попросите заказчика переместить его сюда'],
-  ['member', {}, 'переместите его сюда'],
-  ['member', {revoked_at: '2026-03-09'}, 'переместите его сюда'],
-  ['compensate', {space: 'other'}, null],
+  [{space: 'space'}, true],
+  [{revoked_at: '2026-03-09'}, true],
+  [{space: 'other'}, false],
 ])(
-  'what a crew has left on another object is not to be bought again: %s, %o',
-  (terms, link, way) => {
+  'what a crew has left on another object of the owner is not to be bought again: %o',
+  (link, isMeant) => {
     const {db, material, crewObject, buy} = openBooks();
-    const [here, there] = [crewObject(), crewObject({material_terms: terms})];
+    const [here, there] = [crewObject(), crewObject()];
     const [grout, namesake] = [material({name: 'Затирка'}), material({name: 'затирка'})];
     buy(grout, 2, 200_00, there);
-    db.update(brigadeLinks)
-      .set({material_terms: terms, ...link})
-      .where(eq(brigadeLinks.object_id, there))
-      .run();
+    db.update(brigadeLinks).set(link).where(eq(brigadeLinks.object_id, there)).run();
     for (const id of [grout, namesake]) {
       const found = elsewhere(db, here, {id, name: 'затирка', unit: 'м'});
-      if (way) expect(found).toContain(`На объекте «Объект бригады» лежит 2\u00a0м: ${way}`);
+      const way = 'На объекте «Объект бригады» лежит 2\u00a0м: переместите его сюда';
+      if (isMeant) expect(found).toContain(way);
       else expect(found).toBeNull();
     }
   },

@@ -9,7 +9,6 @@ import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOfPerson} from '#/ledger/crews/reserve';
-import {materialTerms} from '#/ledger/crews/terms';
 import type {Material} from './materials';
 import {isBrigadeMaterial, OWN_QTY} from './materials';
 import type {PlaceId} from './places';
@@ -123,15 +122,12 @@ function givenBy(db: Database, objectId: string, material: Named): string | null
   return lying && `На объекте лежит ${lying} от заказчика: спишите его, закупку не вносите`;
 }
 
-/**
- * What the crew has bought for another object of the same owner. He has repaid it and can hand it over here,
- * unless the crew brings its own material.
- */
+/** What the crew has bought for another object of the same owner. */
 function leftOnAnother(db: Database, objectId: string, material: Named): string | null {
   const {id, name, unit} = materials;
   const key = namesakeKey(material);
   const [left] = db
-    .select({id, name, unit, qty: materialStock.own_qty, object: objects.name, link: brigadeLinks})
+    .select({id, name, unit, qty: materialStock.own_qty, object: objects.name})
     .from(brigadeLinks)
     .innerJoin(objects, eq(objects.id, brigadeLinks.object_id))
     .innerJoin(materialStock, eq(materialStock.object_id, brigadeLinks.object_id))
@@ -145,12 +141,9 @@ function leftOnAnother(db: Database, objectId: string, material: Named): string 
     )
     .all()
     .filter(line => line.id === material.id || namesakeKey(line) === key);
-  if (!left) return null;
-  const way =
-    materialTerms(left.link.material_terms) === 'member'
-      ? 'переместите его сюда'
-      : 'попросите заказчика переместить его сюда и передать вам';
-  return `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: ${way}, второй раз закупку не вносите`;
+  return left
+    ? `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: переместите его сюда, второй раз закупку не вносите`
+    : null;
 }
 
 function lyingOfOwner(db: Database, objectId: string): (Named & {qty: Quantity})[] {

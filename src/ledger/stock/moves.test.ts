@@ -90,10 +90,13 @@ describe('a move', () => {
   });
 });
 
-it('carries what a crew brings itself from one of its objects to the next, also once that is closed', () => {
+test.each([
+  ['member', 'compensate'],
+  ['compensate', 'member'],
+])('carries what a crew has left to the next object of its owner: %s', (terms, others) => {
   const {crewObject, cable, buy, move, at, db} = moveBooks();
-  const [from, next] = [1, 2].map(() => crewObject({material_terms: 'member'}));
-  const repaid = crewObject();
+  const [from, next] = [1, 2].map(() => crewObject({material_terms: terms}));
+  const other = crewObject({space: 'other', material_terms: others});
   buy(cable, 5, 100, from);
   db.update(brigadeLinks)
     .set({revoked_at: MOVE_DATE})
@@ -101,7 +104,7 @@ it('carries what a crew brings itself from one of its objects to the next, also 
     .run();
   move({from_object_id: from, to_object_id: next});
   expect([at(cable, from)[0], at(cable, next)[0]]).toEqual([2, 3]);
-  expectRefused(db, () => move({from_object_id: next, to_object_id: repaid}), NO_MOVES);
+  expectRefused(db, () => move({from_object_id: next, to_object_id: other}), NO_MOVES);
 });
 
 describe('undoing a move', () => {

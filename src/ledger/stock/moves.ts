@@ -44,7 +44,7 @@ function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
     );
   }
   const repaid = repaidObjects(db);
-  if ([from, to].some(place => place && repaid.has(place))) throw new DomainError(NO_MOVES);
+  if (repaid.get(from) !== repaid.get(to)) throw new DomainError(NO_MOVES);
 }
 
 /** Only the other device knows what lies in its warehouse. */

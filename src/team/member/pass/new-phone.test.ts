@@ -15,13 +15,15 @@ import {
   removeObjectWork,
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
-import {createMaterial} from '#/ledger/stock/materials';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {createMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportForPeriod} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
+import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {queueBrigadeReport} from '#/team/member/reports/queue';
 import {currentBrigadeReport} from '#/team/member/reports/report-rows';
 import {addProposedWork} from '#/team/proposals/propose';
@@ -120,6 +122,34 @@ test('a new phone has all that the member has sent, as it stands with the owner'
   expect(placeQty(next.db, membersCable, site)).toEqual({own: 0, customer: 23});
   const written = await tablesWrittenBy(next.db, next.pass);
   expect(written.sort()).toEqual(['_team_member_objects', '_team_state']);
+});
+
+test('what he has carried to another object and used there is gone from the first one', async () => {
+  const crew = await workingMember();
+  const {owner, member, space, site, db, deps} = crew;
+  await owner.team.scope(space, member.id, [owner.house.id, owner.garage.id]);
+  await crew.pass();
+  const garage = brigadeObjectId(space, owner.garage.id);
+  const material_id = createMaterial(db, {name: 'Гофра', unit: 'м', is_consumable: false}, deps);
+  const buy = (object_id: string, qty: number) => {
+    const items = [{material_id, qty, price: 20_00}];
+    createManualPurchase(db, {doc_date: DAY, object_id, items}, deps);
+  };
+  buy(site, 30);
+  buy(garage, 2);
+  const carried = {material_id, from_object_id: site, to_object_id: garage, qty: 6};
+  createMove(db, {...carried, move_date: DAY}, deps);
+  createManualWriteoff(db, {object_id: garage, material_id, qty: 8, for_date: DAY}, deps);
+  await crew.pass();
+  crew.standIn.moveClock(86_400);
+  buy(garage, 10);
+  await crew.pass();
+  const next = await nextPhone(crew);
+  await next.pass();
+  const [conduit] = listMaterials(next.db);
+  const lying = (on: Database, id: string) => [site, garage].map(at => placeQty(on, id, at).own);
+  expect(lying(db, material_id)).toEqual([24, 10]);
+  expect(lying(next.db, conduit!.id)).toEqual([24, 10]);
 });
 
 test('what he had bought before serves nothing that he wants there by now', async () => {
