@@ -40,7 +40,10 @@ export async function payingOwner() {
     ...{standIn, owner, member, space, site, db, deps, line, pay, row, sync, memberPass},
     edit: (id: string, changes: Partial<PayoutValues>) =>
       editPayout(db, id, {...row(id), ...changes}, deps),
-    cancel: (id: string, reason?: string) => cancelPayout(db, id, deps, reason),
+    cancel(id: string): string {
+      cancelPayout(db, id, deps);
+      return row(id).status;
+    },
     /** The payouts in the owner's cash, and in the member's after a pass of his. */
     books: async () => {
       await memberPass();

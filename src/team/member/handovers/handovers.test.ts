@@ -35,7 +35,7 @@ test('a give that he reports missing waits for the owner’s cancel', async () =
   await disputeHandover(db, member.team, id, ' ', deps);
   expect(pendingHandovers(db)).toMatchObject([{member_note: 'Не получил'}]);
 
-  cancelHandover(owner.db, id, owner.deps, 'Не довезли');
+  await owner.team.cancelHandover(world.space, id, 'Не довезли');
   await world.bothPass();
   expect(notices(world)).toEqual(['Заказчик отменил передачу: Кабель 1,5\u00a0м (Не довезли)']);
   expect(finishedLine(memberHandovers(db)[0]!)).toMatch(

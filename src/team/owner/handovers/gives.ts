@@ -101,7 +101,6 @@ export function cancelHandover(
   db: Database,
   id: string,
   deps: ServiceDeps,
-  reason = '',
 ): 'cancelled' | 'cancel_queued' {
   return immediately(db, tx => {
     const give = findHandover(tx, id);
@@ -113,8 +112,7 @@ export function cancelHandover(
       );
     }
     if (status === 'cancelled' || status === 'cancel_queued') return status;
-    const queued = {status: 'cancel_queued', reason: reason.trim() || null, error: null};
-    changeHandover(tx, id, queued, deps.now());
+    changeHandover(tx, id, {status: 'cancel_queued', error: null}, deps.now());
     if (attempted && status !== 'failed') return 'cancel_queued';
     cancelUnknownGive(tx, give, deps);
     return 'cancelled';

@@ -62,7 +62,7 @@ export function applyServerHandover(
   const applied_at = local?.applied_at ?? (isAcceptedReturn(remote) ? now : null);
   // The phone took a refusal for the last word and has reversed the give: an earlier post got through.
   const isUnwanted = local?.status === 'cancelled' && status === 'sent';
-  const cancelling = isUnwanted && {status: 'cancel_queued', reason: local.reason};
+  const cancelling = isUnwanted && {status: 'cancel_queued'};
   const columns = {...columnsOf(remote, space, now), ...cancelling, applied_at, error: null};
 
   const handover = {id, ...columns, parsed: linesOf(remote)};

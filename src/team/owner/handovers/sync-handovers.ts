@@ -53,29 +53,24 @@ async function sendHandovers(
   api: SendApi,
   space: string,
   deps: ServiceDeps,
-): Promise<{sent: number; failed: number}> {
-  const counts = {sent: 0, failed: 0};
+): Promise<void> {
   for (const {id} of outgoingHandovers(db, space)) {
     const give = findHandover(db, id);
     if (give?.status !== 'queued' && give?.status !== 'cancel_queued') continue;
     const outcome = await outcomeOf(post(db, api, give, deps));
     if ('answer' in outcome) {
       mergeHandovers(db, [outcome.answer], space, deps);
-      counts.sent++;
     } else if (give.status === 'cancel_queued' && errorStatus(outcome.refusal) === 404) {
       immediately(db, tx => cancelUnknownGive(tx, give, deps));
-      counts.sent++;
     } else {
       noteRefusal(db, give, outcome.refusal, deps.now());
-      counts.failed++;
     }
   }
-  return counts;
 }
 
 function post(db: Database, api: SendApi, give: Handover, deps: ServiceDeps) {
-  const {id, space, note, reason, parsed} = give;
-  if (give.status === 'cancel_queued') return api.cancelHandover(space, id, reason ?? '');
+  const {id, space, note, parsed} = give;
+  if (give.status === 'cancel_queued') return api.cancelHandover(space, id);
   // From here on a cancel has to ask the server.
   if (!give.attempted) changeHandover(db, id, {attempted: 1}, deps.now());
   return api.createHandover(space, {...give, note: note ?? '', lines: parsed});
@@ -89,21 +84,18 @@ function noteRefusal(db: Database, give: Handover, error: unknown, now: string):
   changeHandover(db, give.id, {status, error: errorText(error)}, now);
 }
 
-/** Gives the number of the server's rows that changed something. */
 async function reconcileHandovers(
   db: Database,
   api: ListApi,
   space: string,
   deps: ServiceDeps,
-): Promise<number> {
-  let changed = 0;
+): Promise<void> {
   await readPages(async paging => {
     const {handovers, enabled} = await api.handovers(space, paging);
     setHandoversEnabled(db, enabled);
-    changed += mergeHandovers(db, newsAmong(db, handovers), space, deps);
+    mergeHandovers(db, newsAmong(db, handovers), space, deps);
     return sentLength(handovers);
   });
-  return changed;
 }
 
 /** One query for a page, of which most passes find nothing to merge. */
@@ -120,8 +112,8 @@ function mergeHandovers(
   remotes: OwnerHandover[],
   space: string,
   deps: ServiceDeps,
-): number {
-  return mergeEach(
+): void {
+  mergeEach(
     db,
     remotes,
     (tx, remote) => applyServerHandover(tx, remote, space, deps),

@@ -25,16 +25,10 @@ import {
 export const EDIT_REFUSED = 'Правка не принята';
 export const EDITED_ELSEWHERE = `${EDIT_REFUSED}: выплату изменили в другом месте - показана версия сервера`;
 
-/** Gives the number of payouts that were new or changed. */
-export function mergePayouts(db: Database, list: OwnerPayoutList, clock: ServiceDeps): number {
+export function mergePayouts(db: Database, list: OwnerPayoutList, clock: ServiceDeps): void {
   setPayoutsEnabled(db, list.enabled);
   const news = list.payouts.filter(payout => tellsNews(db, payout));
-  return mergeEach(
-    db,
-    news,
-    (tx, row) => applyServerRow(tx, row, clock.now()),
-    warnAs('team payouts'),
-  );
+  mergeEach(db, news, (tx, row) => applyServerRow(tx, row, clock.now()), warnAs('team payouts'));
 }
 
 type Standing = Pick<PayoutRow, 'status' | 'rev' | 'brigade'>;

@@ -190,9 +190,16 @@ describe('a refusal', () => {
   it('keeps a batch and its expense waiting for a retry, and holds up no other', async () => {
     const {db, deps, owner, member, space, line, pay, row, sync, books} = await payingOwner();
     const lines = [line(10_00), {...line(20_00), object_id: owner.garage.id}];
-    const id = pay([], {lines})[0]!;
-    pay([30_00]);
-    expect(await sendPayouts(db, owner.team, space, deps)).toEqual({sent: 1, failed: 2});
+    const refused = pay([], {lines});
+    const id = refused[0]!;
+    const sent = pay([30_00]);
+    await sendPayouts(db, owner.team, space, deps);
+    const standing = [...refused, ...sent].map(one => [row(one).status, row(one).error !== null]);
+    expect(standing).toEqual([
+      ['queued', true],
+      ['queued', true],
+      ['sent', false],
+    ]);
     await owner.team.scope(space, member.id, [owner.house.id, owner.garage.id]);
     await sync();
     expect(row(id).error).toBe('Бригада не работает на этом объекте - выберите другой');

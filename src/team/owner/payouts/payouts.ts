@@ -103,18 +103,15 @@ export function editPayout(db: Database, id: string, edit: PayoutValues, clock: 
   });
 }
 
-/** Gives the status that the payout has afterwards. */
-export function cancelPayout(db: Database, id: string, clock: ServiceDeps, reason = ''): string {
+export function cancelPayout(db: Database, id: string, clock: ServiceDeps): void {
   const row = requirePayout(db, id);
-  if (!isStanding(row)) return row.status;
+  if (!isStanding(row)) return;
   const status = row.status === 'queued' && !row.attempted ? 'cancelled' : 'cancel_queued';
-  const cancel_reason = shortText(reason);
   const now = clock.now();
   immediately(db, tx => {
     deletePayoutCash(tx, row.cash_op_id, now);
-    updatePayout(tx, id, {...NO_EDIT, status, cancel_reason, error: null, updated_at: now});
+    updatePayout(tx, id, {...NO_EDIT, status, error: null, updated_at: now});
   });
-  return status;
 }
 
 /** `key` is the id of a batch or of one payout. */

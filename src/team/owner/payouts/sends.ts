@@ -29,17 +29,11 @@ import {ofBatch} from './payouts';
 
 export type SendingApi = Pick<TeamApi, 'createPayouts' | 'editPayout' | 'cancelPayout'>;
 
-interface Counts {
-  sent: number;
-  failed: number;
-}
-
 interface Sending {
   db: Database;
   api: SendingApi;
   space: string;
   clock: ServiceDeps;
-  counts: Counts;
 }
 
 const {status, edit_pending} = teamPayouts;
@@ -63,8 +57,8 @@ export async function sendPayouts(
   api: SendingApi,
   space: string,
   clock: ServiceDeps,
-): Promise<Counts> {
-  const run = {db, api, space, clock, counts: {sent: 0, failed: 0}};
+): Promise<void> {
+  const run = {db, api, space, clock};
   for (const [waits, send] of PHASES) {
     const due = dueIn(space, waits);
     for (const {id} of rowsWhere(db, due)) {
@@ -73,14 +67,13 @@ export async function sendPayouts(
       if (row) await send(run, row);
     }
   }
-  return run.counts;
 }
 
 function rowsWhere(db: Database, condition: SQL | undefined): PayoutRow[] {
   return db.select().from(teamPayouts).where(condition).orderBy(storageOrder(teamPayouts)).all();
 }
 
-async function sendBatch({db, api, space, clock, counts}: Sending, first: PayoutRow) {
+async function sendBatch({db, api, space, clock}: Sending, first: PayoutRow) {
   const {member_id, batch_id, pay_date, note} = first;
   const rows = rowsWhere(db, ofBatch(batchKey(first)))
     .filter(row => row.pay_date === pay_date && row.note === note)
@@ -99,7 +92,6 @@ async function sendBatch({db, api, space, clock, counts}: Sending, first: Payout
   const queued = rows.filter(row => row.status === 'queued');
   if ('answer' in outcome) {
     mergePayouts(db, outcome.answer, clock);
-    counts.sent += queued.length;
     return;
   }
   const refused = {error: errorText(outcome.refusal), updated_at: clock.now()};
@@ -108,7 +100,6 @@ async function sendBatch({db, api, space, clock, counts}: Sending, first: Payout
       if (findPayout(tx, id)?.status === 'queued') updatePayout(tx, id, refused);
     }
   });
-  counts.failed += queued.length;
 }
 
 /** What differs from the version that the edit started from; null when nothing does. */
@@ -127,7 +118,7 @@ export function editBody(
 
 /** An edit without an answer is repeated first: a later one can start only from a known revision. */
 async function sendEdit(run: Sending, row: PayoutRow): Promise<void> {
-  const {db, api, space, clock, counts} = run;
+  const {db, api, space, clock} = run;
   const {id} = row;
   const base = editBaseOf(row);
   const posted = base?.posted ?? valuesOf(row);
@@ -140,7 +131,6 @@ async function sendEdit(run: Sending, row: PayoutRow): Promise<void> {
     if ('answer' in outcome) takeEdit(tx, posted, outcome.answer, clock.now());
     else refuseEdit(tx, id, posted, outcome.refusal, clock.now());
   });
-  counts['answer' in outcome ? 'sent' : 'failed']++;
 
   const later = findPayout(db, id);
   if (!sameValues(posted, row) && later && hasPendingEdit(later)) await sendEdit(run, later);
@@ -175,20 +165,14 @@ function refuseEdit(db: Database, id: string, posted: PayoutValues, refusal: unk
   }
 }
 
-async function sendCancel(
-  {db, api, space, clock, counts}: Sending,
-  {id, cancel_reason}: PayoutRow,
-) {
-  const outcome = await outcomeOf(api.cancelPayout(space, id, cancel_reason ?? ''));
+async function sendCancel({db, api, space, clock}: Sending, {id}: PayoutRow) {
+  const outcome = await outcomeOf(api.cancelPayout(space, id));
   const now = clock.now();
   if ('answer' in outcome) {
     immediately(db, tx => applyServerRow(tx, outcome.answer, now));
-    counts.sent++;
   } else if (errorStatus(outcome.refusal) === 404) {
     updatePayout(db, id, {status: 'cancelled', error: null, updated_at: now});
-    counts.sent++;
   } else {
     updatePayout(db, id, {error: errorText(outcome.refusal), updated_at: now});
-    counts.failed++;
   }
 }

@@ -22,22 +22,10 @@ export async function syncPayouts(
   try {
     await sendPayouts(db, api, space, clock);
   } finally {
-    await reconcilePayouts(db, api, space, clock);
+    await readPages(async paging => {
+      const page = await api.payouts(space, paging);
+      mergePayouts(db, page, clock);
+      return sentLength(page.payouts);
+    });
   }
-}
-
-/** Gives the number of payouts that were new or changed. */
-async function reconcilePayouts(
-  db: Database,
-  api: ListingApi,
-  space: string,
-  clock: ServiceDeps,
-): Promise<number> {
-  let changed = 0;
-  await readPages(async paging => {
-    const page = await api.payouts(space, paging);
-    changed += mergePayouts(db, page, clock);
-    return sentLength(page.payouts);
-  });
-  return changed;
 }
