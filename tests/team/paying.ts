@@ -40,7 +40,7 @@ export async function payingOwner() {
     ...{standIn, owner, member, space, site, db, deps, line, pay, row, sync, memberPass},
     edit: (id: string, changes: Partial<PayoutValues>) =>
       editPayout(db, id, {...row(id), ...changes}, deps),
-    cancel(id: string): string {
+    cancel: (id: string): string => {
       cancelPayout(db, id, deps);
       return row(id).status;
     },

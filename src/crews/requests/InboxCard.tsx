@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import {refreshTeamNow} from '#/team/hosts/team-sync';
 import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
@@ -7,19 +8,20 @@ import type {ProposalDecision} from '#/team/proposals/accept';
 import {acceptProposal} from '#/team/proposals/accept';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Muted} from '#/ui/kit/Text';
+import {Body, Muted} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
-import {ApplyErrorCard} from './ApplyErrorCard';
 import {askToAccept} from './ask-to-accept';
 import {CorrectionCard} from './CorrectionCard';
 import {editBody} from './edit-form';
-import {inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
+import {AS_CHOSEN_BEFORE, inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
 import {InboxHead} from './InboxHead';
 import {LinesCard, useEditForm} from './LinesCard';
-import {KnownMaterials} from './KnownMaterials';
+import {knownLines, offeredChoices} from './material-choices';
+import {MaterialChoices} from './MaterialChoices';
 import type {OwnerSession} from './owner-session';
 import {fetchInbox} from './owner-session';
 import {ProposalsCard} from './ProposalsCard';
@@ -41,6 +43,9 @@ export function InboxCard({session, req}: InboxCardProps) {
   const remark = useRemarks();
   const reason = remark('reject');
   const {known, choices, setChoices} = useMaterialPicks(req);
+  const [materials] = useDbQuery(() => nameableMaterials(db), [db], {still: true});
+  const choosing = {req, materials, choices, busy, onChange: setChoices};
+  const meant = edit.editable ? knownLines(req, materials, known) : [];
   const {pending, unsupported, postable, undoable} = inboxFlags(req);
   const undo = undoTexts(req);
   const failure = isUnposted(req) && applyError(req.id);
@@ -83,7 +88,12 @@ export function InboxCard({session, req}: InboxCardProps) {
       {undoable && <CorrectionCard {...{session, req, busy, run}} />}
       <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
       {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
-      {edit.editable && <KnownMaterials {...{req, known, choices, busy}} onChange={setChoices} />}
+      {meant.length > 0 && (
+        <Card>
+          <Muted>{AS_CHOSEN_BEFORE}</Muted>
+          <MaterialChoices {...choosing} lines={meant} />
+        </Card>
+      )}
       {pending && !edit.changed && (
         <Verdict
           req={req}
@@ -94,13 +104,14 @@ export function InboxCard({session, req}: InboxCardProps) {
         />
       )}
       {failure && (
-        <ApplyErrorCard
-          req={req}
-          failure={failure}
-          choices={choices}
-          busy={busy}
-          onChange={setChoices}
-        />
+        <Card>
+          <Body danger>{`Принято, не проведено: ${failure.reason}`}</Body>
+          <MaterialChoices
+            {...choosing}
+            lines={offeredChoices(req, materials, failure, choices)}
+            purchaseId={failure.purchaseId}
+          />
+        </Card>
       )}
       {postable && <Button title="Провести" disabled={busy} onPress={accept} />}
       {req.object_id && (

@@ -15,8 +15,13 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {askToAccept} from './ask-to-accept';
-import {AS_CHOSEN_BEFORE} from './KnownMaterials';
-import {IN_CREW_REPORT, inboxFlags, missingRateNote, PROPOSALS_FIRST} from './inbox-card';
+import {
+  AS_CHOSEN_BEFORE,
+  IN_CREW_REPORT,
+  inboxFlags,
+  missingRateNote,
+  PROPOSALS_FIRST,
+} from './inbox-card';
 import type {ChoiceLine, Picks} from './material-choices';
 import {candidatesOf, knownLines, newMaterialLines, offeredChoices} from './material-choices';
 import {MaterialButtons} from './MaterialButtons';

@@ -15,6 +15,8 @@ export const IN_CREW_REPORT =
 export const PROPOSALS_FIRST =
   'Сначала решите по предложенной бригадой работе - добавьте её или отклоните строку.';
 
+export const AS_CHOSEN_BEFORE = 'Материал бригады - как вы выбрали раньше:';
+
 const TERMS_FIXED = '. Условие зафиксировано при приёмке';
 const UNTIL_BILLED = ' - изменить можно через «Отменить приёмку»';
 

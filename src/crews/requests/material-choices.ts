@@ -1,8 +1,8 @@
 import {namesakeKey} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
-import {entersBooks, termsOf} from '#/team/owner/apply/request-terms';
+import type {MaterialLine} from '#/team/owner/apply/request-terms';
+import {entersBooks, materialLines, termsOf} from '#/team/owner/apply/request-terms';
 import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
@@ -34,33 +34,22 @@ export function candidatesOf<Material extends Named>(
   return {materials: similarMaterials(line.name, ofUnit), areNamesakes: false};
 }
 
-const choiceLine = (line: {name: string | null; unit: string | null}, key: number): ChoiceLine => ({
-  key,
-  name: line.name ?? '',
-  unit: line.unit ?? '',
-});
+const choiceLine = ({key, name, unit}: MaterialLine) => ({key, name: name ?? '', unit: unit ?? ''});
 
 /** The lines of a purchase for his books that name no material of the owner's. */
 export function newMaterialLines(req: OwnerRequest): ChoiceLine[] {
   if (req.kind !== 'purchase' || !entersBooks(req)) return [];
-  return req.lines.flatMap((line, index) => (line.ref ? [] : choiceLine(line, index)));
+  return materialLines(req).flatMap(line => (line.ref ? [] : choiceLine(line)));
 }
 
 /** The lines for which a choice may let a failed application through. */
 export function choiceLines(req: OwnerRequest, live: readonly Listed[]): ChoiceLine[] {
+  if (req.kind === 'purchase') {
+    return newMaterialLines(req).filter(line => candidatesOf(line, live).areNamesakes);
+  }
   // What he has handed out is known by its card as long as there is one.
-  const isKnown = (ref: string | null | undefined) => live.some(({id}) => id === ref);
-  if (req.kind === 'writeoff') {
-    return req.lines.flatMap((line, index) =>
-      'given' in line && line.given && isKnown(line.ref) ? [] : choiceLine(line, index),
-    );
-  }
-  if (req.kind === 'work') {
-    return (req.materials ?? []).flatMap((item, index) =>
-      isKnown(item.ref) ? [] : choiceLine(item, MATERIAL_LINE + index),
-    );
-  }
-  return newMaterialLines(req).filter(line => candidatesOf(line, live).areNamesakes);
+  const isKnown = ({given, ref}: MaterialLine) => given && live.some(({id}) => id === ref);
+  return materialLines(req).flatMap(line => (isKnown(line) ? [] : choiceLine(line)));
 }
 
 /** The materials that the owner has picked, by the keys of their lines. */

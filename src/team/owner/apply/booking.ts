@@ -9,8 +9,9 @@ import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
-import {handedMaterial, MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
-import {itemLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
+import {handedMaterial, purchaseItems, writeoffMaterial_} from './material-choice';
+import type {MaterialLine} from './request-terms';
+import {materialLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
 import {repaidRests} from './repaid-rest';
 import type {Planned} from './writeoff-planner';
 import {writeoffPlanner} from './writeoff-planner';
@@ -29,16 +30,6 @@ export interface Booked {
   mayBeEmpty: boolean;
 }
 
-/** A line that uses material up; `key` is the one under which the owner's choice stands. */
-interface UsedLine {
-  key: number;
-  ref?: string | null;
-  name: string | null;
-  unit: string | null;
-  qty: number;
-  given?: boolean;
-}
-
 /** Makes the ledger's records of a request. Part of the caller's transaction. */
 export function bookRequest(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   const {kind} = booking.request;
@@ -52,21 +43,22 @@ export function crewNote({brigade, note}: OwnerRequest): string {
 }
 
 /** What the lines take of the owner's material under the crew's terms, and from where. */
-function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly UsedLine[]) {
+function planMaterial(tx: Database, {request, choices}: Booking) {
+  const lines = materialLines(request);
   const {terms} = termsOf(request);
   const asFarAsThereIs = terms !== 'compensate';
   const resolve = writeoffMaterial_(tx, request.object_id, choices, asFarAsThereIs);
   const planner = writeoffPlanner(tx, request);
   const repaid = repaidRests(tx, request);
 
-  function named({key, ref, name, unit, qty}: UsedLine) {
+  function named({key, ref, name, unit, qty}: MaterialLine) {
     if (name && unit) return {material_id: resolve(key, name, unit), qty};
     if (!ref) throw new DomainError('В списании бригады нет материала');
     return {material_id: ref, qty};
   }
 
   // Earlier releases book only what was given, and another device of the owner may have one: it keeps its ids.
-  const isGiven = (line: UsedLine) => Boolean(line.given && line.ref);
+  const isGiven = (line: MaterialLine) => Boolean(line.given && line.ref);
   const inOrder =
     terms === 'member'
       ? [...lines.filter(isGiven), ...lines.filter(line => !isGiven(line))]
@@ -86,12 +78,7 @@ function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly
 
 function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   const {request, photos} = booking;
-  const used = (request.materials ?? []).map((item, index) => ({
-    ...item,
-    key: MATERIAL_LINE + index,
-    given: Boolean(item.ref),
-  }));
-  const {items, planner} = planMaterial(tx, booking, used);
+  const {items, planner} = planMaterial(tx, booking);
   const output = {
     object_id: request.object_id,
     work_date: request.date,
@@ -122,8 +109,7 @@ export function priceLineOf(
 function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   const {request} = booking;
   const {object_id, date} = request;
-  const used = itemLines(request).map((line, key) => ({...line, key}));
-  const {items, planner} = planMaterial(tx, booking, used);
+  const {items, planner} = planMaterial(tx, booking);
   for (const item of items) {
     if (planner.isReusable(item.material_id)) {
       createUse(tx, {material_id: item.material_id, object_id, use_date: date}, deps);

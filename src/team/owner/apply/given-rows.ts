@@ -9,7 +9,7 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
-import {genOf, itemLines} from './request-terms';
+import {genOf, materialLines} from './request-terms';
 
 /** What one line has used up of the material that the owner handed to the crew. */
 export interface UsedGiven {
@@ -20,12 +20,12 @@ export interface UsedGiven {
 
 const PARTS = ['customer', 'own'] as const;
 
-const givenLines = (request: OwnerRequest) =>
-  request.kind === 'writeoff' ? itemLines(request).filter(line => line.given) : [];
+const givenLines = (request: OwnerRequest): MaterialQty[] =>
+  materialLines(request).flatMap(({given, ref, qty}) =>
+    given && ref ? {material_id: ref, qty} : [],
+  );
 
-export function hasGivenLines(request: OwnerRequest): boolean {
-  return givenLines(request).length > 0 || (request.materials ?? []).some(item => item.ref);
-}
+export const hasGivenLines = (request: OwnerRequest) => givenLines(request).length > 0;
 
 /** Takes the material out of the crew's reserve. */
 export function journalGiven(
@@ -83,9 +83,7 @@ export function givenFromRecords(
       customer,
       own: roundQty(qty - customer),
     }));
-  return [...givenLines(request), ...(request.materials ?? [])].flatMap(({ref, qty}) =>
-    ref ? takeFrom(booked, {material_id: ref, qty}) : [],
-  );
+  return givenLines(request).map(line => takeFrom(booked, line));
 }
 
 /** Lowers `booked` by what it takes. */

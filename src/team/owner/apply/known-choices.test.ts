@@ -9,7 +9,7 @@ import {uuid} from '../../../../tests/server/team-replies';
 import {itemLine, notCalled, openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptRequest, applyApprovedRequests} from './acceptance';
 import {knownChoices, noteChoices} from './known-choices';
-import {MATERIAL_LINE} from './material-choice';
+import {MATERIAL_LINE} from './request-terms';
 
 const BOX = {name: 'Подрозетник 68 мм', unit: 'шт', qty: 5};
 

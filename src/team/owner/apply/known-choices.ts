@@ -4,20 +4,13 @@ import {meantByCrew, noteMeaning} from '#/ledger/crews/material-names';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {MaterialChoices} from './material-choice';
-import {MATERIAL_LINE} from './material-choice';
-import {itemLines} from './request-terms';
+import {materialLines} from './request-terms';
 
 /** The lines that name a material of the crew's own, by the keys of the owner's choices. */
-function namedLines(request: OwnerRequest) {
-  const used = (request.materials ?? []).map((line, index) => ({
-    ...line,
-    key: MATERIAL_LINE + index,
-  }));
-  const lines = itemLines(request).map((line, key) => ({...line, key}));
-  return [...lines, ...used].flatMap(({ref, key, name, unit}) =>
+const namedLines = (request: OwnerRequest) =>
+  materialLines(request).flatMap(({ref, key, name, unit}) =>
     !ref && name && unit ? {key, name, unit} : [],
   );
-}
 
 /** What the owner has chosen for the same names of this crew before. */
 export function knownChoices(

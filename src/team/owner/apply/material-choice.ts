@@ -12,9 +12,6 @@ import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests
 import {itemLines} from './request-terms';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
-/** The keys of a work's materials begin here, clear of those of its lines. */
-export const MATERIAL_LINE = 100;
-
 interface Named {
   name: string;
   unit: string;

@@ -39,6 +39,27 @@ export function itemLines({lines}: OwnerRequest): RequestItemLine[] {
   return lines.filter(line => 'price' in line);
 }
 
+/** The keys of a work's materials begin here, clear of those of other lines. */
+export const MATERIAL_LINE = 100;
+
+/** A line that names material; `key` is the one under which the owner's choice stands. */
+export interface MaterialLine {
+  key: number;
+  ref?: string | null;
+  name: string | null;
+  unit: string | null;
+  qty: number;
+  /** Whether the owner has handed it over. */
+  given?: boolean;
+}
+
+export function materialLines(request: OwnerRequest): MaterialLine[] {
+  const used = (request.materials ?? []).map((item, index) => {
+    return {...item, key: MATERIAL_LINE + index, given: Boolean(item.ref)};
+  });
+  return [...itemLines(request).map((line, key) => ({...line, key})), ...used];
+}
+
 export function genOf(request: OwnerRequest): number {
   return request.apply_gen ?? 0;
 }

@@ -9,7 +9,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
-import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
+import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {withCrew} from '../../../../tests/server/crew';
