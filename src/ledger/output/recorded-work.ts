@@ -2,6 +2,7 @@ import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
 import {unindexed} from '#/db/unindexed';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
@@ -71,10 +72,20 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
   return [work_date, localDay(new Date(Date.parse(said_at) - NIGHT_MS).toISOString())];
 }
 
+/** When the user said what the records hold, of those that were dictated: they may have waited for a network. */
+function toldAt(db: Database, records: readonly Output[]): ReadonlyMap<string | null, string> {
+  const {result_json, created_at} = llmJobs;
+  const answers = records.flatMap(({llm_raw}) => llm_raw ?? []);
+  const jobs = db.select({result_json, created_at}).from(llmJobs);
+  const told = jobs.where(inArray(result_json, answers)).all();
+  return new Map(told.map(job => [job.result_json, job.created_at]));
+}
+
 /**
  * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
- * dictated again may have grown, and what came into the books after it was told may hold more. That may stand under
- * another day, too: there one has to hold all works of the other in their very volumes.
+ * dictated again may have grown; less of a work is a further portion only if the other one was told earlier on the
+ * same day. What came into the books after it was told may stand under another day, too: there one has to hold all
+ * works of the other in their very volumes.
  */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, said_at, left_out = []} = entered;
@@ -94,17 +105,20 @@ function recordsOf(db: Database, entered: NewWork) {
     records.map(({id}) => id),
   );
   const here = volumes(entered);
+  const told = toldAt(db, records);
   return records.flatMap(record => {
     const {items, writeoffs} = detailsOf(record.id);
     const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
     const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
     const works = items.filter(line => here.has(line.object_work_id));
-    const isUnseen = said_at !== undefined && record.created_at > said_at;
+    const before = told.get(record.llm_raw) ?? record.created_at;
+    const isOtherTelling =
+      said_at !== undefined && (before > said_at || localDay(before) !== localDay(said_at));
     const isToldAgain = ({object_work_id: id}: WorkVolume) =>
       said_at !== undefined && holds(here.get(id)!, there.get(id)!);
     const isRecorded = isOfDay
-      ? isUnseen || works.some(line => isSame(line) || isToldAgain(line))
+      ? isOtherTelling || works.some(line => isSame(line) || isToldAgain(line))
       : [items, entered.items].some(lines => lines.every(isSame));
     if (works.length === 0 || !isRecorded) return [];
     return {record, items: works, writeoffs: writeoffs.filter(line => here.has(line.material_id))};

@@ -82,6 +82,24 @@ test('of a day that was told twice while both recordings waited, only what is ne
   expect([cable, tape].map(id => card(id)[0])).toEqual([60, 95]);
 });
 
+test('rooms that are told one by one without a network are no repeat; less of yesterday is asked about', () => {
+  const {deps, socket, dictate, asked, book} = openSite();
+  const rooms = [16, 11, 9].map((qty, i) =>
+    dictate(`2026-03-10T17:0${i}:00.000Z`, [[socket, qty]], []),
+  );
+  const correction = dictate('2026-03-11T07:00:00.000Z', [[socket, 12]], []);
+  deps.at('2026-03-11T12:00:00.000Z');
+  for (const open of rooms) {
+    const room = open();
+    expect(asked(room)).toBeNull();
+    book(room);
+  }
+  const day = correction();
+  expect(asked(day, {...day.start, date: '2026-03-11'})).toBeNull();
+  const yesterday = {...day, start: {...day.start, date: '2026-03-10'}};
+  expect(asked(yesterday)?.text).toContain('записано 16\u00a0м, здесь 12\u00a0м');
+});
+
 test.each([
   ['to more', [50], ['20']],
   ['to twice as much', [60], ['30']],
