@@ -29,6 +29,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   writeoffs: readonly OutputMaterial[];
   /** When it was dictated: what came into the books later, the user hadn't seen there. */
   said_at?: string;
+  /** The user has said that he corrects what he told before. */
+  is_correction?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
 }
@@ -84,11 +86,11 @@ function toldAt(db: Database, records: readonly Output[]): ReadonlyMap<string | 
 /**
  * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
  * dictated again may have grown; less of a work is a further portion only if the other one was told earlier on the
- * same day. What came into the books after it was told may stand under another day, too: there one has to hold all
- * works of the other in their very volumes.
+ * same day, and isn't corrected. What came into the books after it was told may stand under another day, too: there
+ * one has to hold all works of the other in their very volumes.
  */
 function recordsOf(db: Database, entered: NewWork) {
-  const {object_id, said_at, left_out = []} = entered;
+  const {object_id, said_at, is_correction, left_out = []} = entered;
   const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
   const mayHold = or(inArray(outputs.work_date, days), later);
@@ -113,12 +115,13 @@ function recordsOf(db: Database, entered: NewWork) {
     const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
     const works = items.filter(line => here.has(line.object_work_id));
     const before = told.get(record.llm_raw) ?? record.created_at;
-    const isOtherTelling =
-      said_at !== undefined && (before > said_at || localDay(before) !== localDay(said_at));
+    const isFurther =
+      said_at === undefined ||
+      (!is_correction && before <= said_at && localDay(before) === localDay(said_at));
     const isToldAgain = ({object_work_id: id}: WorkVolume) =>
       said_at !== undefined && holds(here.get(id)!, there.get(id)!);
     const isRecorded = isOfDay
-      ? isOtherTelling || works.some(line => isSame(line) || isToldAgain(line))
+      ? !isFurther || works.some(line => isSame(line) || isToldAgain(line))
       : [items, entered.items].some(lines => lines.every(isSame));
     if (works.length === 0 || !isRecorded) return [];
     return {record, items: works, writeoffs: writeoffs.filter(line => here.has(line.material_id))};

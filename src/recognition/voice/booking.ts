@@ -46,7 +46,7 @@ export function workedLines(
 
 /** What is switched on. */
 export function saidWork(
-  {job, object}: Dictation,
+  {job, result, object}: Dictation,
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork {
@@ -54,6 +54,7 @@ export function saidWork(
     object_id: object.id,
     work_date: workDate ?? '',
     said_at: job.created_at,
+    is_correction: result.is_correction,
     left_out: draft.leftOut,
     items: workOf(draft.items),
     writeoffs: writtenOff(draft).map(line => ({

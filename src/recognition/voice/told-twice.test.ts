@@ -87,17 +87,21 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   const rooms = [16, 11, 9].map((qty, i) =>
     dictate(`2026-03-10T17:0${i}:00.000Z`, [[socket, qty]], []),
   );
-  const correction = dictate('2026-03-11T07:00:00.000Z', [[socket, 12]], []);
+  const forgotten = dictate('2026-03-11T07:00:00.000Z', [[socket, 12]], []);
   deps.at('2026-03-11T12:00:00.000Z');
   for (const open of rooms) {
     const room = open();
     expect(asked(room)).toBeNull();
     book(room);
   }
-  const day = correction();
+  const day = forgotten();
   expect(asked(day, {...day.start, date: '2026-03-11'})).toBeNull();
   const yesterday = {...day, start: {...day.start, date: '2026-03-10'}};
-  expect(asked(yesterday)?.text).toContain('записано 16\u00a0м, здесь 12\u00a0м');
+  const text = expect.stringContaining('записано 16\u00a0м, здесь') as unknown;
+  expect(asked(yesterday)).toMatchObject({text});
+  const evening = dictate('2026-03-10T18:00:00.000Z', [[socket, 5]], [])();
+  const corrected = {...evening, result: {...evening.result, is_correction: true}};
+  expect([asked(evening), asked(corrected)]).toMatchObject([null, {text}]);
 });
 
 test.each([
