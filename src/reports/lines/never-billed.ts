@@ -136,12 +136,12 @@ export function objectsWithOpenLines(
   // Its receipt may have come since.
   const isPriceless = and(eq(kind, 'material'), eq(price_fact, 0), eq(price_billed, 0));
   const isSent = and(isNotNull(reports.sent_at), isNull(reports.deleted_at));
-  const isSavedOnly = isNotNull(reports.edited_at);
+  const isSaved = isNotNull(reports.edited_at);
   const withOpenLines = db
     .selectDistinct({id: reports.object_id})
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(and(or(isTakenOut, isPriceless, isSavedOnly), isNull(reportLines.deleted_at), isSent))
+    .where(and(or(isTakenOut, isPriceless, isSaved), isNull(reportLines.deleted_at), isSent))
     .all();
   const billed = db
     .select({
@@ -155,14 +155,17 @@ export function objectsWithOpenLines(
     .where(isSent)
     .groupBy(reports.object_id)
     .as('billed');
-  const isFirst = and(isNull(billed.at), isNull(writeoffs.deleted_at));
+  const isForFirst = and(isNull(billed.at), isNull(writeoffs.deleted_at));
   const withLateMaterial = db
-    .selectDistinct({id: objects.id, billed: billed.at})
-    .from(writeoffs)
-    .innerJoin(objects, eq(objects.id, writeoffs.object_id))
+    .selectDistinct({id: objects.id, at: billed.at})
+    .from(objects)
     .leftJoin(billed, eq(billed.id, objects.id))
-    .where(or(isFirst, gt(writeoffs.updated_at, billed.at)))
+    // From the few objects to their write-offs: the other way takes twice as long.
+    .crossJoin(writeoffs)
+    .where(
+      and(eq(writeoffs.object_id, objects.id), or(isForFirst, gt(writeoffs.updated_at, billed.at))),
+    )
     .all()
-    .filter(({id, billed: at}) => at !== null || isPaidAhead(id));
+    .filter(({id, at}) => at !== null || isPaidAhead(id));
   return [...withOpenLines, ...withLateMaterial].map(({id}) => id);
 }
