@@ -1,9 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {
   billedBreakdown,
-  billedRevenue,
   brigadeObjectFinance,
-  customerDebt,
   debtAfterWork,
   monthSummary,
   objectFinance,
@@ -37,7 +35,7 @@ test('an object earns its work, less material and labor; only customer payments 
     received: 3000,
     debt: 2000,
   });
-  expect(customerDebt(1000, cash)).toBe(-2000);
+  expect(objectFinance([1000], [], cash).debt).toBe(-2000);
 });
 
 describe('billed work', () => {
@@ -75,7 +73,7 @@ describe('billed work', () => {
       notReported: 50,
       unrecorded: 0,
     });
-    expect(billedRevenue([work], reports)).toBe(5950);
+    expect(objectFinanceBilled([work], reports, [], []).billed).toBe(5950);
   });
 });
 

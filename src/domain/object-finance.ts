@@ -132,10 +132,6 @@ function cashSum(cashOps: readonly CashFlow[], kind: CashKind, category?: CashCa
   );
 }
 
-export function customerDebt(earned: Money, cashOps: readonly CashFlow[]): Money {
-  return kopecks(earned - cashSum(cashOps, 'in', 'customer_payment'));
-}
-
 export function objectFinance(
   earnedAmounts: readonly Money[],
   materialCosts: readonly Money[],
@@ -144,13 +140,14 @@ export function objectFinance(
 ): ObjectFinance {
   const earned = sumKopecks(earnedAmounts);
   const material = sumKopecks(materialCosts);
+  const received = cashSum(cashOps, 'in', 'customer_payment');
   return {
     earned,
     material,
     labor,
     margin: kopecks(earned - material - labor),
-    received: cashSum(cashOps, 'in', 'customer_payment'),
-    debt: customerDebt(earned, cashOps),
+    received,
+    debt: kopecks(earned - received),
   };
 }
 
@@ -210,15 +207,8 @@ export function dueTotal(parts: BilledParts): Money {
 }
 
 /** Work counts where it is recorded, also while the customer still has to be sent a new version of its bill. */
-export function revenue(parts: BilledParts): Money {
+function revenue(parts: BilledParts): Money {
   return kopecks(dueTotal(parts) - parts.unrecorded);
-}
-
-export function billedRevenue(
-  outputs: readonly OutputValue[],
-  reports: readonly BilledReport[],
-): Money {
-  return revenue(billedBreakdown(outputs, reports));
 }
 
 export function objectFinanceBilled(

@@ -38,7 +38,7 @@ export function parseComments(json: string | null): LinkComment[] {
   return jsonList(json).filter(isComment);
 }
 
-export function commentKey(reportId: string, {created_at, author}: LinkComment): string {
+function commentKey(reportId: string, {created_at, author}: LinkComment): string {
   return [reportId, created_at, author].join('|');
 }
 

@@ -2,13 +2,13 @@ import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
+import type {CountedReport} from './billing';
 import {reportPayments} from './billing';
 import type {LinkComment} from './link-comments';
 import {hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
-import type {SentReport} from './sent-report-warning';
 
 interface OpenComment {
-  report: Omit<SentReport, 'object_id'> & {objectId: string};
+  report: Pick<CountedReport, 'id' | 'objectId' | 'from' | 'to'>;
   objectName: string;
   comment: LinkComment;
 }

@@ -7,7 +7,7 @@ import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
 import {lineAmount, roundQty, sumKopecks} from '#/domain';
-import type {SentReport} from '#/ledger/bills/sent-report-warning';
+import type {CountedReport} from '#/ledger/bills/billing';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {getOutputForEdit, takenMaterial, updateOutput} from './output-edits';
@@ -25,7 +25,7 @@ export interface WorkAtOldPrice {
 
 /** Work that the customer was sent a bill of: it stays as he knows it until he gets a new version. */
 export interface BilledAtOldPrice extends WorkAtOldPrice {
-  reports: SentReport[];
+  reports: CountedReport[];
 }
 
 function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money) {

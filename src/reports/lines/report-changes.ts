@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materialUses} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
@@ -24,7 +24,7 @@ import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-wo
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
-import {reportSplitZones} from '#/reports/records/records';
+import {isLiveReportOf, periodOf, reportSplitZones} from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
 import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
@@ -49,8 +49,6 @@ export interface ReportChange {
 /** Less is only rounding. */
 const ROUNDING: Money = 100;
 
-const periodOf = ({period_from, period_to}: Report): Period => ({from: period_from, to: period_to});
-
 /** The lines that the report would bill if it were made anew. */
 export function linesAnew(db: Database, report: Report): ReportLine[] {
   const {id, object_id} = report;
@@ -71,9 +69,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
   const all = db
     .select()
     .from(reports)
-    .where(
-      and(eq(reports.object_id, objectId), isNull(reports.deleted_at), isNotNull(reports.sent_at)),
-    )
+    .where(and(isLiveReportOf(objectId), isNotNull(reports.sent_at)))
     .orderBy(reports.period_from, storageOrder(reports))
     .all();
   const sent = all.filter(({id}) => reportId === undefined || id === reportId);

@@ -1,4 +1,4 @@
-import {and, desc, eq, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {brigadeReports} from '#/db/schema/team';
@@ -10,6 +10,7 @@ import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {billedAnew} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
+import {isLiveReportOf, periodOf} from '#/reports/records/records';
 
 export interface ReportListItem {
   id: string;
@@ -38,8 +39,6 @@ export function setCrewReportSum(sum: CrewReportSum | null): void {
   crewReportSum = sum;
 }
 
-const periodOf = ({period_from, period_to}: Report): Period => ({from: period_from, to: period_to});
-
 /** What the report bills, as its own screen shows it: a draft follows the books until it is sent. */
 export function billedSum(db: Database, report: Report): Money {
   if (report.sent_at) return report.total_billed;
@@ -62,9 +61,6 @@ const summaryOf = (db: Database, report: Report) => ({
   period: periodOf(report),
   billed: billedSum(db, report),
 });
-
-const isLiveReportOf = (objectId: string) =>
-  and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
 
 /** The object's reports that wait to be sent, the last changed first. */
 export function reportDrafts(db: Database, objectId: string): ReportDraft[] {

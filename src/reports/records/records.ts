@@ -38,7 +38,12 @@ const ROWS_AT_ONCE = 500;
 
 const dayAfter = (day: string) => dayFrom(day, 1);
 
-const isLiveReportOf = (objectId: string) =>
+export const periodOf = ({period_from, period_to}: Report): Period => ({
+  from: period_from,
+  to: period_to,
+});
+
+export const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
 
 export function getReportHead(db: Database, id: string): Report | null {
@@ -93,13 +98,12 @@ export function firstDayAhead(db: Database, objectId: string, today: string): st
 
 /** From the day after the last sent report, else from the first work or material, up to today. */
 export function nextReportPeriod(db: Database, objectId: string, today: string): Period | null {
-  const sent = db
-    .select({last: max(reports.period_to)})
-    .from(reports)
-    .where(and(isLiveReportOf(objectId), isNotNull(reports.sent_at)))
-    .get();
-  if (sent?.last) {
-    const from = dayAfter(sent.last);
+  const last = sentPeriods(db, objectId)
+    .map(report => report.to)
+    .sort()
+    .at(-1);
+  if (last) {
+    const from = dayAfter(last);
     return from > today ? null : {from, to: today};
   }
   // Until the first report nothing was billed: neither work nor the material that came before it.

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {formatPeriod, formatRub, perUnit, qtyWithUnit} from '#/domain';
-import type {SentReport} from '#/ledger/bills/sent-report-warning';
+import type {CountedReport} from '#/ledger/bills/billing';
 import type {BilledAtOldPrice, WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {
   billedAtOldPrice,
@@ -40,7 +40,7 @@ type Write = {
   /** The default price was changed as well, and other objects still have the old one. */
   offerOthers: () => void;
   /** The bills stand at the old price, and only new versions of them change that. */
-  openReports: (reports: readonly SentReport[]) => void;
+  openReports: (reports: readonly CountedReport[]) => void;
   /** There was nothing to ask, or the answer leads nowhere else. */
   done?: () => void;
 };

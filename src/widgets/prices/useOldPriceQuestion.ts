@@ -1,7 +1,7 @@
 import type {ReactNode} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import type {SentReport} from '#/ledger/bills/sent-report-warning';
+import type {CountedReport} from '#/ledger/bills/billing';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
@@ -22,9 +22,9 @@ type OldPriceQuestion = {
 export function useOldPriceQuestion(db: Database): OldPriceQuestion {
   const {router} = useWorkspaceActions();
   const {offer, sheet} = useObjectPriceOffer(db);
-  const openReports = ([report, ...others]: readonly SentReport[]) => {
+  const openReports = ([report, ...others]: readonly CountedReport[]) => {
     if (!report) return;
-    const {id, object_id: objectId} = report;
+    const {id, objectId} = report;
     if (others.length > 0) router.push({pathname: '/report/[objectId]', params: {objectId}});
     else router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   };
