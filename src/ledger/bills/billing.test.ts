@@ -129,6 +129,7 @@ describe('billed reports', () => {
         to: '2026-03-31',
         totalBilled: 7_052,
         sentAt: '2026-04-06T10:00:00.000Z',
+        owedSince: SENT,
         material: 52,
         work: {amount: 7_000, lines: 1},
       },

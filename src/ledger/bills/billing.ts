@@ -4,7 +4,6 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
-import {storageOrder} from '#/db/storage-order';
 import type {BilledReport, Money} from '#/domain';
 import {
   groupBy,
@@ -14,7 +13,6 @@ import {
   reportsInForce,
   sumKopecks,
 } from '#/domain';
-import {isBrigadeObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
 
@@ -41,9 +39,11 @@ const lastSent = sql<string>`max(coalesce(${reports.sent_at}, ''), coalesce(${re
 /** A sent report, without what its lines say. */
 export interface CountedReport extends Omit<BilledReport, 'material' | 'work'> {
   objectId: string;
+  /** The owner of a crew's object owes it from his acceptance on. */
+  owedSince: string;
 }
 
-/** The reports that count as billed, by object and in storage order. */
+/** The reports that count as billed, by object and the first made first. */
 export function countedReportsByObject(
   db: Database,
   objectIds?: readonly string[],
@@ -56,10 +56,11 @@ export function countedReportsByObject(
       to: reports.period_to,
       totalBilled: reports.total_billed,
       sentAt: lastSent,
+      owedSince: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
     })
     .from(reports)
     .where(and(isCounted, objectIds && isOneOf(reports.object_id, objectIds)))
-    .orderBy(storageOrder(reports))
+    .orderBy(reports.created_at, reports.id)
     .all();
   return groupBy(rows, report => report.objectId);
 }
@@ -111,16 +112,12 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
     .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
     .orderBy(reports.created_at, reports.id)
     .all();
-  const acceptedOnly = isBrigadeObject(db, objectId);
-  const counted = rows.filter(row => row.sent_at && (row.accepted_at || !acceptedOnly));
-  const paid = allocatePayments(counted, customerPayments(db, [objectId]));
-
+  const paid = paidBills(db, countedReportsByObject(db, [objectId]));
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
-      const covered = paid.get(id);
-      if (covered === undefined) return [id, {status: sent_at ? 'sent' : 'draft', billed, paid: 0}];
+      const covered = paid.get(id) ?? 0;
       const isPaid = covered > 0 && !isWorthReminding(billed - covered);
-      const status = isPaid ? 'paid' : accepted_at ? 'accepted' : 'sent';
+      const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       return [id, {status, billed, paid: covered}];
     }),
   );
@@ -128,31 +125,32 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
 
 /** Since when the customer of each object owes the oldest bill that he hasn't paid in full. */
 export function owedSince(db: Database, objectIds: readonly string[]): Map<string, string> {
-  const bills = db
-    .select({
-      id: reports.id,
-      objectId: reports.object_id,
-      from: reports.period_from,
-      to: reports.period_to,
-      billed: reports.total_billed,
-      sentAt: lastSent,
-      since: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
-    })
-    .from(reports)
-    .where(and(isCounted, isOneOf(reports.object_id, objectIds)))
-    .orderBy(reports.created_at, reports.id)
-    .all();
-  const payments = groupBy(customerPayments(db, objectIds), payment => payment.object_id!);
-  const oldest = new Map<string, string>();
-  for (const [objectId, ofObject] of groupBy(bills, bill => bill.objectId)) {
-    const inForce = new Set(reportsInForce(ofObject));
-    const oldestFirst = ofObject.filter(bill => inForce.has(bill));
-    const paid = allocatePayments(oldestFirst, payments.get(objectId) ?? []);
-    const open = oldestFirst.filter(({id, billed}) => isWorthReminding(billed - paid.get(id)!));
-    const [since] = open.map(bill => bill.since).sort();
-    if (since) oldest.set(objectId, since);
-  }
-  return oldest;
+  const counted = countedReportsByObject(db, objectIds);
+  const paid = paidBills(db, counted);
+  const open = [...counted.values()]
+    .flatMap(reportsInForce)
+    .filter(({id, totalBilled}) => isWorthReminding(totalBilled - paid.get(id)!));
+  return new Map(
+    Array.from(
+      groupBy(open, bill => bill.objectId),
+      ([objectId, bills]) => [objectId, bills.map(bill => bill.owedSince).sort()[0]!],
+    ),
+  );
+}
+
+/** What the customers have paid of each bill in force, by its id. */
+function paidBills(
+  db: Database,
+  counted: ReadonlyMap<string, readonly CountedReport[]>,
+): Map<string, Money> {
+  const payments = groupBy(customerPayments(db, [...counted.keys()]), ({object_id}) => object_id!);
+  return new Map(
+    [...counted].flatMap(([objectId, bills]) => {
+      const inForce = new Set(reportsInForce(bills));
+      const oldestFirst = bills.filter(bill => inForce.has(bill));
+      return [...allocatePayments(oldestFirst, payments.get(objectId) ?? [])];
+    }),
+  );
 }
 
 type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'>;
@@ -168,20 +166,20 @@ function customerPayments(db: Database, objectIds: readonly string[]): CustomerP
 
 /** A payment made for a report pays it first; everything else pays the oldest reports. */
 function allocatePayments(
-  oldestFirst: readonly {id: string; billed: Money}[],
+  oldestFirst: readonly CountedReport[],
   payments: readonly CustomerPayment[],
 ): Map<string, Money> {
   const amounts = (of: readonly CustomerPayment[]) => sumKopecks(of.map(({amount}) => amount));
   const paid = new Map(
-    oldestFirst.map(({id, billed}) => {
+    oldestFirst.map(({id, totalBilled}) => {
       const tied = amounts(payments.filter(payment => payment.report_id === id));
-      return [id, Math.min(tied, billed)];
+      return [id, Math.min(tied, totalBilled)];
     }),
   );
   let pool = amounts(payments) - sumKopecks([...paid.values()]);
-  for (const {id, billed} of oldestFirst) {
+  for (const {id, totalBilled} of oldestFirst) {
     const tied = paid.get(id) ?? 0;
-    const share = Math.min(pool, Math.max(0, billed - tied));
+    const share = Math.min(pool, Math.max(0, totalBilled - tied));
     pool -= share;
     paid.set(id, tied + share);
   }
