@@ -88,7 +88,9 @@ function NewMaterial({
       <Choice
         options={UNITS}
         value={line.unit}
-        onChange={unit => change({unit, docUnit: line.docUnit ?? line.unit})}
+        onChange={unit =>
+          change(onCard({...line, unit, docUnit: line.docUnit ?? line.unit}, 'new', materials))
+        }
       />
       <Choice
         options={KINDS}

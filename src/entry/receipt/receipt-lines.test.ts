@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {receiptItem} from '../../../tests/server/receipts';
+import type {ReceiptLine} from './receipt-lines';
 import {
   onCard,
   packQty,
@@ -129,6 +130,16 @@ test.each<[string, string, string, number, [qty: string, price: string, sum: num
   const elsewhere = onCard(line!, 'new', CARDS);
   expect(elsewhere).toMatchObject({qty: String(qty), price: '440'});
   expect(onCard(elsewhere, card, CARDS)).toEqual(line);
+});
+
+test('a new card that is to be kept in kilos counts them, and in pieces the sacks', () => {
+  const item = receiptItem({name: 'Клей плиточный 25 кг', qty: 4, price: 440_00});
+  const [line] = receiptLines([item], [], false);
+  const inUnit = (old: ReceiptLine, unit: string) =>
+    onCard({...old, unit, docUnit: old.docUnit ?? old.unit}, 'new', []);
+  const kilos = inUnit(line!, 'кг');
+  expect(kilos).toMatchObject({qty: '100', price: '17,6'});
+  expect(inUnit(kilos, 'шт')).toMatchObject({qty: '4', price: '440'});
 });
 
 const ASKED = 'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.';

@@ -209,7 +209,7 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const line = {...old, ...asPrinted, target};
   const isInPacks = countsAs(unitOf(line), 'шт') || unitsAgree(unitOf(line), 'уп');
   if (line.countedIn !== undefined || line.perPack !== null || !isInPacks) return line;
-  const unit = materials.find(({id}) => id === target)?.unit ?? '';
+  const unit = materials.find(({id}) => id === target)?.unit ?? line.unit;
   const perPack = packSize(line.name, unit);
   const qty = roundQty(packs * (perPack ?? 0));
   if (qty <= 0 || line.amount <= 0) return line;

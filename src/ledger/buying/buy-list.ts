@@ -313,8 +313,7 @@ function giveOut(
   deps: ServiceDeps,
   {first, writtenBefore}: Order,
 ): void {
-  const purchase = db.select().from(purchases).where(eq(purchases.id, purchaseId)).get();
-  if (!purchase) return;
+  const purchase = db.select().from(purchases).where(eq(purchases.id, purchaseId)).get()!;
   const {is_customer_supplied, object_id: place} = purchase;
   const left = boughtQty(db, purchaseId);
   const isFirst = isOneOf(buyItems.id, first);
