@@ -24,7 +24,7 @@ import {
   liveObject,
   liveRow,
   PRICE_LINE_GONE,
-  seenCashOp,
+  seenRecord,
   WORK_TYPE_GONE,
 } from './seen';
 
@@ -122,7 +122,7 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
   },
 
   cash_op_edit(tx, {cash_op_id, expected, ...op}, deps) {
-    const old = seenCashOp(tx, cash_op_id, expected);
+    const old = seenRecord(tx, 'cash', cash_op_id, expected);
     liveObject(tx, op.object_id);
     const report_id = old.object_id === op.object_id ? old.report_id : null;
     const newId = updateCashOp(tx, old.id, {...op, report_id}, deps);
@@ -130,7 +130,7 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
   },
 
   cash_op_delete(tx, {cash_op_id, expected}, deps) {
-    const {id} = seenCashOp(tx, cash_op_id, expected);
+    const {id} = seenRecord(tx, 'cash', cash_op_id, expected);
     deleteCashOp(tx, id, deps);
     return [ref('cash_ops', id)];
   },

@@ -6,98 +6,68 @@ import {
   setBuyDone,
   updateBuyItem,
 } from '#/ledger/buying/buy-list';
-import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createObject, setObjectStatus} from '#/ledger/objects/objects';
-import {deleteOutputTx, getOutputForEdit} from '#/ledger/output/output-edits';
-import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
-import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteOutputTx} from '#/ledger/output/output-edits';
+import {deleteMove, updateMove} from '#/ledger/stock/moves';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {DICTIONARY_HANDLERS} from './dictionary-handlers';
 import type {EditKind} from './edit-payloads';
 import type {Handlers} from './handler';
 import {ref} from './handler';
-import type {Payloads} from './payloads';
 import {attachPhoto, detachPhoto} from './photos';
 import {purchaseInput} from './purchase-input';
-import {
-  assertSeen,
-  assertUncorrected,
-  found,
-  liveObject,
-  MOVE_CHANGED,
-  OUTPUT_CHANGED,
-  PURCHASE_CHANGED,
-  recordSeen,
-  WRITEOFF_CHANGED,
-} from './seen';
-
-function seenPurchase(db: Database, {purchase_id, expected}: Payloads['purchase_delete']) {
-  const old = getPurchaseForEdit(db, recordSeen(db, 'purchase', purchase_id))!;
-  assertSeen(old.purchase, expected, PURCHASE_CHANGED);
-  return old;
-}
-
-function seenWriteoff(db: Database, {writeoff_id, expected}: Payloads['writeoff_delete']): string {
-  const writeoff = getWriteoff(db, recordSeen(db, 'writeoff', writeoff_id));
-  assertSeen(writeoff, expected, WRITEOFF_CHANGED);
-  return writeoff.id;
-}
-
-function seenMove(db: Database, {move_id, expected}: Payloads['stock_move_delete']): string {
-  const move = getMove(db, recordSeen(db, 'move', move_id))!;
-  assertSeen(move, expected, MOVE_CHANGED);
-  return move.id;
-}
+import {assertUncorrected, found, liveObject, seenRecord} from './seen';
 
 const liveBuyItem = (db: Database, id: string) =>
   found(getBuyItem(db, id), 'Позиция «Купить» уже удалена');
 
 export const EDIT_HANDLERS: Handlers<EditKind> = {
   output_delete(tx, {output_id, expected}, deps) {
-    const {output} = getOutputForEdit(tx, recordSeen(tx, 'output', output_id))!;
-    assertSeen(output, expected, OUTPUT_CHANGED);
-    deleteOutputTx(tx, output.id, deps);
-    return [ref('outputs', output.id)];
+    const {id} = seenRecord(tx, 'output', output_id, expected);
+    deleteOutputTx(tx, id, deps);
+    return [ref('outputs', id)];
   },
 
   purchase_edit(tx, payload, deps, context) {
     assertUncorrected(tx, 'purchase', payload.purchase_id);
-    const {purchase: old} = seenPurchase(tx, payload);
+    const old = seenRecord(tx, 'purchase', payload.purchase_id, payload.expected);
     liveObject(tx, old.object_id);
     updatePurchase(tx, old.id, purchaseInput(tx, payload, deps, context), deps);
     return [ref('purchases', old.id)];
   },
 
-  purchase_delete(tx, payload, deps) {
-    const {id} = seenPurchase(tx, payload).purchase;
+  purchase_delete(tx, {purchase_id, expected}, deps) {
+    const {id} = seenRecord(tx, 'purchase', purchase_id, expected);
     deletePurchase(tx, id, deps);
     return [ref('purchases', id)];
   },
 
   writeoff_edit(tx, {writeoff_id, expected, ...writeoff}, deps) {
-    const id = seenWriteoff(tx, {writeoff_id, expected});
+    const {id} = seenRecord(tx, 'writeoff', writeoff_id, expected);
     liveObject(tx, writeoff.object_id);
     updateWriteoff(tx, id, writeoff, deps);
     return [ref('writeoffs', id)];
   },
 
-  writeoff_delete(tx, writeoff, deps) {
-    const id = seenWriteoff(tx, writeoff);
+  writeoff_delete(tx, {writeoff_id, expected}, deps) {
+    const {id} = seenRecord(tx, 'writeoff', writeoff_id, expected);
     deleteWriteoff(tx, id, deps);
     return [ref('writeoffs', id)];
   },
 
-  stock_move_edit(tx, move, deps) {
-    const id = seenMove(tx, move);
+  stock_move_edit(tx, {move_id, expected, ...move}, deps) {
+    const {id} = seenRecord(tx, 'move', move_id, expected);
     liveObject(tx, move.from_object_id);
     liveObject(tx, move.to_object_id);
     updateMove(tx, id, move, deps);
     return [ref('stock_moves', id)];
   },
 
-  stock_move_delete(tx, move, deps) {
-    const id = seenMove(tx, move);
+  stock_move_delete(tx, {move_id, expected}, deps) {
+    const {id} = seenRecord(tx, 'move', move_id, expected);
     deleteMove(tx, id, deps);
     return [ref('stock_moves', id)];
   },

@@ -4,11 +4,12 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {RecordTable} from '#/db/has-rows';
 import {cashOps, writeoffs} from '#/db/schema/ledger';
-import {PURCHASE_GONE} from '#/ledger/buying/purchase-edits';
-import type {CashOp} from '#/ledger/money/cash';
+import {getPurchaseForEdit, PURCHASE_GONE} from '#/ledger/buying/purchase-edits';
 import {getCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
-import {OUTPUT_GONE} from '#/ledger/output/output-edits';
+import {getOutputForEdit, OUTPUT_GONE} from '#/ledger/output/output-edits';
+import {getMove} from '#/ledger/stock/moves';
+import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
 
 // The books may have moved on since the cabinet's page was loaded.
@@ -16,11 +17,6 @@ import {standing} from '#/ledger/trash/versions';
 const changedOnPhone = (subject: string) =>
   `${subject} на телефоне - обновите страницу кабинета и повторите`;
 
-const CASH_OP_CHANGED = changedOnPhone('Операция изменилась');
-export const OUTPUT_CHANGED = changedOnPhone('Выработка изменилась');
-export const PURCHASE_CHANGED = changedOnPhone('Закупка изменилась');
-export const WRITEOFF_CHANGED = changedOnPhone('Списание изменилось');
-export const MOVE_CHANGED = changedOnPhone('Перемещение изменилось');
 export const PRICES_CHANGED = 'Цены уже поменяли на телефоне - обновите страницу';
 
 export const WORK_TYPE_GONE = 'Вид работ не найден на телефоне - обновите страницу кабинета';
@@ -28,14 +24,35 @@ export const PRICE_LINE_GONE = 'Работа уже убрана из прайс
 const OBJECT_GONE = 'Объект не найден на телефоне - обновите страницу кабинета';
 
 const SEEN = {
-  output: {changed: OUTPUT_CHANGED, gone: OUTPUT_GONE},
-  purchase: {changed: PURCHASE_CHANGED, gone: PURCHASE_GONE},
-  writeoff: {changed: WRITEOFF_CHANGED, gone: 'Списание уже удалено'},
-  move: {changed: MOVE_CHANGED, gone: 'Перемещение уже удалено'},
-  cash: {changed: CASH_OP_CHANGED, gone: 'Операция уже удалена'},
+  output: {
+    read: (db: Database, id: string) => getOutputForEdit(db, id)!.output,
+    changed: changedOnPhone('Выработка изменилась'),
+    gone: OUTPUT_GONE,
+  },
+  purchase: {
+    read: (db: Database, id: string) => getPurchaseForEdit(db, id)!.purchase,
+    changed: changedOnPhone('Закупка изменилась'),
+    gone: PURCHASE_GONE,
+  },
+  writeoff: {
+    read: getWriteoff,
+    changed: changedOnPhone('Списание изменилось'),
+    gone: 'Списание уже удалено',
+  },
+  move: {
+    read: (db: Database, id: string) => getMove(db, id)!,
+    changed: changedOnPhone('Перемещение изменилось'),
+    gone: 'Перемещение уже удалено',
+  },
+  cash: {
+    read: getCashOp,
+    changed: changedOnPhone('Операция изменилась'),
+    gone: 'Операция уже удалена',
+  },
 };
 
-export type SeenKind = keyof typeof SEEN;
+type SeenKind = keyof typeof SEEN;
+type Seen<Kind extends SeenKind> = ReturnType<(typeof SEEN)[Kind]['read']>;
 
 const FLOAT_ERROR = 1e-9;
 
@@ -107,8 +124,15 @@ function isPartOfStanding(db: Database, kind: SeenKind, id: string): boolean {
   return partOf('purchase', rows.where(eq(cashOps.id, id)).all());
 }
 
-export function seenCashOp(db: Database, opId: string, expected: Partial<CashOp>): CashOp {
-  const op = getCashOp(db, recordSeen(db, 'cash', opId));
-  assertSeen(op, expected, CASH_OP_CHANGED);
-  return op;
+/** The record that a page has shown, which is still as it was there. */
+export function seenRecord<Kind extends SeenKind>(
+  db: Database,
+  kind: Kind,
+  id: string,
+  expected: Partial<Seen<Kind>>,
+): Seen<Kind> {
+  const {read, changed} = SEEN[kind];
+  const row = read(db, recordSeen(db, kind, id)) as Seen<Kind>;
+  assertSeen(row, expected, changed);
+  return row;
 }
