@@ -4,6 +4,8 @@ import {brigadePayouts} from '#/db/schema/team';
 import {readTeamState, teamDirtyCount} from '#/sync/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
+import {cancelPayment, editPayment, standingParts} from '#/team/owner/payouts/payments';
+import {findPayout, valuesOf} from '#/team/owner/payouts/payout-rows';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember} from '../../../../tests/team/billing-member';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
@@ -42,6 +44,27 @@ it('follows a payout from its entry to its cancel, and tells the member each cha
   crews.cancelPayout(id, 'Ошибка');
   expect(await told()).toEqual(['Заказчик отменил выплату 450 ₽ (Ошибка)']);
   expect([payoutCash(db), teamDirtyCount(db)]).toEqual([[], 0]);
+});
+
+it('tells once of a payment that is spread over reports, and of each change of it', async () => {
+  const {member, site, db, deps, pay, sync, memberPass} = await payingOwner();
+  const [payment] = pay([500_00, 200_00, 100_00]).map(id => findPayout(db, id)!.batch_id!);
+  const edit = (amount: number) => {
+    const values = valuesOf(standingParts(db, payment!)[0]!);
+    editPayment(db, payment!, {...values, amount}, deps);
+  };
+  async function told(): Promise<string[]> {
+    await sync();
+    await memberPass();
+    const notices = payoutNotices(member.db, site);
+    for (const {id} of notices) dismissPayoutNotice(member.db, id, deps.now());
+    return notices.map(({text}) => text.replaceAll(/\s/g, ' '));
+  }
+  expect(await told()).toEqual(['Заказчик отметил выплату 800 ₽']);
+  edit(900_00);
+  expect(await told()).toEqual(['Заказчик изменил выплату: 900 ₽']);
+  cancelPayment(db, payment!, deps);
+  expect(await told()).toEqual(['Заказчик отменил выплату 900 ₽']);
 });
 
 it('books the payout of a report on the report in his own books', async () => {

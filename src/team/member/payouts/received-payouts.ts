@@ -4,7 +4,8 @@ import type {ServiceDeps} from '#/db/deps';
 import {prepared} from '#/db/prepared';
 import {cashOps} from '#/db/schema/ledger';
 import {brigadePayouts, brigadeReports} from '#/db/schema/team';
-import {formatRub} from '#/domain';
+import type {Money} from '#/domain';
+import {formatRub, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -47,7 +48,11 @@ export async function refreshBrigadePayouts(
     taken += mergeEach(
       db,
       news,
-      (tx, payout) => applyMemberPayout(tx, payout, clock),
+      (tx, payout) => {
+        // Parts that were cancelled before are no news.
+        const listed = payout.status === 'cancelled' ? news : page.payouts;
+        return applyMemberPayout(tx, payout, clock, listed.filter(paidWith(payout)));
+      },
       warnAs('member payouts'),
     );
     return sentLength(page.payouts);
@@ -66,8 +71,24 @@ function isNews(db: Database, {id, rev}: MemberPayout): boolean {
   return (revisionOf(db).all({id})[0]?.rev ?? 0) < rev;
 }
 
-/** False for a known revision, and for an object that the phone lacks: that one comes again. */
-export function applyMemberPayout(tx: Database, payout: MemberPayout, clock: ServiceDeps): boolean {
+/** What the owner pays for one object at one time may be spread over several of its reports. */
+const paidWith = (payout: MemberPayout) => (other: MemberPayout) =>
+  other.id === payout.id ||
+  (other.batch_id !== null &&
+    other.batch_id === payout.batch_id &&
+    other.object_id === payout.object_id &&
+    other.status === payout.status);
+
+/**
+ * False for a known revision, and for an object that the phone lacks: that one comes again. The last of the
+ * `parts` tells of them all.
+ */
+export function applyMemberPayout(
+  tx: Database,
+  payout: MemberPayout,
+  clock: ServiceDeps,
+  parts: readonly MemberPayout[] = [payout],
+): boolean {
   if (!isNews(tx, payout)) return false;
   const {id, space_id: space, report_id, rev, status, amount, pay_date, cancel_reason} = payout;
   const stored = tx.select().from(brigadePayouts).where(eq(brigadePayouts.id, id)).get();
@@ -80,7 +101,9 @@ export function applyMemberPayout(tx: Database, payout: MemberPayout, clock: Ser
   const now = clock.now();
   const row = {
     ...{space, object_id, cash_op_id, report_id, rev, status, amount, pay_date, cancel_reason},
-    notice: noticeOf(tx, payout, object_id, stored),
+    notice: parts.some(other => other !== payout && isNews(tx, other))
+      ? null
+      : noticeOf(tx, payout, sumKopecks(parts.map(part => part.amount)), object_id, stored),
     seen_at: null,
     updated_at: now,
   };
@@ -126,10 +149,11 @@ function ownReportOf(db: Database, sentId: string): string | null {
 function noticeOf(
   db: Database,
   payout: MemberPayout,
+  total: Money,
   objectId: string,
   stored?: StoredPayout,
 ): string | null {
-  const amount = formatRub(payout.amount);
+  const amount = formatRub(total);
   const stood = stored?.status === 'active';
   if (payout.status === 'cancelled') {
     const reason = payout.cancel_reason ? ` (${payout.cancel_reason})` : '';
