@@ -65,6 +65,28 @@ test('the journal shows a day or a month, and keeps its place while a record is 
   expect((await record.boundingBox())!.y).toBeCloseTo(place!.y, -1);
 });
 
+test('what stands below a feed comes with its last day, and never slides from under the finger', async ({
+  page,
+}) => {
+  await openTabs(page);
+  const id = await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
+    for (const day of [2, 3, 4, 5, 6, 9, 10]) {
+      const op_date = `2026-03-${String(day).padStart(2, '0')}`;
+      const op = {kind: 'out', category: 'other', amount: 100_00, op_date, object_id} as const;
+      ledger.createCashOp(db, op, deps);
+    }
+    return object_id;
+  });
+  await page.goto(`/object/${id}`);
+  const card = await page.waitForFunction(() => {
+    const text = document.querySelector('#root')!.textContent;
+    return text.includes('Завершить объект') && text;
+  });
+  expect(await card.jsonValue()).toContain('02.03.2026');
+});
+
 test('the warehouse keeps its place while its materials are opened one after the other', async ({
   page,
 }) => {

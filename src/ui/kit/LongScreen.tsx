@@ -1,5 +1,5 @@
 import type {ReactElement, ReactNode, Ref} from 'react';
-import {useCallback, useImperativeHandle, useRef} from 'react';
+import {useCallback, useImperativeHandle, useRef, useState} from 'react';
 import {FlatList, StyleSheet, View} from 'react-native';
 import {bringToTop, dropFocus} from '#/platform/scrolling';
 import {spacing} from '#/ui/theme';
@@ -41,6 +41,8 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
     [fields],
   );
   const views = useRef(new Map<string, View>());
+  // Above rows that are still to be drawn, the foot would slide away from under the finger.
+  const [isEndDrawn, setEndDrawn] = useState(rows.length === 0);
   const showRow = (index: number) => {
     drawn.current?.scrollToIndex({index, viewOffset: spacing.md, animated: false});
     bringToTop(drawn.current, views.current.get(String(rows[index]?.key)), spacing.md);
@@ -61,6 +63,7 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
           <View
             ref={view => {
               const key = String(item.key);
+              if (view && item === rows.at(-1)) setEndDrawn(true);
               if (view) views.current.set(key, view);
               else views.current.delete(key);
             }}
@@ -69,7 +72,7 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
           </View>
         )}
         ListHeaderComponent={<View style={styles.head}>{children}</View>}
-        ListFooterComponent={foot ? <View style={styles.foot}>{foot}</View> : null}
+        ListFooterComponent={foot && isEndDrawn ? <View style={styles.foot}>{foot}</View> : null}
         contentContainerStyle={[styles.content, {paddingBottom}]}
         windowSize={9}
         // The height of a row that was never drawn is unknown: go near it first.
