@@ -64,7 +64,7 @@ it('asks about material that the work of the day has taken, too', () => {
   expect(takenByWork(db, house, DAY, cards, [{material_id: fitting, qty: 2}])).toEqual([
     {
       material_id: fitting,
-      text: '«Фитинг»: 9\u00a0шт за этот день уже списано с работой. Не спишите второй раз.',
+      text: '«Фитинг»: 9\u00a0шт за этот день уже списано с работой. Не спишите второй раз. Здесь - 2\u00a0шт.',
       record,
     },
   ]);

@@ -86,7 +86,10 @@ export function takenByWork(
     .all();
   const byMaterial = summedQty(spent.map(line => [line.material_id, line.qty]));
   const recordOf = new Map(spent.map(line => [line.material_id, line.record]));
-  return takenTwice(byMaterial, cards, lines, 'с работой').map(issue => {
-    return {...issue, record: recordOf.get(issue.material_id)};
+  const entered = summedQty(lines.map(line => [line.material_id, line.qty]));
+  return takenTwice(byMaterial, cards, lines, 'с работой').map(({material_id: id, text}) => {
+    // Whoever goes to correct the record takes the figure along.
+    const here = qtyWithUnit(entered.get(id)!, cards.get(id)!.unit);
+    return {material_id: id, text: `${text} Здесь - ${here}.`, record: recordOf.get(id)};
   });
 }
