@@ -1,4 +1,4 @@
-import type {CashCategory, CashKind, ObjectStatus} from '#/domain';
+import type {CashCategory, CashKind, LLM_JOB_KINDS, ObjectStatus} from '#/domain';
 
 export const CASH_CATEGORY_LABEL: Record<CashCategory, string> = {
   customer_payment: 'Оплата заказчика',
@@ -16,6 +16,13 @@ export const OBJECT_STATUS_LABEL: Record<ObjectStatus, string> = {
   active: 'В работе',
   done: 'Завершён',
   archived: 'Архив',
+};
+
+export const JOB_KIND_LABEL: Record<(typeof LLM_JOB_KINDS)[number], string> = {
+  voice_output: 'Голос',
+  receipt: 'Чек / накладная',
+  voice_receipt: 'Приход голосом',
+  report_text: 'Текст отчёта',
 };
 
 /** A newer version of the app may have written categories that this one doesn't know. */

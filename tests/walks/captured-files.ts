@@ -1,7 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 
-/** For `test.afterEach`: the recordings and receipts are just those that live jobs and purchases name. */
+/** For `test.afterEach`: the recordings and receipts are just those that purchases and jobs name, also jobs in the trash. */
 export async function expectOnlyNamedFiles({page}: {page: Page}): Promise<void> {
   await expect.poll(() => page.evaluate(compareFiles)).toEqual({stray: [], missing: []});
 }
@@ -12,8 +12,10 @@ function compareFiles() {
   const kept = folders.flatMap(folder => listFiles(folder));
   const named = app.expoDb
     .getAllSync<{uri: string | null}>(
-      `SELECT payload_uri AS uri FROM llm_jobs WHERE deleted_at IS NULL
-       UNION SELECT value FROM llm_jobs, json_each(context_json, '$.extra_uris') WHERE deleted_at IS NULL
+      `WITH jobs AS (SELECT * FROM llm_jobs
+         WHERE deleted_at IS NULL OR id IN (SELECT record_id FROM trash WHERE restored_at IS NULL))
+       SELECT payload_uri AS uri FROM jobs
+       UNION SELECT value FROM jobs, json_each(context_json, '$.extra_uris')
        UNION SELECT uri FROM purchase_photos`,
     )
     .flatMap(({uri}) => (uri && folders.some(folder => uri.startsWith(folder)) ? uri : []));

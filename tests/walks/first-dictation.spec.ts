@@ -1,5 +1,5 @@
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {fakeDevices, filesIn, speak} from './devices';
+import {fakeDevices, speak} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, openApp, shown} from './opening';
 import {answer, button} from './steps';
@@ -61,7 +61,6 @@ test('a new user ticks his trade, dictates, consents on the way and books the da
   await page.reload();
   await expect(shown(page, 'Нечего подтверждать')).toBeVisible();
   await button(page, 'Удалить').click();
-  await answer(page, 'Она удалится вместе с голосом и фото.', 'Удалить');
-  await expect.poll(() => filesIn(page, 'voice')).toEqual([]);
+  await answer(page, 'Вернуть её можно из корзины.', 'Удалить');
   await expect(button(page, /^Требует внимания/)).toBeHidden();
 });

@@ -139,7 +139,8 @@ test('a failed job keeps its file until it is entered or deleted, and a purchase
   await expect(shown(page, 'Всё сделано, ничего не ждёт.')).toBeVisible();
   const {attached} = await booked(page);
   expect(attached).toHaveLength(1);
-  expect(await keptFiles(page)).toEqual(attached);
+  // The deleted recording can be brought back.
+  expect(await keptFiles(page)).toHaveLength(2);
 });
 
 test('a receipt that can’t be sent holds up nothing behind it, and is entered with its photos', async ({

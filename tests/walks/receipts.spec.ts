@@ -254,7 +254,10 @@ test('a shared PDF becomes the document of its purchase', async ({page, standIn}
   expect(kept).toEqual(attached);
 });
 
-test('what is refused, discarded or left on the sheet leaves no file', async ({page, standIn}) => {
+test('what is refused or left on the sheet leaves no file, and a discarded receipt can be brought back', async ({
+  page,
+  standIn,
+}) => {
   await openWithCable(page);
   standIn.model.script('receipt', DOWELS, {items: 'нет'}, DOWELS);
   await button(page, 'Чек на склад').click();
@@ -263,19 +266,22 @@ test('what is refused, discarded or left on the sheet leaves no file', async ({p
   await choose(page, 'Файлом (PDF)', fileOf('Чек.pdf', PDF));
   await button(page, 'Отбросить чек').click();
   await answer(page, 'Отбросить чек?', 'Отбросить');
+  await expect(button(page, 'Отбросить чек')).toBeHidden();
+  const inTrash = await kept(page);
+  expect(inTrash).toHaveLength(1);
 
   await photograph(page);
   await button(page, 'Отмена').click();
   await answer(page, 'Не разбирать?', 'Остаться');
-  expect(await kept(page)).toHaveLength(1);
+  expect(await kept(page)).toHaveLength(2);
   await page.goBack();
   await answer(page, 'Не разбирать?', 'Удалить');
-  await expect.poll(() => kept(page)).toEqual([]);
+  await expect.poll(() => kept(page)).toEqual(inTrash);
 
   await photograph(page);
   await button(page, 'Разобрать сейчас').click();
   await expect(page.getByRole('heading', {name: 'Не разобрано', exact: true})).toBeVisible();
-  expect(await kept(page)).toHaveLength(1);
+  expect(await kept(page)).toHaveLength(2);
 
   await page.goto('/');
   await photograph(page);
@@ -283,7 +289,12 @@ test('what is refused, discarded or left on the sheet leaves no file', async ({p
   await answer(page, 'Не разбирать?', 'Разобрать позже');
   await button(page, /^Требует внимания/).click();
   await expect(page.getByRole('heading', {name: 'Готово - подтвердите'})).toBeVisible();
-  expect(await kept(page)).toHaveLength(2);
+  expect(await kept(page)).toHaveLength(3);
+
+  await page.goto('/trash');
+  await button(page, 'Вернуть «Чек / накладная»').click();
+  await page.goto('/jobs');
+  await expect(shown(page, /^Чек \/ накладная/)).toHaveCount(3);
 });
 
 test('receipts that have to wait say why, survive a reload, and share the material of the first', async ({

@@ -409,8 +409,14 @@ test('a recording waits for consent, network, a limit and the server, and is nev
   await button(page, 'Отбросить запись').click();
   await answer(page, 'Отбросить запись?', 'Отбросить');
   await expect(ready).toHaveCount(3);
-  expect(await filesIn(page, 'voice')).toHaveLength(3);
-  expect(await filesIn(page, 'photos')).toEqual([]);
+
+  await page.goto('/trash');
+  await button(page, 'Вернуть «Голос»').click();
+  await expect(shown(page, 'Корзина пуста.')).toBeVisible();
+  await page.goto('/jobs');
+  await expect(ready).toHaveCount(4);
+  expect(await filesIn(page, 'voice')).toHaveLength(4);
+  expect(await filesIn(page, 'photos')).toHaveLength(1);
 });
 
 test('a dictation that waits after an error can be heard, and is read as soon as the user asks', async ({

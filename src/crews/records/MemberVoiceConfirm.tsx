@@ -185,7 +185,7 @@ function Finish({job, object, date, entry}: FormProps & {date: string | null; en
   };
 
   const discard = useSave(() => {
-    discardJob(db, job.id, seedDeps).forEach(deleteFile);
+    discardJob(db, job.id, seedDeps);
     refreshQueueCounts();
   });
   const askToDiscard = () =>

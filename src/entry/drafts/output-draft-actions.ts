@@ -2,7 +2,6 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {discardOutputDraft} from '#/ledger/output/output-drafts';
-import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -26,7 +25,7 @@ const QUESTIONS = {
   },
   voice: {
     title: 'Отбросить запись?',
-    loss: 'Выработка не будет проведена, запись голоса удалится.',
+    loss: 'Выработка не будет проведена. Вернуть запись можно из корзины.',
     answer: 'Отбросить',
   },
 };
@@ -37,13 +36,7 @@ export function useDiscardOutputDraft(): (draft: OutputDraftEntry) => void {
   const {refreshQueueCounts} = useWorkspaceQueue();
   return draft => {
     const discard = () => {
-      let files: string[] = [];
-      const isGone = attempt(() => {
-        files = discardOutputDraft(db, draft, seedDeps);
-      });
-      if (!isGone) return;
-      files.forEach(deleteFile);
-      if (draft.kind === 'voice') refreshQueueCounts();
+      if (attempt(() => discardOutputDraft(db, draft, seedDeps))) refreshQueueCounts();
     };
     const {title, loss, answer} = QUESTIONS[draft.kind];
     appAlert(title, `${draftTitle(draft)}\n\n${loss}`, [

@@ -3,19 +3,13 @@ import type {Money} from '#/domain';
 import {formatDate, formatRub, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
+import {JOB_KIND_LABEL} from '#/ledger/labels';
 import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import {objectNames} from '#/ledger/stock/place-names';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {UnsentReport} from '#/server/attention/attention';
 import {jobWait} from '#/server/queue/job-wait';
 import {routeTarget} from '#/team/member/routing/targets';
-
-const KIND_LABELS: Record<Job['kind'], string> = {
-  voice_output: 'Голос',
-  receipt: 'Чек / накладная',
-  voice_receipt: 'Приход голосом',
-  report_text: 'Текст отчёта',
-};
 
 const UNDER_WAY: Record<Job['kind'], string> = {
   voice_output: 'запись принята, расшифровываю · обычно до минуты',
@@ -56,7 +50,7 @@ export function jobTitles(db: Database): (job: Job) => string {
     return target?.kind === 'team' ? target.object.name : names.get(context.object_id);
   };
   return job => {
-    const label = isPackage(job) ? 'Упаковка' : KIND_LABELS[job.kind];
+    const label = isPackage(job) ? 'Упаковка' : JOB_KIND_LABEL[job.kind];
     const parts = [label, ...receiptMarks(job), placeOf(job), draftSavedLabel(job.created_at)];
     return parts.filter(Boolean).join(' · ');
   };

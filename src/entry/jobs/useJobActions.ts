@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
-import {liveJob, retryJob} from '#/ledger/jobs/jobs';
+import {discardJob, liveJob, retryJob} from '#/ledger/jobs/jobs';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {noConsent} from '#/server/errors';
 import {hasAiConsent} from '#/server/identity/ai-consent';
@@ -12,7 +12,6 @@ import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {manualEntryOf} from './job-targets';
 import {jobSubtitle, jobTitles} from './job-texts';
-import {useDropUnreadJob} from './unread-job';
 
 /**
  * Gives what a tap on a job does: one that isn't recognised can always be entered or deleted.
@@ -20,8 +19,7 @@ import {useDropUnreadJob} from './unread-job';
  */
 export function useJobActions(onChanged: () => void): (job: Job) => () => void {
   const db = useWorkspaceDb();
-  const {runQueue} = useWorkspaceQueue();
-  const drop = useDropUnreadJob();
+  const {runQueue, refreshQueueCounts} = useWorkspaceQueue();
 
   const retry = ({id, status}: Job) =>
     attempt(() => {
@@ -38,7 +36,12 @@ export function useJobActions(onChanged: () => void): (job: Job) => () => void {
         text: 'Удалить',
         style: 'destructive',
         onPress: () => {
-          if (attempt(() => drop(job.id))) onChanged();
+          // It may have been read meanwhile.
+          if (liveJob(db, job.id)?.status !== 'done') {
+            if (!attempt(() => discardJob(db, job.id, seedDeps))) return;
+            refreshQueueCounts();
+          }
+          onChanged();
         },
       },
       {text: cancel, style: 'cancel'},

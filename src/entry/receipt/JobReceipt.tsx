@@ -139,7 +139,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
 
   const discard = useSave(
     () => {
-      discardJob(db, id, seedDeps).forEach(deleteFile);
+      discardJob(db, id, seedDeps);
       refreshQueueCounts();
     },
     () => leave(WAREHOUSE),

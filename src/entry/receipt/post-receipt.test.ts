@@ -9,6 +9,7 @@ import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/
 import {TOO_MUCH} from '#/ledger/limits';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
+import {listTrash} from '#/ledger/trash/trash';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import type {ReceiptCapture} from '#/recognition/receipts/receipt-jobs';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
@@ -157,7 +158,8 @@ describe('a job', () => {
     expect(getBuyItem(db, wanted)?.done_at).not.toBeNull();
 
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
-    expect(discardJob(db, id, deps)).toEqual([]);
+    discardJob(db, id, deps);
+    expect(listTrash(db, deps)).toEqual([]);
   });
 
   test.each([

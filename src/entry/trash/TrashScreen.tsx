@@ -4,6 +4,7 @@ import {formatRub} from '#/domain';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashRow} from '#/ledger/trash/trash';
 import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -22,7 +23,9 @@ export function TrashScreen() {
   const [rows] = useDbQuery(() => listTrash(db, seedDeps), [db]);
   const refresh = useScreenRefresh();
 
-  const restore = (id: string) => attempt(() => void restoreFromTrash(db, id, seedDeps));
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  const restore = (id: string) =>
+    attempt(() => void restoreFromTrash(db, id, seedDeps)) && refreshQueueCounts();
   return (
     <LongScreen
       onRefresh={refresh}

@@ -2,12 +2,15 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
 import {addBuyItem, openBuyCount} from '#/ledger/buying/buy-list';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {Job, JobContext} from './jobs';
 import {
   addReceiptPhoto,
   confirmJob,
   consumeJob,
+  discardJob,
   dropUnreadJob,
   enqueueJob,
   getJob,
@@ -54,6 +57,15 @@ test('a job that was not read is dropped with all its files, but not one that is
   const done = job({status: 'done'});
   expect(dropUnreadJob(db, done, deps)).toEqual([]);
   expect(listJobs(db).map(({id}) => id)).toEqual([done]);
+});
+
+test('a discarded recording comes back with its clip, and is read then', () => {
+  const {db, deps, job, read} = openQueue();
+  const id = job({status: 'processing'});
+  discardJob(db, id, deps);
+  expect(listJobs(db)).toEqual([]);
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  expect(listJobs(db)).toEqual([{...read(id), status: 'pending', payload_uri: 'file:///1.jpg'}]);
 });
 
 describe('a job', () => {

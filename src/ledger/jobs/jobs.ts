@@ -9,6 +9,7 @@ import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
 import {localDay} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
+import {putInTrash} from '#/ledger/trash/trash';
 
 /** A recording, a document or a receipt code that the server recognises. */
 export type Job = typeof llmJobs.$inferSelect;
@@ -246,17 +247,28 @@ export function consumeJob(db: Database, jobId: string, deps: ServiceDeps): void
   db.update(llmJobs).set({deleted_at: now, updated_at: now}).where(eq(llmJobs.id, jobId)).run();
 }
 
-/** Gives the files, which the caller deletes; none of a job that was booked, whose record has them. */
-export function discardJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
+/** Its files stay: it can be brought back from the trash, unless it was booked. */
+export function discardJob(db: Database, jobId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    if (!liveJob(tx, jobId)) return;
+    consumeJob(tx, jobId, deps);
+    putInTrash(tx, 'job', jobId, deps);
+  });
+}
+
+/** Leaves a job alone that was recognised meanwhile. Gives the files, which another job takes or the caller deletes. */
+export function dropUnreadJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
   const job = liveJob(db, jobId);
-  if (!job) return [];
+  if (!job || job.status === 'done') return [];
   consumeJob(db, jobId, deps);
   return jobFiles(job);
 }
 
-/** Leaves a job alone that was recognised meanwhile. Gives the files, which the caller deletes. */
-export function dropUnreadJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
-  return liveJob(db, jobId)?.status === 'done' ? [] : discardJob(db, jobId, deps);
+/** Brings back a discarded one; what wasn't read by then is sent anew. */
+export function reviveJob(db: Database, jobId: string, deps: ServiceDeps): string {
+  const isRead = getJob(db, jobId)?.status === 'done';
+  updateJob(db, jobId, {...(!isRead && FRESH), deleted_at: null}, deps);
+  return jobId;
 }
 
 export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {

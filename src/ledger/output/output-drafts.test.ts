@@ -6,6 +6,8 @@ import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, getJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {typedWork} from '#/ledger/prices/typed-work';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {openBooks} from '../../../tests/books/books';
 import type {ManualOutputDraft, OutputDraftEntry} from './output-drafts';
 import {
@@ -238,20 +240,24 @@ describe('unfinished work', () => {
     expect(corrected({})).toEqual([0, null, true]);
   });
 
-  it('is discarded with its files', () => {
+  it('is discarded, and comes back from the trash as it was dictated', () => {
     const {db, deps, site, save, dictated} = openDrafts();
     save(site, {photos: ['file:///1.jpg']});
     deps.at('2026-03-10T10:00:00.000Z');
     const job = dictated([]);
     saveJobDraft(db, job, {photos: ['file:///2.jpg', '', 3]}, deps);
     const [voice, manual] = outputDraftPool(db);
-    expect(discardOutputDraft(db, manual!, deps)).toEqual([]);
-    expect(discardOutputDraft(db, voice!, deps)).toEqual(['file:///voice.m4a', 'file:///2.jpg']);
+    discardOutputDraft(db, manual!, deps);
+    discardOutputDraft(db, voice!, deps);
     expect(outputDraftPool(db)).toEqual([]);
     const consumed = getJob(db, job);
     deps.at('2026-03-10T11:00:00.000Z');
-    expect(discardOutputDraft(db, voice!, deps)).toEqual([]);
+    discardOutputDraft(db, voice!, deps);
     expect(getJob(db, job)).toEqual(consumed);
+    const [line, ...others] = listTrash(db, deps);
+    expect([line, others]).toMatchObject([{label: 'Голос', object_name: voice!.objectName}, []]);
+    restoreFromTrash(db, line!.id, deps);
+    expect([outputDraftPool(db), listTrash(db, deps)]).toEqual([[voice], []]);
   });
 });
 

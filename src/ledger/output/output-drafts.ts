@@ -21,7 +21,6 @@ import {
   jobContext,
   jobResult,
   listJobs,
-  liveJob,
   namedDay,
 } from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -407,31 +406,9 @@ function newestFirst(a: OutputDraftEntry, b: OutputDraftEntry): number {
   return byTime || (a.key < b.key ? 1 : -1);
 }
 
-/** Gives the files that nothing needs any more: the caller deletes them. */
-export function discardOutputDraft(
-  db: Database,
-  entry: OutputDraftEntry,
-  deps: ServiceDeps,
-): string[] {
-  if (entry.kind === 'voice') return discardDictation(db, entry.jobId, [], deps);
-  clearManualDraft(db, entry.objectId, deps);
-  return [];
-}
-
-/** Gives the files to delete: none of a job that was booked meanwhile, whose output has them. */
-export function discardDictation(
-  db: Database,
-  jobId: string,
-  photos: readonly string[],
-  deps: ServiceDeps,
-): string[] {
-  const job = liveJob(db, jobId);
-  if (!job) return [];
-  // The same job may be open on a second screen, with photos of its own.
-  const form = storedJson(job.draft_json);
-  const stored = listOf(isRecord(form) && form.photos).filter(isText);
-  const files = [...discardJob(db, jobId, deps), ...photos, ...stored];
-  return [...new Set(files)].filter(uri => uri !== '');
+export function discardOutputDraft(db: Database, entry: OutputDraftEntry, deps: ServiceDeps): void {
+  if (entry.kind === 'voice') discardJob(db, entry.jobId, deps);
+  else clearManualDraft(db, entry.objectId, deps);
 }
 
 export function draftWorksLine({works, total}: DraftSummary): string {

@@ -20,6 +20,7 @@ import {
 import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
+import {reviveJob} from '#/ledger/jobs/jobs';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
@@ -220,6 +221,7 @@ const RESTORERS: Record<TrashKind, Restorer> = {
   object: reviveObject,
   material: reviveMaterial,
   work_type: restoreWork,
+  job: reviveJob,
 };
 
 /**

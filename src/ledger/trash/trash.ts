@@ -16,12 +16,13 @@ import {
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
-import {trash} from '#/db/schema/records';
+import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
+import {kopecks, localDay, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
-import {CASH_KIND_LABEL, cashCategoryLabel, MATERIAL_GONE} from '#/ledger/labels';
+import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
 import {isBackFromElsewhere} from './versions';
 
 export const TRASH_KINDS = [
@@ -34,6 +35,7 @@ export const TRASH_KINDS = [
   'object',
   'material',
   'work_type',
+  'job',
 ] as const;
 export type TrashKind = (typeof TRASH_KINDS)[number];
 
@@ -173,6 +175,12 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     const work = db.select().from(workTypes).where(eq(workTypes.id, id)).get();
     return work ? {label: joined('Работа', work.name)} : null;
   },
+  job(db, id) {
+    const job = db.select().from(llmJobs).where(eq(llmJobs.id, id)).get();
+    if (!job) return null;
+    const {object_id} = (storedJson(job.context_json) ?? {}) as {object_id?: string | null};
+    return {label: JOB_KIND_LABEL[job.kind], record_date: localDay(job.created_at), object_id};
+  },
 };
 
 export function remainsOf(db: Database, kind: TrashKind, recordId: string): Remains | null {
@@ -220,6 +228,7 @@ const TABLES = {
   object: objects,
   material: materials,
   work_type: workTypes,
+  job: llmJobs,
 } satisfies Record<TrashKind, RecordTable>;
 
 /**

@@ -1,7 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {liveJob} from '#/ledger/jobs/jobs';
-import {discardDictation} from '#/ledger/output/output-drafts';
-import {deleteFile} from '#/platform/kept-files';
+import {discardJob, liveJob} from '#/ledger/jobs/jobs';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -30,11 +28,11 @@ export function NothingToConfirm({
   const {refreshQueueCounts} = useWorkspaceQueue();
   const [isStuck] = useDbQuery(() => liveJob(db, jobId)?.status === 'done', [db, jobId]);
   const remove = useSave(() => {
-    discardDictation(db, jobId, [], seedDeps).forEach(deleteFile);
+    discardJob(db, jobId, seedDeps);
     refreshQueueCounts();
   });
   const askToRemove = () =>
-    appAlert('Удалить запись?', 'Она удалится вместе с голосом и фото.', [
+    appAlert('Удалить запись?', 'Вернуть её можно из корзины.', [
       {text: 'Отмена', style: 'cancel'},
       {text: 'Удалить', style: 'destructive', onPress: remove},
     ]);

@@ -5,9 +5,8 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
-import {getJob, jobCrew} from '#/ledger/jobs/jobs';
+import {discardJob, getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
-import {discardDictation} from '#/ledger/output/output-drafts';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -301,7 +300,7 @@ function Finish({dictation, draft, coming, workDate, warnings: issues, leaveOut}
   };
 
   const discard = useSave(() => {
-    discardDictation(db, dictation.job.id, draft.photos, seedDeps).forEach(deleteFile);
+    discardJob(db, dictation.job.id, seedDeps);
     refreshQueueCounts();
   }, goBack);
   const askToDiscard = () =>

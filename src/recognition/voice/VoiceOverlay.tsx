@@ -4,7 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {JobContext} from '#/ledger/jobs/jobs';
-import {discardJob, enqueueJob} from '#/ledger/jobs/jobs';
+import {dropUnreadJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {deleteFile} from '#/platform/kept-files';
 import {useOnline} from '#/platform/network';
@@ -108,7 +108,7 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
       refreshQueueCounts();
       const discard = () =>
         attempt(() => {
-          discardJob(db, jobId, seedDeps).forEach(deleteFile);
+          dropUnreadJob(db, jobId, seedDeps).forEach(deleteFile);
           refreshQueueCounts();
         });
       askAfterSheet(LOST, () => void runQueue(), discard);

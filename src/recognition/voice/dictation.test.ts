@@ -3,16 +3,18 @@ import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
-import {enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {discardJob, enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {discardDictation, outputDraftPool} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {listOutputs} from '#/ledger/output/outputs';
 import {spentByHand} from '#/ledger/output/spent-without-work';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {isInUse} from '#/ledger/stock/reusable';
 import {deleteMaterial} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {linesTotal, unitDoubt} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
@@ -321,19 +323,23 @@ it('asks about material that is named alone after the work of the day has taken 
 });
 
 describe('discarding', () => {
-  it('gives up the clip and the photos, also those of a second screen', () => {
-    const {db, deps, id, edited, post} = dictated();
+  it('can be taken back, with the clip, the photos and all that was corrected', () => {
+    const {db, deps, id, edited, open, post} = dictated();
     storeDraft(db, id, edited({}), deps);
-    expect(discardDictation(db, id, ['own.jpg'], deps)).toEqual([CLIP, 'own.jpg', PHOTO]);
+    const {start, job} = open();
+    discardJob(db, id, deps);
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
+    restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    expect(open()).toMatchObject({start, job: {payload_uri: job.payload_uri}});
+    post();
   });
 
-  it('leaves the photos to the output of a job that was booked, and stores no draft there', () => {
+  it('leaves a job alone that was booked, and stores no draft there', () => {
     const {db, deps, id, edited, post} = dictated();
     post();
     const booked = getJob(db, id);
-    expect(discardDictation(db, id, [PHOTO], deps)).toEqual([]);
+    discardJob(db, id, deps);
     expect(storeDraft(db, id, edited({}), deps)).toBe(false);
-    expect(getJob(db, id)).toEqual(booked);
+    expect([getJob(db, id), listTrash(db, deps)]).toEqual([booked, []]);
   });
 });
