@@ -140,6 +140,8 @@ export interface AuditFinding {
 
 /** A purchase price this much away from the usual one is worth a look. */
 const PRICE_OUTLIER = 0.5;
+/** No rise makes a price so many times the usual one: it is that of a coil, or has a digit too many. */
+const PRICE_SLIP = 5;
 /** An object price this much below the default one is worth a look. */
 export const OBJECT_PRICE_BELOW = 0.2;
 /** Sums this close are the same. */
@@ -290,6 +292,14 @@ export function priceDeviation(
   // Two are as far from each other, whichever is asked about.
   const by = Math.abs(price - from) / (usual.length > 1 ? Math.min(price, from) : from);
   return by > PRICE_OUTLIER ? {from, by} : null;
+}
+
+/** The price that this one was likely to be, going by what was paid before; null where it can be right. */
+export function likelyPrice(price: Money, paid: readonly Money[]): Money | null {
+  const deviation = priceDeviation(price, usualPrices([...paid, price]));
+  if (!deviation) return null;
+  const {from} = deviation;
+  return Math.max(price, from) >= PRICE_SLIP * Math.min(price, from) ? from : null;
 }
 
 function priceOutlier(

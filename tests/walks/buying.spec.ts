@@ -113,6 +113,30 @@ test('material is bought, brought by the customer, corrected and split', async (
   ]);
 });
 
+test('the price of a coil is asked about before each of its metres costs it', async ({page}) => {
+  const {cable} = await openBooks(page);
+  await page.evaluate(material_id => {
+    const items = [{material_id, qty: 100, price: 68_00}];
+    app.ledger.createManualPurchase(app.appDb, {doc_date: '2026-03-02', items}, app.seedDeps);
+  }, cable);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Приход вручную').first().click();
+  await radio(page, 'Кабель').click();
+  await quantities(page).fill('1');
+  const price = page.getByLabel('Цена за единицу');
+  await price.fill('6900');
+  await button(page, 'Провести приход').click();
+  await answer(page, /«Кабель»: 6\s900\s₽ за м, а раньше было 68\s₽/, 'Вернуться');
+  await quantities(page).fill('100');
+  await price.fill('69');
+  await button(page, 'Провести приход').click();
+  await openHistory(page);
+  await openLine(page.getByRole('button', {name: /^Закупка.*6\s900/}));
+  await price.fill('690');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, /«Кабель»: 690\s₽ за м, а раньше было 68\s₽/, 'Вернуться');
+});
+
 test('a purchase takes what was written off of it along to its right object', async ({page}) => {
   const {cable} = await openBooks(page);
   const id = await page.evaluate(material_id => {

@@ -22,8 +22,8 @@ const isPaidLine = and(
   ),
 );
 
-/** What the purchases paid for each material, in the order in which they were entered. */
-export function pricesPaid(db: Database): Map<string, Money[]> {
+/** What the purchases, or only those lines, paid for each material, in the order in which they were entered. */
+export function pricesPaid(db: Database, only?: SQL): Map<string, Money[]> {
   const {material_id, price} = purchaseItems;
   const row = storageOrder(purchaseItems);
   const rows = db
@@ -34,7 +34,7 @@ export function pricesPaid(db: Database): Map<string, Money[]> {
       ),
     })
     .from(purchaseItems)
-    .where(isPaidLine)
+    .where(and(isPaidLine, only))
     .groupBy(material_id)
     .all();
   return new Map(rows.map(({id, prices}) => [id, prices]));

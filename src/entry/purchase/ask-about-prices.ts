@@ -1,11 +1,17 @@
+import {and, ne} from 'drizzle-orm';
+import {pricesPaid} from '#/assistant/audit/audited-purchases';
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {purchaseItems} from '#/db/schema/ledger';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
 import {askDespite} from '#/ui/dialogs/ask-despite';
-import {freeDoubts} from './purchase-form';
+import {freeDoubts, slipDoubts} from './purchase-form';
 
 const PRICE_LATER = 'Если цена станет известна позже, впишите её в эту закупку.';
+const OF_A_PACK =
+  'Опечатка или цена бухты, упаковки? Тогда впишите, сколько в ней всего, и цену за единицу.';
 
 /** For whatever books a purchase that was typed, read or told. */
 export function askAboutPrices(
@@ -14,10 +20,24 @@ export function askAboutPrices(
   edited: PurchaseForEdit | null,
   goOn: () => void,
 ): void {
+  const text = edited ? 'Сохранить всё равно' : 'Провести всё равно';
+  const bought = is_customer_supplied ? [] : items;
+  const materials = listMaterials(db);
+  const {material_id, purchase_id} = purchaseItems;
+  const ids = bought.flatMap(line => line.material_id ?? []);
+  const others = edited ? ne(purchase_id, edited.purchase.id) : undefined;
+  const paid = pricesPaid(db, and(isOneOf(material_id, ids), others));
+  const askAboutSlips = () =>
+    askDespite(
+      'Проверьте цену',
+      slipDoubts(bought, materials, edited, paid),
+      {text, onPress: goOn},
+      {advice: OF_A_PACK},
+    );
   askDespite(
     'Цена 0 ₽?',
-    is_customer_supplied ? [] : freeDoubts(items, listMaterials(db), edited),
-    {text: edited ? 'Сохранить всё равно' : 'Провести всё равно', onPress: goOn},
+    freeDoubts(bought, materials, edited),
+    {text, onPress: askAboutSlips},
     {advice: PRICE_LATER},
   );
 }

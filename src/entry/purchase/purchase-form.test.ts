@@ -6,6 +6,7 @@ import {
   purchaseInput,
   purchaseLines,
   purchaseTotal,
+  slipDoubts,
   withMaterial,
   withNewLine,
 } from './purchase-form';
@@ -71,6 +72,28 @@ test.each<
     asked,
   );
 });
+
+test.each<[string, price: number, {written?: string; before?: number}, isAsked: boolean]>([
+  ['typed', 6900_00, {}, true],
+  ['a usual one', 70_00, {}, false],
+  ['of a coil that is asked about as such', 6900_00, {written: 'кг'}, false],
+  ['counted in metres', 6900_00, {written: 'м'}, true],
+  ['corrected', 6900_00, {before: 69_00}, true],
+  ['that stood so before', 6900_00, {before: 6900_00}, false],
+])(
+  'asks about a price a hundred times the last one: %s',
+  (_, price, {written, before}, isAsked) => {
+    const cards = [{id: 'cable', name: 'Кабель', unit: 'м'}];
+    const items = [{material_id: 'cable', qty: 1, price, written_unit: written}];
+    const edited = before
+      ? {purchase: {is_customer_supplied: false}, items: [{material_id: 'cable', price: before}]}
+      : null;
+    const doubts = slipDoubts(items, cards, edited, new Map([['cable', [68_00]]]));
+    expect(doubts.map(doubt => doubt.replaceAll('\u00a0', ' '))).toEqual(
+      isAsked ? ['«Кабель»: 6 900 ₽ за м, а раньше было 68 ₽.'] : [],
+    );
+  },
+);
 
 it('needs every line to be whole, and adds an empty one with a key of its own', () => {
   const lines = withNewLine([{...line('2', '100'), key: 4}]);

@@ -1,5 +1,14 @@
 import type {Money} from '#/domain';
-import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
+import {
+  countsAs,
+  formatRub,
+  kopecksToInput,
+  likelyPrice,
+  lineAmount,
+  perUnit,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
 import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
@@ -89,24 +98,46 @@ interface Edited {
   items: readonly Pick<PurchaseLine, 'material_id' | 'price'>[];
 }
 
-/**
- * What to ask before lines at no price are booked: a price that isn't known yet is typed as 0, too. Not about
- * those that were bought so before the purchase was opened.
- */
+/** The lines whose price has just been given: one that stood so when the purchase was opened isn't asked about. */
+function newlyPriced(items: readonly PurchaseLine[], edited: Edited | null): PurchaseLine[] {
+  const before = edited?.purchase.is_customer_supplied ? [] : (edited?.items ?? []);
+  return items.filter(
+    ({material_id: own, price}) =>
+      !before.some(line => line.material_id === own && line.price === price),
+  );
+}
+
+/** What to ask before lines at no price are booked: a price that isn't known yet is typed as 0, too. */
 export function freeDoubts(
   items: readonly PurchaseLine[],
   materials: readonly Pick<Material, 'id' | 'name'>[],
   edited: Edited | null,
 ): string[] {
-  const before = edited?.purchase.is_customer_supplied ? [] : (edited?.items ?? []);
-  const known = before.flatMap(line => (line.price === 0 ? line.material_id : []));
-  const names = items.flatMap(({price, material_id: own, new_material}) => {
-    if (price !== 0 || known.includes(own)) return [];
+  const names = newlyPriced(items, edited).flatMap(({price, material_id: own, new_material}) => {
+    if (price !== 0) return [];
     return new_material?.name ?? materials.find(({id}) => id === own)?.name ?? [];
   });
   if (names.length === 0) return [];
   const named = [...new Set(names)].map(name => `«${name}»`).join(', ');
   return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
+}
+
+/** What to ask before the price of a coil is booked for each of its metres. */
+export function slipDoubts(
+  items: readonly PurchaseLine[],
+  materials: readonly Pick<Material, 'id' | 'name' | 'unit'>[],
+  edited: Edited | null,
+  /** By material, what other purchases paid. */
+  paid: ReadonlyMap<string, readonly Money[]>,
+): string[] {
+  return newlyPriced(items, edited).flatMap(({price, material_id: own, written_unit}) => {
+    const card = materials.find(({id}) => id === own);
+    // What still counts in sacks is asked about for that.
+    if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
+    const usual = likelyPrice(price, paid.get(card.id) ?? []);
+    if (usual === null) return [];
+    return `«${card.name}»: ${formatRub(price)} ${perUnit(card.unit)}, а раньше было ${formatRub(usual)}.`;
+  });
 }
 
 /** The material turned out to be bought: lines without a price get what it costs on average. */
