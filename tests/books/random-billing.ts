@@ -59,7 +59,10 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
 
   function saveByBooks({id}: Report): void {
     saveSentEdits(db, id, linesOf(liveReport(db, id)), deps);
-    expect(changedReports(db, liveReport(db, id).object_id, id)).toEqual([]);
+    const others = changedReports(db, liveReport(db, id).object_id, id).filter(
+      ({isSaved}) => !isSaved,
+    );
+    expect(others).toEqual([]);
   }
 
   /** The next thing done about a bill. */

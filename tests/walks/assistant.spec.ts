@@ -299,7 +299,11 @@ test('a price that is corrected in the chat is asked about where the old one sta
   await ask(page, model, 'Розетка по 50', ['propose_set_prices', {object_id, changes, reason: ''}]);
   await button(page, 'Проверить').click();
   await button(page, 'Сохранить (1)').click();
-  await answer(page, /записанная работа, 10.шт: 5.000.₽, станет 500.₽/, 'Исправить и там');
+  await answer(
+    page,
+    /записанная работа, 10.шт: 5.000.₽, станет 500.₽/,
+    'Исправить записанную работу',
+  );
   await expect
     .poll(() => rows(page, 'SELECT total FROM outputs WHERE deleted_at IS NULL'))
     .toEqual([[500_00]]);

@@ -216,7 +216,11 @@ test('a mistyped price of a new work is mended with one answer, and a picked wor
   await page.getByRole('button', {name: /^Цена «Тёплый пол»/}).click();
   await page.getByRole('textbox', {name: /^Цена «/}).fill('800');
   await page.keyboard.press('Enter');
-  await answer(page, /записанная работа, 6.м²: 48.000.₽, станет 4.800.₽/, 'Исправить и там');
+  await answer(
+    page,
+    /записанная работа, 6.м²: 48.000.₽, станет 4.800.₽/,
+    'Исправить записанную работу',
+  );
   await expect(page.getByRole('dialog')).toBeHidden();
   expect(await books(page)).toContain('Баня: 4800 ₽, кабель 0');
 
@@ -228,7 +232,11 @@ test('a mistyped price of a new work is mended with one answer, and a picked wor
   await page.getByLabel('Цена, ₽').fill('900');
   await button(page, 'Добавить').click();
   await answer(page, 'В прайсе 800 ₽ за м², вы ввели 900 ₽.', 'Обновить расценку объекта');
-  await answer(page, /записанная работа, 6.м²: 4.800.₽, станет 5.400.₽/, 'Исправить и там');
+  await answer(
+    page,
+    /записанная работа, 6.м²: 4.800.₽, станет 5.400.₽/,
+    'Исправить записанную работу',
+  );
   // The record that is open here was corrected along with the others.
   await page.reload();
   await page.getByRole('textbox', {name: /^Объём, м²/}).fill('7');

@@ -181,7 +181,11 @@ test('a slip that is corrected by dictation is asked about where the old price s
   await speak(page, 'Надиктовать работы', 'Закончить');
   await button(page, 'Поменять цену').click();
   await button(page, 'Сохранить цены (1)').click();
-  await answer(page, /записанная работа, 10.шт: 5.000.₽, станет 500.₽/, 'Исправить и там');
+  await answer(
+    page,
+    /записанная работа, 10.шт: 5.000.₽, станет 500.₽/,
+    'Исправить и прайс по умолчанию',
+  );
   await expect
     .poll(() =>
       page.evaluate(() =>

@@ -226,7 +226,11 @@ test('a spoken price that becomes the object’s is asked about where the old on
   await dictate(page);
   await page.getByRole('switch', {name: /вы сказали 110/}).click();
   await button(page, 'Провести выработку').click();
-  await answer(page, /записанная работа, 10.м: 1.000.₽, станет 1.100.₽/, 'Исправить и там');
+  await answer(
+    page,
+    /записанная работа, 10.м: 1.000.₽, станет 1.100.₽/,
+    'Исправить записанную работу',
+  );
   // 130 × 110
   await expectShown(page, 'Выручка 14 300 ₽');
 });

@@ -1,6 +1,7 @@
 import {afterEach, describe, expect, it, vi} from 'vitest';
 import {stamp} from '#/db/deps';
 import {reports} from '#/db/schema/records';
+import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {
@@ -15,7 +16,7 @@ import {startLines} from '#/reports/lines/draft-lines';
 import {changedReports} from '#/reports/lines/report-changes';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
-import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
+import {closeDialog, currentDialog, shownButtons} from '#/ui/dialogs/app-alert';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {askAboutOldPrice} from './old-price';
 
@@ -83,8 +84,8 @@ afterEach(() => {
 
 describe('after the price of an object was corrected', () => {
   it.each([
-    ['Исправить и там', [PRICE], [1600_00, 3200_00], 1],
-    ['Только записанную работу', [MISTYPED], [1600_00, 3200_00], 0],
+    ['Исправить записанную работу', [MISTYPED], [1600_00, 3200_00], 0],
+    ['Исправить и прайс по умолчанию', [PRICE], [1600_00, 3200_00], 1],
     ['Оставить: новая цена на будущее', [MISTYPED], [16000_00, 32000_00], 0],
   ])('«%s» does so, and touches nothing else', (text, inDefault, work, told) => {
     const {db, correct, prices, offerOthers, done, recorded, cable, object, priced} =
@@ -127,12 +128,12 @@ describe('after the price of an object was corrected', () => {
       .values({...bill, period_from: '2026-03-01', period_to: '2026-03-10'})
       .run();
     expect(correct()?.message).toContain('2\u00a0м²: 16\u00a0000\u00a0₽, станет 1\u00a0600\u00a0₽');
-    answer('Исправить и там');
+    answer('Исправить записанную работу');
     expect(prices().work.sort()).toEqual([1600_00, 32000_00, 700_00, MISTYPED].sort());
   });
 
   it.each([
-    ['Исправить работу и открыть отчёт', [1600_00, 3200_00], 1],
+    ['Исправить отправленный отчёт', [1600_00, 3200_00], 1],
     ['Оставить: новая цена на будущее', [16000_00, 32000_00], 0],
   ])('tells of a bill that went out at the old one: «%s»', (text, work, opened) => {
     const {db, deps, house, correct, prices, openReports, done} = openMistyped({
@@ -164,7 +165,7 @@ describe('after the price of an object was corrected', () => {
     expect(correct(PRICE, sauna)).toBeNull();
     for (const {id} of listOutputs(db)) deleteOutput(db, id, deps);
     expect(correct()?.message).not.toContain('записанная');
-    answer('Исправить и там');
+    answer('Исправить прайс по умолчанию');
     expect(prices().default).toEqual([PRICE]);
     expect(correct(900_00)?.message).toContain('по умолчанию');
     answer('Оставить: цена этого объекта');
@@ -174,6 +175,31 @@ describe('after the price of an object was corrected', () => {
   });
 });
 
+it.each<[string, {isDone?: boolean; isSent?: boolean}, string]>([
+  ['recorded', {}, 'Исправить записанную работу'],
+  ['billed', {isSent: true}, 'Оставить: новая цена на будущее'],
+  ['in no record', {isDone: false}, 'Оставить: цена этого объекта'],
+])(
+  'answers first for this object alone where the work is %s',
+  (_, {isDone = true, isSent = false}, first) => {
+    const {db, deps, house, correct, prices, recorded} = openMistyped();
+    if (!isDone) for (const id of recorded) deleteOutput(db, id, deps);
+    const period = {from: '2026-03-01', to: '2026-03-11'};
+    if (isSent) {
+      const id = createReport(db, house, days => startLines(db, house, days), deps);
+      sendReport(db, id, {period, lines: startLines(db, house, period), format: 'pdf'}, deps);
+      const payment = {kind: 'in', category: 'customer_payment', amount: 48_000_00} as const;
+      createCashOp(db, {...payment, op_date: '2026-03-12', object_id: house}, deps);
+    }
+    const dialog = correct()!;
+    expect(shownButtons(dialog.buttons)[0]!.title).toBe(first);
+    expect(dialog.message.includes('уже принял или оплатил')).toBe(isSent);
+    answer(first);
+    expect(prices().default).toEqual([MISTYPED]);
+    expect(changedReports(db, house)).toEqual([]);
+  },
+);
+
 it('speaks of no bill that went out at the very price that is put back', () => {
   const {db, deps, house, correct, openReports} = openMistyped({alsoDefault: false});
   const days = {from: '2026-03-01', to: '2026-03-11'};
@@ -181,7 +207,7 @@ it('speaks of no bill that went out at the very price that is put back', () => {
   const lines = startLines(db, house, days);
   sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
   expect(correct()?.message).toContain('отправленный отчёт');
-  answer('Исправить работу и открыть отчёт');
+  answer('Исправить отправленный отчёт');
   expect(openReports).toHaveBeenCalled();
   expect(correct(MISTYPED)?.message).toBe(
     [
@@ -189,6 +215,6 @@ it('speaks of no bill that went out at the very price that is put back', () => {
       '• записанная работа, 6\u00a0м²: 4\u00a0800\u00a0₽, станет 48\u00a0000\u00a0₽',
     ].join('\n'),
   );
-  answer('Исправить и там');
+  answer('Исправить записанную работу');
   expect(changedReports(db, house)).toEqual([]);
 });

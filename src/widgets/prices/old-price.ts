@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {formatPeriod, formatRub, perUnit, qtyWithUnit} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
+import {hasAgreedTo} from '#/ledger/bills/billing';
 import type {BilledAtOldPrice, WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {
   billedAtOldPrice,
@@ -46,8 +47,8 @@ type Write = {
 };
 
 /**
- * After one price of an object was changed: asks what becomes of the old one where it still stands. A slip
- * is mended there at once, and a price that was agreed anew leaves all that was before as it is.
+ * After one price of an object was changed: asks what becomes of the old one where it still stands. Nobody
+ * can know whether it was a slip, or a new one was agreed with this customer.
  */
 export function askAboutOldPrice(
   db: Database,
@@ -64,7 +65,7 @@ export function askAboutOldPrice(
   if (!recorded && !billed && !isDefault) return done?.();
 
   const correct =
-    ({withDefault = isDefault, withBilled = false} = {}) =>
+    ({withDefault = false, withBilled = false} = {}) =>
     () => {
       const isDone = attempt(() =>
         db.transaction(tx => {
@@ -81,24 +82,23 @@ export function askAboutOldPrice(
   const places = [
     recorded && `• записанная работа, ${amountOf(recorded)}`,
     isDefault && '• прайс по умолчанию, с него начнётся следующий объект',
-    billed && `• ${reportsText(billed)}, ${amountOf(billed)} только с новой версией`,
+    billed && `• ${reportsText(db, billed)}, ${amountOf(billed)} только с новой версией`,
   ].filter(Boolean);
+  // The price was changed for this object: what lies beyond it is never the first answer.
+  const keep: DialogButton = {
+    text: recorded || billed ? 'Оставить: новая цена на будущее' : 'Оставить: цена этого объекта',
+    onPress: done,
+  };
+  const also = recorded ? 'Исправить и' : 'Исправить';
   const answers: (DialogButton | false | null)[] = [
-    (recorded !== null || isDefault) && {text: 'Исправить и там', onPress: correct()},
-    recorded &&
-      isDefault && {
-        text: 'Только записанную работу',
-        onPress: correct({withDefault: false}),
-      },
+    recorded ? {text: 'Исправить записанную работу', onPress: correct()} : keep,
+    isDefault && {text: `${also} прайс по умолчанию`, onPress: correct({withDefault: true})},
     billed && {
-      text: 'Исправить работу и открыть отчёт',
-      onPress: correct({withDefault: false, withBilled: true}),
+      text: `${also} ${billed.reports.length > 1 ? 'отправленные отчёты' : 'отправленный отчёт'}`,
+      style: 'destructive',
+      onPress: correct({withBilled: true}),
     },
-    {
-      text: recorded || billed ? 'Оставить: новая цена на будущее' : 'Оставить: цена этого объекта',
-      style: 'cancel',
-      onPress: done,
-    },
+    recorded && {...keep, style: 'cancel'},
   ];
   appAlert(
     `«${name}»: старая цена осталась`,
@@ -110,8 +110,11 @@ export function askAboutOldPrice(
 const amountOf = ({qty, unit, amount, corrected}: WorkAtOldPrice) =>
   `${qtyWithUnit(qty, unit)}: ${formatRub(amount)}, станет ${formatRub(corrected)}`;
 
-function reportsText({reports: [first, ...others]}: BilledAtOldPrice): string {
-  return others.length > 0
-    ? `отправленные отчёты (${others.length + 1})`
-    : `отправленный отчёт за ${formatPeriod(first!)}`;
+function reportsText(db: Database, {reports}: BilledAtOldPrice): string {
+  const isAgreed = reports.some(({id, objectId}) => hasAgreedTo(db, objectId, id));
+  const text =
+    reports.length > 1
+      ? `отправленные отчёты (${reports.length})`
+      : `отправленный отчёт за ${formatPeriod(reports[0]!)}`;
+  return isAgreed ? `${text} (заказчик уже принял или оплатил)` : text;
 }
