@@ -21,6 +21,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
 import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
 import {unpricedMaterial} from '#/ledger/money/used-material';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
@@ -131,11 +132,11 @@ function wishRoute(wishes: readonly BuyRow[]): Href {
     : {pathname: '/(tabs)/warehouse', params: {view: 'buy', at: String(Date.now())}};
 }
 
-function wanted(wishes: readonly BuyRow[]): Waiting[] {
+function wanted(wishes: readonly BuyRow[], where = 'Ещё в списке «Купить»'): Waiting[] {
   if (wishes.length === 0) return [];
   return [
     {
-      text: `Ещё в списке «Купить»: ${wishes.map(withQty).join(', ')}.`,
+      text: `${where}: ${wishes.map(withQty).join(', ')}.`,
       way: {label: 'Открыть «Купить»', route: wishRoute(wishes)},
     },
   ];
@@ -206,6 +207,9 @@ export interface LeftBehind {
   route: Href;
 }
 
+const leftOn = ({id, name: title}: BuildingObject, waiting: readonly Waiting[]): LeftBehind[] =>
+  waiting.map(({text: note, way: {route}}) => ({key: `${id}:${note}`, title, note, route}));
+
 /**
  * What has stayed behind on objects that are out of work, and the user hasn't hidden; begun records stand in
  * lists of their own.
@@ -224,28 +228,21 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
     hasOpenLines.has(id) || work.get(id)!.unrecorded > 0 || waitsForBill(balances.get(id)!);
   const hasStock = new Set(objectsWithOwnStock(db));
   const hidden = readDismissed(db);
-  return closed.flatMap(({id, name: title}) => {
-    const items = wishes.get(id) ?? [];
-    const bought = `Купить: ${items.map(withQty).join(', ')}`;
-    const waiting = [
+  const left = closed.flatMap(object => {
+    const {id} = object;
+    return leftOn(object, [
+      ...wanted(wishes.get(id) ?? [], 'Купить'),
       ...(isLookedAt(id) ? toBill(id, neverBilled(db, id, today)) : []),
       // Its receipt may have come late.
       ...(hasStock.has(id) ? lying(db, id, today) : []),
-    ];
-    return [
-      ...(items.length > 0 ? [{note: bought, route: wishRoute(items)}] : []),
-      ...waiting.map(({text, way}) => ({note: text, route: way.route})),
-    ]
-      .map(left => ({key: `${id}:${left.note}`, title, ...left}))
-      .filter(({key}) => !hidden.includes(key));
+    ]);
   });
+  return left.filter(({key}) => !hidden.includes(key));
 }
 
 /** The bills of objects in work that wait for a new version. */
 export function changedBills(db: Database): LeftBehind[] {
-  return listObjects(db).flatMap(({id, name: title}) =>
-    toSendAnew(id, changedReports(db, id)).map(({text: note, way: {route}}) => {
-      return {key: `${id}:${note}`, title, note, route};
-    }),
+  return listObjects(db).flatMap(object =>
+    leftOn(object, toSendAnew(object.id, changedReports(db, object.id))),
   );
 }

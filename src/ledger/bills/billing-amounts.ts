@@ -22,7 +22,7 @@ export function sumOfLineAmounts(qty: SQLWrapper, price: SQLWrapper, only?: SQL)
   return sql<number>`coalesce(sum(${rounded}) ${only && sql`filter (where ${only})`}, 0)`;
 }
 
-export interface ReportContents {
+interface ReportContents {
   /** What it bills for material. */
   material: Money;
   work: ReportedWork;

@@ -44,7 +44,7 @@ export interface CountedReport extends Omit<BilledReport, 'material' | 'work'> {
 }
 
 /** The reports that count as billed, by object and the first made first. */
-export function countedReportsByObject(
+function countedReportsByObject(
   db: Database,
   objectIds?: readonly string[],
 ): Map<string, CountedReport[]> {

@@ -82,20 +82,19 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const held = lines.get(report.id) ?? [];
     // Its lines are still to come from another device.
     if (held.length === 0 && report.total_fact > 0) return [];
-    const period = periodOf(report);
-    const inReport = report.total_billed;
-    const isSaved = report.edited_at !== null && isHeldEarlier(db, report);
-    const saved = isSaved ? [{id: report.id, period, inReport, now: inReport, isSaved}] : [];
+    const {id, total_billed: inReport} = report;
+    const same = {id, period: periodOf(report), inReport, now: inReport};
+    const saved = isHeldEarlier(db, report) ? [{...same, isSaved: true}] : [];
     const recorded = works.get(report.id) ?? [];
     const isOtherWork = holdsOtherWork(held, recorded);
     const isCorrected = recorded.some(work => work.last_change > readAt(report));
-    const used = material.filter(({date}) => isWithin(date, period));
+    const used = material.filter(({date}) => isWithin(date, same.period));
     // Making the report anew takes a hundred times as long as these sums.
     if (!isOtherWork && !isCorrected && !hasOtherMaterial(held, used)) return saved;
     const anew = linesAnew(db, report);
     const now = reportTotals(anew).billed;
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
-    const change = {id: report.id, period, inReport, now: isOtherBill ? now : inReport};
+    const change = isOtherBill ? {...same, now} : same;
     if (billsMore(change)) return [{...change, ...chargedSince(db, report, all)}];
     if (isOtherBill || (isOtherWork && !isCorrectedToBill(held, anew))) return [change];
     const told = storedLines(db, report.id);
@@ -105,6 +104,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
 }
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>
+  report.edited_at !== null &&
   holdsEarlierVersion(report, reportPayments(db, report.object_id).get(report.id)?.status);
 
 const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
