@@ -57,12 +57,12 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     expect(changedReports(db, report.object_id, id)).toEqual([]);
   }
 
-  function saveByBooks({id}: Report): void {
+  /** The bills that the books would make otherwise, whether or not the customer has their last version. */
+  const outdated = (site: string) => changedReports(db, site).filter(({isSaved}) => !isSaved);
+
+  function saveByBooks({id, object_id}: Report): void {
     saveSentEdits(db, id, linesOf(liveReport(db, id)), deps);
-    const others = changedReports(db, liveReport(db, id).object_id, id).filter(
-      ({isSaved}) => !isSaved,
-    );
-    expect(others).toEqual([]);
+    expect(outdated(object_id).map(change => change.id)).not.toContain(id);
   }
 
   /** The next thing done about a bill. */
@@ -118,7 +118,7 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   function expectNamed(): void {
     for (const {id: site} of ownSites()) {
       const sent = reportsOf(site).filter(report => report.sent_at !== null);
-      const changed = new Set(changedReports(db, site).map(change => change.id));
+      const changed = new Set(outdated(site).map(change => change.id));
       const billed = billedWork(site);
       const covered = sent.map(({id, period_from, period_to}) => {
         const lines = billed.filter(({report}) => report.id === id);
@@ -136,7 +136,7 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   /** Nothing is left to say once each reminder is followed. */
   function expectSettled(): void {
     for (const {id: site} of ownSites()) {
-      for (const {id} of changedReports(db, site)) saveByBooks(liveReport(db, id));
+      for (const {id} of changedReports(db, site)) send(id);
       expect(changedReports(db, site)).toEqual([]);
     }
     expectNamed();
