@@ -135,7 +135,7 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await expectWorker(
       'Мы должны (аванс) 157 ₽',
       'выплачено заказчиком 1 000 ₽',
-      ...[573, 270, 157].map(amount => `Заказчик отметил выплату ${amount} ₽`),
+      'Заказчик отметил выплату 1 000 ₽',
     );
   });
 
@@ -147,17 +147,19 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await field(owner, 'Заметка (её увидит бригада)').fill('наличными');
     await button(owner, 'Сохранить').click();
     await expectOwner('аванс 100 ₽', 943, 'заметка: наличными');
-    await expectWorker('Мы должны (аванс) 100 ₽', 'Заказчик изменил выплату: 100 ₽ - «наличными»');
+    await expect(shown(owner, 'правка ждёт связи')).toHaveCount(0);
+    await expectWorker('Мы должны (аванс) 100 ₽', 'Заказчик изменил выплату: 943 ₽ - «наличными»');
   });
 
   await test.step('it is cancelled as a whole, and what was paid indeed is entered anew', async () => {
     await button(owner, 'Отменить').click();
     await answer(owner, /943\s₽/, 'Отменить выплату');
-    await expectOwner('843 ₽', 0, 'по отчёту · отменена');
+    await expectOwner('843 ₽', 0);
+    await expect(shown(owner, /· отменена$/)).toHaveCount(3);
     await expectWorker(
       'Заказчик должен 843 ₽',
       'выплачено заказчиком 0 ₽',
-      'Заказчик отменил выплату 270 ₽',
+      'Заказчик отменил выплату 943 ₽',
     );
     await button(owner, 'Выплатить').click();
     await field(owner, 'Сумма, ₽').fill('673');
