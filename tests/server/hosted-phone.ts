@@ -24,7 +24,6 @@ function noFiles(): VerifiedTeamFiles {
     read: refuse,
     readToSend: refuse,
     hash: refuse,
-    fileId: refuse,
     upload: refuse,
     download: refuse,
     save: refuse,
