@@ -23,7 +23,7 @@ export function isSheet(file: Named): boolean {
   return SHEETS.includes(extensionOf(file)) || /spreadsheet|ms-excel|csv/.test(file.mime);
 }
 
-export type ShareKind = 'price' | 'receipt' | 'unknown';
+type ShareKind = 'price' | 'receipt' | 'unknown';
 
 export function guessKind(files: readonly Named[]): ShareKind {
   if (files.length === 0) return 'unknown';

@@ -1,5 +1,4 @@
 import {expect, it} from 'vitest';
-import {normalizeName} from '#/domain';
 import {matchMaterial, matchScore, similar, words, workCandidates} from './matching';
 
 const named = (names: string[]) => names.map(name => ({id: name, name}));
@@ -15,7 +14,7 @@ it.each([
   ['гофра 16', ['Гофра «16»', 'Гофра16', 'Гофра ПНД 16'], undefined, 0],
   [' - ', ['()'], undefined, 0],
 ])('matches «%s» among %j', (said, names, expected, confidence) => {
-  const match = matchMaterial(said, named(names), normalizeName);
+  const match = matchMaterial(said, named(names));
   expect([match.material?.name, match.confidence]).toEqual([expected, confidence]);
 });
 
@@ -26,14 +25,15 @@ it('compares works by the beginnings of the words that matter', () => {
 });
 
 it('offers the chosen work first, then the best few in the order of the list', () => {
-  const works = named(['Штроба в кирпиче', 'Монтаж щита', 'Штроба в бетоне', 'Штроба в гипсе']);
+  const chases = ['кирпиче', 'бетоне', 'гипсе', 'полу', 'нише', 'блоке'].map(
+    of => `Штроба в ${of}`,
+  );
+  const [brick, concrete, ...others] = chases;
+  const works = named(['Монтаж щита', ...chases]);
   const offered = (current: string | null) =>
-    workCandidates('штробил бетон', works, current, 2).map(work => work.name);
-  expect(offered(null)).toEqual(['Штроба в бетоне', 'Штроба в кирпиче']);
-  expect(offered('Монтаж щита')).toEqual(['Монтаж щита', 'Штроба в бетоне', 'Штроба в кирпиче']);
-  expect(offered('Штроба в бетоне')).toEqual([
-    'Штроба в бетоне',
-    'Штроба в кирпиче',
-    'Штроба в гипсе',
-  ]);
+    workCandidates('штробил бетон', works, current).map(work => work.name);
+  const best = [concrete, brick, ...others.slice(0, 3)];
+  expect(offered(null)).toEqual(best);
+  expect(offered('Монтаж щита')).toEqual(['Монтаж щита', ...best]);
+  expect(offered(concrete!)).toEqual([concrete, brick, ...others]);
 });

@@ -1,3 +1,4 @@
+import {normalizeName} from '#/domain';
 import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
@@ -27,11 +28,10 @@ function numberSignature(name: string): string {
 export function matchMaterial<Material extends Named>(
   name: string,
   materials: readonly Material[],
-  keyOf: (name: string) => string,
 ): MaterialMatch<Material> {
-  const key = keyOf(name);
+  const key = normalizeName(name);
   if (!key) return NO_MATCH;
-  const same = materials.filter(material => keyOf(material.name) === key);
+  const same = materials.filter(material => normalizeName(material.name) === key);
   if (same.length > 0) return theOnly(same, 1);
 
   const signature = numberSignature(name);
@@ -45,8 +45,7 @@ function theOnly<Material>(found: Material[], confidence: number): MaterialMatch
   return found.length === 1 ? {material: found[0]!, confidence} : NO_MATCH;
 }
 
-export const VOICE_CANDIDATES = 5;
-
+const MOST_CANDIDATES = 5;
 const SHORTEST_WORD = 3;
 const COMPARED_LETTERS = 4;
 
@@ -82,14 +81,13 @@ export function workCandidates<Work extends Named & {id: string}>(
   said: string,
   works: readonly Work[],
   currentId: string | null | undefined,
-  limit = VOICE_CANDIDATES,
 ): Work[] {
   const best = works
     .filter(work => work.id !== currentId)
     .map(work => ({work, score: matchScore(said, work.name)}))
     .filter(({score}) => score > 0)
     .sort((a, b) => b.score - a.score)
-    .slice(0, limit)
+    .slice(0, MOST_CANDIDATES)
     .map(({work}) => work);
   const current = works.find(work => work.id === currentId);
   return current ? [current, ...best] : best;

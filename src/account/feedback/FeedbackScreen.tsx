@@ -14,7 +14,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Input} from '#/ui/kit/Input';
 import {Screen} from '#/ui/kit/Screen';
-import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
+import {Body, IconText, Muted, Title, Warning} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {TickRow} from '#/ui/kit/TickRow';
 import {leave} from '#/ui/navigation/leave';
@@ -88,7 +88,7 @@ export function FeedbackScreen(opening: LetterOpening) {
           </View>
         </TickRow>
         <ReplyLines account={account} />
-        {form.failure && <Warning text={form.failure} />}
+        <Warning text={form.failure} />
         <Button
           title={sending ? 'Отправляем…' : form.isTried ? 'Повторить' : 'Отправить'}
           disabled={sending || !form.text.trim()}
@@ -126,14 +126,6 @@ function ReplyLines({account}: {account: AccountView | null}) {
   );
 }
 
-function Warning({text}: {text: string}) {
-  return (
-    <IconText icon="triangle-alert" tone="warn">
-      {text}
-    </IconText>
-  );
-}
-
 type SentCardProps = {id?: number; note?: string; willReply: boolean; onAnother: () => void};
 
 function SentCard({id, note, willReply, onAnother}: SentCardProps) {
@@ -142,7 +134,7 @@ function SentCard({id, note, willReply, onAnother}: SentCardProps) {
       <IconText icon="check" tone="ok" bold>
         {id === undefined ? 'Отзыв отправлен' : `Спасибо! Отзыв №${id} получен`}
       </IconText>
-      {note && <Warning text={note} />}
+      <Warning text={note} />
       <Muted>
         {willReply ? 'Если понадобится уточнить, ответим по номеру или почте аккаунта.' : WE_READ}
       </Muted>

@@ -3,15 +3,7 @@ import type {MatchedLine, PulledWork} from '#/assistant/proposals/proposal';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {
-  lineAmount,
-  normalizeName,
-  roundMoney,
-  roundQty,
-  rublesToKopecks,
-  toIsoDate,
-  unitsAgree,
-} from '#/domain';
+import {lineAmount, roundMoney, roundQty, rublesToKopecks, toIsoDate, unitsAgree} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
@@ -92,7 +84,7 @@ export function matchLines(
   return lines.map(line => {
     const name = line.name.trim();
     const unit = line.unit.trim();
-    const {material, confidence} = matchMaterial(name, materials, normalizeName);
+    const {material, confidence} = matchMaterial(name, materials);
     const said = isReceipt ? saidPrice(name, line.price_rub) : null;
     const average = isReceipt && material ? roundMoney(material.avg_price) : 0;
     const isDoubtful = said !== null || (material !== null && !unitsAgree(unit, material.unit));
@@ -126,7 +118,7 @@ export function buyPrefill(
 ): VoiceBuyDraft[] {
   const materials = nameableMaterials(db);
   const buys = lines.map(({name, qty, unit, who}) => {
-    const {material, confidence} = matchMaterial(name, materials, normalizeName);
+    const {material, confidence} = matchMaterial(name, materials);
     return {
       name,
       material_match: material && confidence === 1 ? material.id : null,

@@ -25,7 +25,7 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
-import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {Remark} from '#/widgets/forms/useRemarks';
@@ -183,11 +183,7 @@ function MaterialCard({objectId, material, run, mayReturn}: MaterialCardProps) {
     <Card>
       <Body bold>{name}</Body>
       <Muted>{stockLine(material)}</Muted>
-      {rejected_writeoffs > 0 && (
-        <IconText icon="triangle-alert" tone="warn">
-          {rejectedLine(material)}
-        </IconText>
-      )}
+      <Warning text={rejected_writeoffs > 0 && rejectedLine(material)} />
       {mayReturn && here > 0 && (
         <>
           <Field

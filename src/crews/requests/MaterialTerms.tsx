@@ -1,7 +1,7 @@
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
-import {IconText, Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {givenBefore} from './given-before';
 import {inboxFlags, termsLine} from './inbox-card';
 import type {OwnerSession} from './owner-session';
@@ -16,11 +16,7 @@ export function MaterialTerms({session, req, busy, run}: MaterialTermsProps) {
   const terms = termsLine(req);
   return (
     <>
-      {given && (
-        <IconText icon="triangle-alert" tone="warn">
-          {given}
-        </IconText>
-      )}
+      <Warning text={given} />
       {terms && <Muted>{terms}</Muted>}
       {inboxFlags(req).consentOffered && (
         <Button

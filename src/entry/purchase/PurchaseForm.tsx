@@ -28,7 +28,7 @@ import {Field} from '#/ui/kit/Field';
 import {Locked} from '#/ui/kit/Locked';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
-import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {readAmount} from '#/ui/numbers/typed-numbers';
@@ -198,11 +198,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             onChangeText={typed => change({supplier: typed})}
           />
           <DateField label="Дата документа" state={date} />
-          {opened.placeNote && place === null && (
-            <IconText icon="triangle-alert" tone="warn">
-              {opened.placeNote}
-            </IconText>
-          )}
+          <Warning text={place === null && opened.placeNote} />
           <PlaceChoice
             label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}

@@ -16,7 +16,7 @@ import {Field} from '#/ui/kit/Field';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
-import {IconText, Title} from '#/ui/kit/Text';
+import {Title, Warning} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -153,11 +153,7 @@ function FilledReceipt({
           onChangeText={typed => changeHead({supplier: typed})}
         />
         <DateField label="Дата документа" state={date} />
-        {placeNote && place === null && (
-          <IconText icon="triangle-alert" tone="warn">
-            {placeNote}
-          </IconText>
-        )}
+        <Warning text={place === null && placeNote} />
         <PlaceChoice
           label="Куда: склад или объект"
           none="На склад"

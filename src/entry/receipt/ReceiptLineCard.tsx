@@ -5,7 +5,7 @@ import type {ListedMaterial} from '#/ledger/stock/materials';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {Body, Muted, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {spacing} from '#/ui/theme';
@@ -113,11 +113,7 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
       : null);
   return (
     <>
-      {doubt && (
-        <IconText icon="triangle-alert" tone="warn">
-          {doubt}
-        </IconText>
-      )}
+      <Warning text={doubt} />
       {perPack !== null && (
         <>
           <Field

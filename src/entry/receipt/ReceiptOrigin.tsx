@@ -2,7 +2,7 @@ import {memo, useState} from 'react';
 import {StyleSheet} from 'react-native';
 import {isPdf} from '#/platform/kept-files';
 import {Card} from '#/ui/kit/Card';
-import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {Body, IconText, Muted, Warning} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';
 import {PhotoViewer} from '#/ui/photos/PhotoViewer';
 import {Thumbnail} from '#/ui/photos/Thumbnail';
@@ -32,9 +32,7 @@ export const ReceiptOrigin = memo(function ReceiptOrigin({opened}: {opened: Open
         </Card>
       )}
       {result.warnings.map((warning, index) => (
-        <IconText key={index} icon="triangle-alert" tone="warn">
-          {warning}
-        </IconText>
+        <Warning key={index} text={warning} />
       ))}
     </>
   );

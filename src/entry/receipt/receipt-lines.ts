@@ -80,7 +80,7 @@ function targetsAmong(materials: readonly Known[]) {
     // Only the very name counts, and looking for similar ones for sixty lines takes long.
     const key = normalizeName(name);
     const named = materials.filter((_, index) => keys[index] === key);
-    const {material} = matchMaterial(name, named, normalizeName);
+    const {material} = matchMaterial(name, named);
     return material && units.some(unit => unitsAgree(unit, material.unit)) ? material.id : 'new';
   };
 }

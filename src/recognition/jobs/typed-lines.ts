@@ -4,7 +4,7 @@ import {MAX_QTY} from '#/ledger/limits';
 import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 
 /** The figures of a recognised line, as they stand in its fields. */
-export interface TypedLine {
+interface TypedLine {
   qty: string;
   price: string;
 }

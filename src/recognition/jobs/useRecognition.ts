@@ -53,7 +53,7 @@ function isUntried(job: Job | null): boolean {
 }
 
 /** What a screen says of a job that has to wait. */
-export interface WaitingTexts {
+interface WaitingTexts {
   title: string;
   /** For one that waits for the network; the job's own reason follows. */
   offline: string;

@@ -8,7 +8,7 @@ import {ButtonRow} from '#/ui/kit/ButtonRow';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
-import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {Body, Muted, Warning} from '#/ui/kit/Text';
 import type {SourceNames} from './price-import';
 import type {ChangeCounts} from './review-row';
 import {countChanges} from './review-row';
@@ -186,11 +186,7 @@ function Summary({rows, counts, open}: SummaryProps) {
   return (
     <SpacedRow>
       <Muted>{summary}</Muted>
-      {unclear && (
-        <IconText icon="triangle-alert" tone="warn">
-          {unclear}
-        </IconText>
-      )}
+      <Warning text={unclear} />
       {unanswered && <Body>{unanswered}</Body>}
     </SpacedRow>
   );

@@ -8,7 +8,7 @@ import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
-import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {Body, Muted, Warning} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Chip} from './Chip';
 import type {SourceNames} from './price-import';
@@ -88,11 +88,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
           <Icon name={open ? 'chevron-up' : 'chevron-down'} size={20} color={palette.inkMuted} />
         </Pressable>
       </View>
-      {trouble && (
-        <IconText icon="triangle-alert" tone="warn">
-          {trouble}
-        </IconText>
-      )}
+      <Warning text={trouble} />
       <Variants row={row} files={files} onPick={pickPrice} />
       {becomesNew(row) && shows('name') && (
         <Field

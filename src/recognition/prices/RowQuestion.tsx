@@ -1,8 +1,8 @@
-import type {ReviewRow} from '#/domain';
+import type {ReviewRow, WorkRef} from '#/domain';
 import {canAccept, formatRub, isRecognised, isSettled, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
-import {Body, IconText} from '#/ui/kit/Text';
+import {Body, Warning} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {
   answerSimilar,
@@ -23,15 +23,21 @@ type RowQuestionProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
 /** What the row asks, and the ways to answer it other than by typing. */
 export function RowQuestion({row, onChange}: RowQuestionProps) {
   const {status, current, candidate} = row;
+  const leave = () => onChange(leaveOut(row));
   if (!isRecognised(row)) {
-    if (row.places) return <WhichPlace row={row} places={row.places} onChange={onChange} />;
-    return candidate ? (
-      <WhichWork row={row} onChange={onChange} />
-    ) : (
-      <SameWork row={row} onChange={onChange} />
+    return (
+      <>
+        {row.places ? (
+          <WhichPlace row={row} places={row.places} onChange={onChange} />
+        ) : candidate ? (
+          <WhichWork row={row} candidate={candidate} onChange={onChange} />
+        ) : (
+          <SameWork row={row} onChange={onChange} />
+        )}
+        <TextLink title={leaveTitle(row)} onPress={leave} />
+      </>
     );
   }
-  const leave = () => onChange(leaveOut(row));
   const isOpen = !isSettled(row);
   const isDoubted = isOpen && canAccept(row);
   return (
@@ -74,7 +80,6 @@ function SameWork({row, onChange}: RowQuestionProps) {
         kind="secondary"
         onPress={() => onChange(asOtherWork(row))}
       />
-      <TextLink title={leaveTitle(row)} onPress={() => onChange(leaveOut(row))} />
     </>
   );
 }
@@ -100,24 +105,16 @@ function WhichPlace({
         kind="secondary"
         onPress={() => onChange(placeRow(row, NOWHERE))}
       />
-      <TextLink title="Не сохранять" onPress={() => onChange(leaveOut(row))} />
     </>
   );
 }
 
 /** Asks whether the row is the known work that it resembles. */
-function WhichWork({row, onChange}: RowQuestionProps) {
-  const {candidate} = row;
-  if (!candidate) return null;
-  const warning = unitWarning(row);
+function WhichWork({row, candidate, onChange}: RowQuestionProps & {candidate: WorkRef}) {
   return (
     <>
       <Body>{`Похоже, это «${candidate.name}» (${pricePerUnit(candidate)}) - то же самое?`}</Body>
-      {warning && (
-        <IconText icon="triangle-alert" tone="warn">
-          {warning}
-        </IconText>
-      )}
+      <Warning text={unitWarning(row)} />
       <ButtonRow>
         <Button
           title="Да, обновить её"
@@ -130,7 +127,6 @@ function WhichWork({row, onChange}: RowQuestionProps) {
           onPress={() => onChange(answerSimilar(row, true))}
         />
       </ButtonRow>
-      <TextLink title="Не сохранять" onPress={() => onChange(leaveOut(row))} />
     </>
   );
 }

@@ -16,7 +16,7 @@ import {useBusy} from '#/ui/hooks/useBusy';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import type {RowScroller} from '#/ui/kit/LongScreen';
-import {IconText, Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedForm';
@@ -202,9 +202,7 @@ export function VoicePrices({
       )}
       {transcript !== '' && <Muted>{`«${transcript}»`}</Muted>}
       {warnings.map((warning, index) => (
-        <IconText key={index} icon="triangle-alert" tone="warn">
-          {warning}
-        </IconText>
+        <Warning key={index} text={warning} />
       ))}
     </>
   );

@@ -25,7 +25,7 @@ import {rememberLines} from './price-lines';
 import {refusedRows, restOfRows} from './refused-rows';
 import {knownWork} from './review-row';
 
-export interface ReviewOutcome {
+interface ReviewOutcome {
   /** New works. */
   added: number;
   /** Default prices that have changed. */

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, headingOf, lineKey, normalizeName, unitsAgree} from '#/domain';
+import {buildReview, headingOf, lineKey, unitsAgree} from '#/domain';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {matchMaterial} from '#/recognition/matching';
@@ -94,7 +94,7 @@ function planMaterials(db: Database, {materials}: PriceImportResult): ImportMate
   /** Of a name in the other alphabet, which the user sees beside the one that was read. */
   const spelledAlike = ({name, unit}: Pick<ImportMaterial, 'name' | 'unit'>) => {
     const inUnit = [...byId.values()].filter(card => unitsAgree(card.unit, cardUnit(unit)));
-    const {material, confidence} = matchMaterial(name, inUnit, normalizeName);
+    const {material, confidence} = matchMaterial(name, inUnit);
     return confidence === 1 ? material : null;
   };
   return materials.map(({material_match, confidence, ...recognised}, key) => {

@@ -18,7 +18,7 @@ import {knownWork} from './review-row';
 /** The ids of the works that an object has. */
 export type ObjectWorks = ReadonlySet<string>;
 
-export function incomingFromVoice({prices}: VoicePricesResult): IncomingRow[] {
+function incomingFromVoice({prices}: VoicePricesResult): IncomingRow[] {
   return prices.map(({work_match, work_name, ...price}, index) => ({
     ...price,
     key: `v${index}`,
@@ -27,7 +27,7 @@ export function incomingFromVoice({prices}: VoicePricesResult): IncomingRow[] {
   }));
 }
 
-export function refsOf({works}: VoicePricesContext): WorkRef[] {
+function refsOf({works}: VoicePricesContext): WorkRef[] {
   return works.flatMap(work => {
     const unit = normalizeUnit(work.unit);
     return unit ? {...work, unit} : [];
@@ -39,7 +39,7 @@ export function joinsObject({current}: ReviewRow, inObject?: ObjectWorks): boole
 }
 
 /** Even at its default price, a work that the object lacks is something to save. */
-export function markAdds(rows: readonly ReviewRow[], inObject?: ObjectWorks): ReviewRow[] {
+function markAdds(rows: readonly ReviewRow[], inObject?: ObjectWorks): ReviewRow[] {
   return rows.map(row =>
     row.status === 'same' && joinsObject(row, inObject)
       ? {...row, status: 'change', accept: row.price > 0}

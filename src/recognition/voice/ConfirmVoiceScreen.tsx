@@ -24,7 +24,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
-import {IconText, Muted, Title} from '#/ui/kit/Text';
+import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -135,9 +135,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
         {result.warnings.map((warning, index) => (
-          <IconText key={index} icon="triangle-alert" tone="warn">
-            {warning}
-          </IconText>
+          <Warning key={index} text={warning} />
         ))}
         <DateField label="Дата работ" state={date} />
       </Card>
@@ -203,9 +201,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <Title>Фото</Title>
         <PhotoStrip uris={draft.photos} coming={coming} onChange={form.setPhotos} />
         {draft.photos.length > 0 && included(draft.items).length === 0 && (
-          <IconText icon="triangle-alert" tone="warn">
-            Без работ фото не сохранятся.
-          </IconText>
+          <Warning text="Без работ фото не сохранятся." />
         )}
       </Card>
       <ToWarehouse

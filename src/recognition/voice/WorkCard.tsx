@@ -19,7 +19,7 @@ import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
-import {IconText} from '#/ui/kit/Text';
+import {Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -93,11 +93,7 @@ export const WorkCard = memo(function WorkCard({
               askAfter={askAfter}
             />
           )}
-          {unit && (
-            <IconText icon="triangle-alert" tone="warn">
-              {unit}
-            </IconText>
-          )}
+          <Warning text={unit} />
           <Field
             label={work ? `Объём, ${work.unit}` : 'Объём'}
             value={line.qty}

@@ -3,7 +3,7 @@ import {parseQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {Field} from '#/ui/kit/Field';
-import {IconText, Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
@@ -52,11 +52,7 @@ export const WriteoffCard = memo(function WriteoffCard({
             missing={{verb: 'Завести', onPress: name => onNewMaterial(line.key, name)}}
             onChange={material_id => onChange(line.key, {material_id})}
           />
-          {unit && (
-            <IconText icon="triangle-alert" tone="warn">
-              {unit}
-            </IconText>
-          )}
+          <Warning text={unit} />
           <Field
             label={`Количество, ${counted}`}
             value={line.qty}
@@ -64,11 +60,7 @@ export const WriteoffCard = memo(function WriteoffCard({
             parse={parseQty}
             calc
           />
-          {issue && (
-            <IconText icon="triangle-alert" tone="warn">
-              {issue}
-            </IconText>
-          )}
+          <Warning text={issue} />
           {source ? <Muted>{source}</Muted> : null}
         </>
       )}

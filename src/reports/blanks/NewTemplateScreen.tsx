@@ -13,7 +13,7 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
-import {IconText, Muted, Title} from '#/ui/kit/Text';
+import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {usePalette} from '#/ui/theme';
@@ -135,9 +135,7 @@ function Proposal({proposal}: {proposal: TemplateMapResult}) {
         <Card style={{borderColor: danger}}>
           <Title>Проверьте на превью</Title>
           {notes.map((note, index) => (
-            <IconText key={index} icon="triangle-alert" tone="warn">
-              {note}
-            </IconText>
+            <Warning key={index} text={note} />
           ))}
         </Card>
       )}

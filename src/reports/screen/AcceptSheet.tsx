@@ -6,7 +6,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
-import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {Body, Muted, Warning} from '#/ui/kit/Text';
 
 type AcceptSheetProps = AcceptanceSheet & {
   onAccept: (date: string) => void;
@@ -27,11 +27,7 @@ export function AcceptSheet({title, text, warning, onAccept, onClose}: AcceptShe
   return (
     <BottomSheet name={title} onClose={onClose}>
       <Body bold>{title}</Body>
-      {warning && (
-        <IconText icon="triangle-alert" tone="warn">
-          {warning}
-        </IconText>
-      )}
+      <Warning text={warning} />
       <Muted>{text}</Muted>
       <DateField label="Когда принял" state={day} max={today} />
       <Button title="Принят" disabled={!date} onPress={accept} />

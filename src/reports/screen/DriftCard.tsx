@@ -1,6 +1,6 @@
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {IconText, Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import type {ReportView} from './shown-blocks';
 
 type DriftCardProps = {drift: NonNullable<ReportView['drift']>; onSave: () => void};
@@ -9,9 +9,7 @@ type DriftCardProps = {drift: NonNullable<ReportView['drift']>; onSave: () => vo
 export function DriftCard({drift: {warning, text, button}, onSave}: DriftCardProps) {
   return (
     <Card>
-      <IconText icon="triangle-alert" tone="warn">
-        {warning}
-      </IconText>
+      <Warning text={warning} />
       <Muted>{text}</Muted>
       <Button title={button} icon="save" kind="secondary" onPress={onSave} />
     </Card>

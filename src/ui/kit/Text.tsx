@@ -63,6 +63,15 @@ export function IconText({icon, tone = 'default', bold, children}: IconTextProps
   );
 }
 
+/** Nothing without a text. */
+export function Warning({text}: {text: string | false | null | undefined}) {
+  return text ? (
+    <IconText icon="triangle-alert" tone="warn">
+      {text}
+    </IconText>
+  ) : null;
+}
+
 export function StatusBadge({status, label}: {status: string; label: string}) {
   const palette = usePalette();
   const color =

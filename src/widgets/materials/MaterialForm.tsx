@@ -5,7 +5,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-import {IconText, Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import type {FormFields} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from './material-fields';
 import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind, unitWarning} from './material-fields';
@@ -62,11 +62,9 @@ export function MaterialForm({
           value={fields.unit}
           onChange={unit => change({unit})}
         />
-        {initial && initial.unit !== fields.unit && (
-          <IconText icon="triangle-alert" tone="warn">
-            {unitWarning(initial, fields.unit)}
-          </IconText>
-        )}
+        <Warning
+          text={initial && initial.unit !== fields.unit && unitWarning(initial, fields.unit)}
+        />
         <Choice
           label="Тип"
           options={MATERIAL_KINDS}
