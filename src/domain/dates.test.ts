@@ -4,6 +4,7 @@ import {
   formatDate,
   formatMonth,
   isIsoDate,
+  isYearDoubtful,
   maskRuDate,
   monthPeriod,
   parseRuDate,
@@ -25,6 +26,17 @@ test.each([
   ['2025-01-01T00:00', false],
 ])('%s is a calendar date: %s', (text, real) => {
   expect(isIsoDate(text)).toBe(real);
+});
+
+test.each([
+  ['2026-03-12', false],
+  ['2025-03-13', false],
+  ['2025-03-12', true],
+  ['2025-03-01', true],
+  ['2025-02-10', false],
+  ['2024-03-10', false],
+])('on 12 March 2026 the year of %s is in doubt: %s', (day, isDoubtful) => {
+  expect(isYearDoubtful(day, new Date(2026, 2, 12, 18))).toBe(isDoubtful);
 });
 
 test('a day is the day on the local calendar', () => {

@@ -86,6 +86,12 @@ export function daysSince(date: string, now: Date): number {
   return Math.floor((now.getTime() - dayBegan) / DAY_MS);
 }
 
+/** Of what is entered, most is no older than two weeks: what would be but for its year is misread, or typed by habit. */
+export function isYearDoubtful(date: string, now: Date): boolean {
+  const age = daysSince(date, now) - 365;
+  return age >= 0 && age <= 14;
+}
+
 export function isIsoDate(text: string): boolean {
   if (!/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
   const [year = 0, month = 0, day = 0] = text.split('-').map(Number);

@@ -1,4 +1,4 @@
-import {formatDate, toIsoDate} from '#/domain';
+import {formatDate, isYearDoubtful, toIsoDate} from '#/domain';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 
 const EFFECTS = {
@@ -7,16 +7,21 @@ const EFFECTS = {
     'В «Деньги» сумма войдёт указанным днём, а долг, если это его оплата, уменьшится уже сейчас.',
 };
 
-/** For the button that books what was done or paid on a day: one to come is mostly a slip of the finger. */
+/** For the button that books what was done or paid on a day: one to come, or a year ago, is mostly a slip. */
 export function askAboutDay(
   day: string | null | undefined,
   book: () => void,
   booked: keyof typeof EFFECTS = 'record',
 ): void {
-  const today = toIsoDate(new Date());
-  const doubts =
-    day && day > today
-      ? [`Указано ${formatDate(day)}, а сегодня ${formatDate(today)}. ${EFFECTS[booked]}`]
-      : [];
-  askDespite('Этот день ещё не наступил', doubts, {text: 'Сохранить всё равно', onPress: book});
+  if (!day) return book();
+  const now = new Date();
+  const today = toIsoDate(now);
+  const ask = (title: string, effect: string) =>
+    askDespite(title, [`Указано ${formatDate(day)}, а сегодня ${formatDate(today)}. ${effect}`], {
+      text: 'Сохранить всё равно',
+      onPress: book,
+    });
+  if (day > today) ask('Этот день ещё не наступил', EFFECTS[booked]);
+  else if (isYearDoubtful(day, now)) ask('Год верный?', 'Запись войдёт в прошлый год.');
+  else book();
 }
