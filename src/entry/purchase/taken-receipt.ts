@@ -6,7 +6,6 @@ import {
   formatQty,
   groupBy,
   isAboutSame,
-  lineAmount,
   nearestKopeck,
   qtyWithUnit,
   roundQty,
@@ -22,7 +21,14 @@ import {
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
 import {withNewCards} from '#/ledger/buying/purchases';
-import {isOfOneSum, isPrintedAs, materialKey, materialOf} from '#/ledger/buying/same-purchase';
+import {
+  amountOf,
+  boughtMaterials,
+  isOfOneSum,
+  isPrintedAs,
+  materialKey,
+  materialOf,
+} from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
@@ -71,8 +77,7 @@ export function takePaper(
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
   const items = told.flatMap(one => one.items);
-  const paid = makingSum(asTold(tx, paper.items, items), totalToStore(paper.items));
-  const lines = withNewCards(tx, paid, deps);
+  const lines = withNewCards(tx, asTold(tx, paper.items, items), deps);
   const inputs = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
@@ -91,21 +96,22 @@ function asTold(
   lines: readonly PurchaseLine[],
   told: readonly PurchaseItem[],
 ): PurchaseLine[] {
-  return withToldCards(db, lines, told).map(line => {
-    const {material_id, written_unit} = line;
-    if (!written_unit || countsAs(written_unit, cardOf(db, line).unit)) return line;
-    const same = told.filter(one => one.material_id === material_id);
-    const amount = amountOf(line);
-    if (!isAboutSame(amount, sumKopecks(same.map(amountOf)))) return line;
-    const qty = roundQty(same.reduce((sum, one) => sum + one.qty, 0));
-    return {...line, qty, price: nearestKopeck(amount / qty), written_unit: undefined};
+  const said = boughtMaterials(told);
+  return [...groupBy(withToldCards(db, lines, told), materialKey)].flatMap(([key, same]) => {
+    const [line] = same;
+    const {written_unit} = line;
+    const known = said.find(one => one.key === key);
+    const amount = amountOf(same);
+    const isCounted = !written_unit || countsAs(written_unit, cardOf(db, line).unit);
+    if (!known || isCounted || !isAboutSame(amount, known.amount)) return same;
+    const {qty} = known;
+    const counted = {...line, qty, price: nearestKopeck(amount / qty), written_unit: undefined};
+    return makingSum([counted], amount);
   });
 }
 
-const amountOf = ({qty, price}: Pick<PurchaseLine, 'qty' | 'price'>) => lineAmount(qty, price);
-
 /**
- * A line that nobody has told takes the card of what was told and is printed as it. One that has a card of its own
+ * Material that nobody has told takes the card of what was told and is printed as it. One that has a card of its own
  * takes it only where the told material is used already, or that would be below zero.
  */
 function withToldCards(
@@ -114,19 +120,24 @@ function withToldCards(
   told: readonly PurchaseItem[],
 ): PurchaseLine[] {
   const [named, printed] = [materialOf(told), materialOf(lines)];
-  const missing = told
-    .filter(({material_id}) => !printed.has(material_id))
-    .map(one => ({...one, card: materialForRevert(db, one.material_id)}));
-  return lines.map(line => {
+  const missing = boughtMaterials(told)
+    .filter(({key}) => !printed.has(key))
+    .map(one => ({...one, card: materialForRevert(db, one.key)}));
+  const instead = new Map<string, string>();
+  for (const one of boughtMaterials(lines)) {
+    const line = lines.find(other => materialKey(other) === one.key)!;
     const {unit} = cardOf(db, line);
     const at = missing.findIndex(
-      ({card, ...one}) =>
-        !named.has(materialKey(line)) &&
-        (line.new_material || card.stock_qty < one.qty) &&
-        (card.unit === unit ? isPrintedAs(one, line) : isOfOneSum(one, line)),
+      ({card, ...known}) =>
+        !named.has(one.key) &&
+        (line.new_material || card.stock_qty < known.qty) &&
+        (card.unit === unit ? isPrintedAs(known, one) : isOfOneSum(known, one)),
     );
-    const [same] = at < 0 ? [] : missing.splice(at, 1);
-    return same ? {...line, new_material: null, material_id: same.material_id} : line;
+    if (at >= 0) instead.set(one.key, missing.splice(at, 1)[0]!.key);
+  }
+  return lines.map(line => {
+    const material_id = instead.get(materialKey(line));
+    return material_id ? {...line, new_material: null, material_id} : line;
   });
 }
 
@@ -191,10 +202,11 @@ export function changesByPaper(
   const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
   const told = purchases.flatMap(({items}) => items);
   const lines = asTold(db, paper.items, told);
-  const renamed = lines.flatMap((line, i) => {
+  const renamed = withToldCards(db, paper.items, told).flatMap((line, i) => {
     const printed = paper.items[i]!;
     if (line.material_id === printed.material_id) return [];
     return {
+      id: line.material_id!,
       kind: 'В чеке названо иначе',
       text: `${cardOf(db, line).name} - «${cardOf(db, printed).name}»`,
     };
@@ -215,12 +227,12 @@ export function changesByPaper(
     sumKopecks(purchases.map(({purchase}) => purchase.total)) === totalToStore(paper.items);
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
-  const isGuess = lines.some(({material_id: id}, i) => {
-    return id !== paper.items[i]!.material_id && unpriced.has(id!);
-  });
+  const isGuess = renamed.some(({id}) => unpriced.has(id));
   const isToldInPart = !isGuess && changed.every(({kind}) => kind === ADDED);
   return {
-    texts: [...kinds].map(([kind, ones]) => `${kind}: ${ones.map(({text}) => text).join('; ')}.`),
+    texts: [...kinds].map(
+      ([kind, ones]) => `${kind}: ${[...new Set(ones.map(({text}) => text))].join('; ')}.`,
+    ),
     isSure: isOfDay && (isOfSum || isToldInPart),
   };
 }

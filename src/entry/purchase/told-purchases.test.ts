@@ -1,6 +1,7 @@
 import {eq, isNull} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {materials, purchases, writeoffs} from '#/db/schema/ledger';
+import {makingSum} from '#/entry/receipt/paid-sum';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -361,21 +362,22 @@ test('glue that was told in kilos keeps them by a paper that counts sacks', () =
   expect(standing().reduce((sum, {total}) => sum + total, 0)).toBe(6200_70);
 });
 
-test('glue that was told in kilos stays on its card by a paper that prints sacks of another name', () => {
-  const {tell, bought, photograph, card, material, standing} = openShop();
-  const glue = material({name: 'Клей плиточный', unit: 'кг'});
-  const told = [tell([], {items: [{material_id: glue, qty: 75, price: 17_60}]})];
-  const sacks = {name: 'Ceresit CM 11 25кг', unit: 'шт', is_consumable: false};
-  const disc = {name: 'Диск', unit: 'шт', is_consumable: false};
-  const paper = bought([], {
-    items: [
-      {new_material: sacks, qty: 3, price: 440_00, written_unit: 'шт'},
-      {new_material: disc, qty: 1, price: 900_00, written_unit: 'шт'},
-    ],
-  });
-  const found = photograph(paper);
-  expect(found.told).toEqual(told);
-  found.take();
-  expect(card(glue)[0]).toBe(75);
-  expect(standing().map(({total}) => total)).toEqual([2220_00]);
-});
+test.each([
+  ['17,60 ₽ a kilo', 3, 440_00, 75],
+  ['a price that no kopecks make', 8, 560_00, 240],
+])(
+  'plaster told in kilos at %s stays on its card by a paper that prints sacks of another name',
+  (_, sacks, price, kilos) => {
+    const {tell, bought, photograph, card, material, standing} = openShop();
+    const plaster = material({name: 'Штукатурка гипсовая', unit: 'кг'});
+    const paid = sacks * price;
+    const line = {material_id: plaster, qty: kilos, price: Math.round(paid / kilos)};
+    const told = [tell([], {items: makingSum([line], paid)})];
+    const mix = {...newLine('Смесь сухая KNAUF', 'шт', sacks, price), written_unit: 'шт'};
+    const found = photograph(bought([], {items: [mix, newLine('Диск', 'шт', 1, 900_00)]}));
+    expect(found).toMatchObject({told, isSure: true});
+    found.take();
+    expect(card(plaster)[0]).toBe(kilos);
+    expect(standing().map(({total}) => total)).toEqual([paid + 900_00]);
+  },
+);

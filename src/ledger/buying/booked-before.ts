@@ -12,7 +12,7 @@ import {totalToStore} from '#/ledger/limits';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
 import type {Bought} from './same-purchase';
-import {isSamePaper, likest, toldOnPaper} from './same-purchase';
+import {boughtMaterials, isSamePaper, likest, toldOnPaper} from './same-purchase';
 
 /** A paper comes out of a pocket days later, and so does a purchase that is typed again. */
 export const DAYS_APART = 7;
@@ -86,7 +86,7 @@ function compared(
   return {
     day: printed?.doc_date === null ? null : doc_date,
     sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
-    lines,
+    materials: boughtMaterials(lines),
     hasPaper: isReceipt || hasPhoto,
   };
 }

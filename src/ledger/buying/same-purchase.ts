@@ -1,7 +1,22 @@
 import type {Money, Quantity} from '#/domain';
-import {daysSince, isAboutSame, lineAmount, localNoon, roundQty, sumKopecks} from '#/domain';
+import {
+  daysSince,
+  groupBy,
+  isAboutSame,
+  lineAmount,
+  localNoon,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
 import {summedQty} from '#/ledger/output/corrected-material';
 import type {PurchaseLine} from './purchases';
+
+/** All that was bought of one material, which may stand on several lines, at prices a kopeck apart. */
+export interface BoughtMaterial {
+  key: string;
+  qty: Quantity;
+  amount: Money;
+}
 
 /** What is compared of a purchase, whether it stands in the books or is to be entered. */
 export interface Bought {
@@ -9,7 +24,7 @@ export interface Bought {
   day: string | null;
   /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
   sums: readonly Money[];
-  lines: readonly PurchaseLine[];
+  materials: readonly BoughtMaterial[];
   /** Otherwise it was told: dictated, or typed from memory. */
   hasPaper: boolean;
 }
@@ -18,42 +33,43 @@ export interface Bought {
 export const materialKey = ({material_id, new_material}: PurchaseLine): string =>
   material_id ?? new_material?.name ?? '';
 
-/** One material may stand on several lines, at prices a kopeck apart. */
+export const amountOf = (lines: readonly PurchaseLine[]): Money =>
+  sumKopecks(lines.map(({qty, price}) => lineAmount(qty, price)));
+
+export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[] =>
+  [...groupBy(lines, materialKey)].map(([key, same]) => {
+    return {key, qty: roundQty(same.reduce((sum, {qty}) => sum + qty, 0)), amount: amountOf(same)};
+  });
+
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
-  summedQty(lines.map(line => [materialKey(line), line.qty]));
+  new Map(boughtMaterials(lines).map(({key, qty}) => [key, qty]));
 
 /** Sacks that were told in kilos are known by their sum. */
-export function isOfOneSum(told: PurchaseLine, line: PurchaseLine): boolean {
-  const printed = lineAmount(line.qty, line.price);
-  return printed > 0 && Math.abs(lineAmount(told.qty, told.price) - printed) * 100 < printed;
-}
+export const isOfOneSum = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
+  Math.abs(told.amount - printed.amount) * 100 < printed.amount;
 
 /** «Кабель» is printed as «ВВГнг 3х2,5», and known by its figures. */
-export const isPrintedAs = (told: PurchaseLine, line: PurchaseLine): boolean =>
-  isAboutSame(told.qty, line.qty) && (told.price === 0 || isAboutSame(told.price, line.price));
+export const isPrintedAs = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
+  isAboutSame(told.qty, printed.qty) &&
+  (told.amount === 0 || isAboutSame(told.amount / told.qty, printed.amount / printed.qty));
 
 const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame(qty, whole);
 
-const isAmong = (lines: readonly PurchaseLine[], whole: ReadonlyMap<string, Quantity>) =>
-  [...materialOf(lines)].every(([id, qty]) => isWithin(qty, whole.get(id) ?? 0));
-
 const holdsAll = (whole: Bought, part: Bought) =>
-  part.lines.every(line =>
-    whole.lines.some(other => materialKey(other) === materialKey(line) && isPrintedAs(line, other)),
+  part.materials.every(one =>
+    whole.materials.some(other => other.key === one.key && isPrintedAs(one, other)),
   );
 
 /** Half of it is enough; what another day had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
-  const printed = materialOf(paper.lines);
-  const shared = told.lines.filter(line => {
-    const there = printed.get(materialKey(line));
-    if (!there) {
-      return paper.lines.some(other => isPrintedAs(line, other) || isOfOneSum(line, other));
-    }
+  const shared = told.materials.filter(one => {
+    const there = paper.materials.find(({key}) => key === one.key);
+    if (!there)
+      return paper.materials.some(other => isPrintedAs(one, other) || isOfOneSum(one, other));
     // A digit too many shows only by the paper of that day.
-    return told.day === paper.day || isAboutSame(line.qty, there);
+    return told.day === paper.day || isAboutSame(one.qty, there.qty);
   });
-  return shared.length * 2 >= told.lines.length;
+  return shared.length * 2 >= told.materials.length;
 }
 
 /**
@@ -110,11 +126,13 @@ export function toldOnPaper<Told extends Bought>(paper: Bought, told: readonly T
 }
 
 /** Rounded, a small purchase would pass for what the rounding of another leaves of the paper. */
-function isAmongRest(paper: Bought, found: readonly Bought[], {sums, lines}: Bought): boolean {
+function isAmongRest(paper: Bought, found: readonly Bought[], {sums, materials}: Bought): boolean {
   const [whole, ...taken] = [paper, ...found].map(({sums: [sum = 0]}) => sum);
   const left = whole! - sumKopecks(taken);
-  const printed = materialOf(paper.lines);
-  const named = materialOf(found.flatMap(one => one.lines));
-  const rest = [...printed].map(([id, qty]) => [id, roundQty(qty - (named.get(id) ?? 0))] as const);
-  return left > 0 && (left === sums[0] || isAmong(lines, new Map(rest)));
+  const named = summedQty(found.flatMap(one => one.materials).map(({key, qty}) => [key, qty]));
+  const isThere = ({key, qty}: BoughtMaterial) => {
+    const printed = paper.materials.find(other => other.key === key)?.qty ?? 0;
+    return isWithin(qty, roundQty(printed - (named.get(key) ?? 0)));
+  };
+  return left > 0 && (left === sums[0] || materials.every(isThere));
 }

@@ -8,7 +8,7 @@ import {teamPayouts} from '#/db/schema/team';
 import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
-import {materialOf, mayBeSame} from '#/ledger/buying/same-purchase';
+import {mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
@@ -119,9 +119,10 @@ function repeatedOps(db: Database) {
  */
 function repeatedPurchases(db: Database): RepeatedEntry[] {
   const bought = readBought(db, isOneOf(purchases.id, soonAgainForOneSum(db)));
-  const alike = groupBy(bought, ({object_id, total, is_customer_supplied, lines}) =>
-    [object_id, total, is_customer_supplied, ...[...materialOf(lines)].sort()].join(),
-  );
+  const alike = groupBy(bought, ({object_id, total, is_customer_supplied, materials}) => {
+    const lines = materials.map(({key, qty}) => `${key} ${qty}`).sort();
+    return [object_id, total, is_customer_supplied, ...lines].join();
+  });
   return [...alike.values()].flatMap(same => {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
