@@ -368,7 +368,7 @@ test.each([
 ])(
   'plaster told in kilos at %s stays on its card by a paper that prints sacks of another name',
   (_, sacks, price, kilos) => {
-    const {tell, bought, photograph, card, material, standing} = openShop();
+    const {db, tell, bought, photograph, card, material, standing} = openShop();
     const plaster = material({name: 'Штукатурка гипсовая', unit: 'кг'});
     const paid = sacks * price;
     const line = {material_id: plaster, qty: kilos, price: Math.round(paid / kilos)};
@@ -379,5 +379,8 @@ test.each([
     found.take();
     expect(card(plaster)[0]).toBe(kilos);
     expect(standing().map(({total}) => total)).toEqual([paid + 900_00]);
+    expect(db.select().from(materials).where(eq(materials.name, 'Диск')).all()).toMatchObject([
+      {avg_price: 900_00},
+    ]);
   },
 );

@@ -44,14 +44,14 @@ test.each([
   expect(kept.map(({qty, price}) => [qty, price])).toEqual(lines);
 });
 
-it('keeps what was paid for each of two lines of one material', () => {
-  const before = [10, 20].map(qty => ({material_id: 'glue', qty, price: 620_00}));
-  const kept = atPaidSum(before, [before[0]!, {...before[1]!, qty: 40}]);
-  expect(kept.map(({qty, price}) => [qty, price])).toEqual([
-    [10, 620_00],
-    [40, 310_00],
-  ]);
-});
+test.each<[string, number, number[], number[][]]>([
+  ['of one material', 20, [40], [[40, 310_00]]],
+  ['beside sacks that are kilos now', 1, [30], [[10, 20_66], [20, 20_67]]],
+])('a line %s keeps what was paid for it', (_, old, [now], counted) => {
+  const before = [1, old].map(qty => ({material_id: 'glue', qty, price: 620_00}));
+  const kept = atPaidSum(before, [before[0]!, {...before[1]!, qty: now!}]);
+  expect(kept.map(({qty, price}) => [qty, price])).toEqual([[1, 620_00], ...counted]);
+}); // prettier-ignore
 
 test.each([
   ['three cans at the price of one litre', 18_500_00, {qty: 27, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 50\s900\s₽/, 18_500_00]],

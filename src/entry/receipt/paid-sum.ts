@@ -49,23 +49,20 @@ interface BoughtLine extends PricedLine {
   material_id?: string | null;
 }
 
-/** Ten sacks that are 250 kilos still cost what was paid: the lines at prices per kilo, which make the old sum. */
+/** Ten sacks that are 250 kilos still cost what was paid: the lines at prices per kilo, which make their old sums. */
 export function atPaidSum<Line extends BoughtLine>(
   before: readonly BoughtLine[],
   lines: readonly Line[],
 ): Line[] {
-  const paid: Money[] = [];
   const left = [...before];
-  const recounted = lines.map(line => {
+  return lines.flatMap(line => {
     const isSame = (old: BoughtLine) =>
       old.material_id === line.material_id && old.price === line.price;
     const at = left.findIndex(isSame);
     const [old = line] = at < 0 ? [] : left.splice(at, 1);
     const amount = amountOf(old);
-    paid.push(amount);
-    return {...line, price: nearestKopeck(amount / line.qty)};
+    return makingSum([{...line, price: nearestKopeck(amount / line.qty)}], amount);
   });
-  return makingSum(recounted, sumKopecks(paid));
 }
 
 /** So many times as much is seldom bought than was written, and the smallest sack holds as many kilos. */

@@ -124,6 +124,16 @@ test('the sum leaves out the lines that do not read, and is none beyond what mon
   expect(linesTotal([line('5000000000', '10000'), line('5000000000', '10000')])).toBeNull();
 });
 
+test('sacks that are booked as kilos take nothing off the line beside them', () => {
+  const items = [
+    receiptItem({name: 'Смесь 30 кг', qty: 10, price: 560_00, amount: 5600_00, material_match: 'mix'}),
+    receiptItem({name: 'Валик', qty: 1, price: 150_00, amount: 150_00}),
+  ];
+  const lines = receiptLines(items, [{id: 'mix', name: 'Штукатурка', unit: 'кг'}], false, 5750_00);
+  const booked = receiptInput(entry(lines), 'document', 5750_00).items;
+  expect(booked.map(({qty, price}) => [qty, price])).toEqual([[100, 18_66], [200, 18_67], [1, 150_00]]);
+}); // prettier-ignore
+
 describe('a job', () => {
   test('is booked once with its photos, which a later discard leaves alone', () => {
     const books = openBooks();

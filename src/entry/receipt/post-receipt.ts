@@ -12,7 +12,7 @@ import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
 import type {ReceiptLine} from './receipt-lines';
-import {paidFor, takenLines, unitOf} from './receipt-lines';
+import {isRecounted, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
 
 /** The form as the user has checked it. */
 export interface ReceiptEntry {
@@ -58,8 +58,12 @@ export function receiptInput(
   if (trouble) throw new DomainError(trouble.text);
   const taken = takenLines(lines);
   if (taken.length === 0) throw new DomainError('Нет позиций для прихода');
-  const priced = taken.map(purchaseLine);
   const paid = fromCustomer ? null : paidFor(taken, printed);
+  // What 240 kilos don't make of the sum of their sacks is no matter of other lines.
+  const priced = taken.flatMap(line => {
+    const own = [purchaseLine(line)];
+    return paid !== null && isRecounted(line) ? makingSum(own, paidForLine(line)) : own;
+  });
   const items = paid === null ? priced : makingSum(priced, paid);
   return {supplier, doc_date: docDate, object_id: place, items, is_customer_supplied: fromCustomer};
 }

@@ -148,7 +148,7 @@ export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
  * Three for 100 ₽ cost 33,33 ₽ each, and no price makes them 100 again. So a line counts with its sum on the
  * document as long as its price comes from that.
  */
-function paidForLine(line: ReceiptLine): Money {
+export function paidForLine(line: ReceiptLine): Money {
   const read = readLine(line);
   if (!read) return 0;
   const isPricedBySum = read.qty > 0 && priceBySum(line.amount, read.qty) === read.price;
@@ -220,15 +220,18 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
 export const unitOf = ({countedIn, docUnit, unit}: ReceiptLine): string =>
   countedIn ?? docUnit ?? unit;
 
+export const isRecounted = ({countedIn, docUnit, unit}: ReceiptLine): boolean =>
+  Boolean(countedIn) && !countsAs(docUnit ?? unit, countedIn!);
+
 /** Counted in another unit than on the document, a line still costs its sum: 13 sticks at 348 ₽ are 52 m at 87 ₽. */
 export function recounted(
   line: ReceiptLine,
   typed: string,
   countedIn: string,
 ): Partial<ReceiptLine> {
-  const {amount, docUnit, unit} = line;
+  const {amount} = line;
   const qty = roundQty(readQty(typed).value ?? 0);
-  const isPriced = amount > 0 && qty > 0 && !countsAs(docUnit ?? unit, countedIn);
+  const isPriced = amount > 0 && qty > 0 && isRecounted({...line, countedIn});
   return {
     qty: typed,
     countedIn,
