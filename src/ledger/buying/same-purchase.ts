@@ -8,7 +8,6 @@ import {
   roundQty,
   sumKopecks,
 } from '#/domain';
-import {summedQty} from '#/ledger/output/corrected-material';
 import type {PurchaseLine} from './purchases';
 
 /** All that was bought of one material, which may stand on several lines, at prices a kopeck apart. */
@@ -53,21 +52,23 @@ export const isPrintedAs = (told: BoughtMaterial, printed: BoughtMaterial): bool
   isAboutSame(told.qty, printed.qty) &&
   (told.amount === 0 || isAboutSame(told.amount / told.qty, printed.amount / printed.qty));
 
-const isWithin = (qty: Quantity, whole: Quantity) => qty <= whole || isAboutSame(qty, whole);
-
 const holdsAll = (whole: Bought, part: Bought) =>
   part.materials.every(one =>
     whole.materials.some(other => other.key === one.key && isPrintedAs(one, other)),
   );
 
+/** Under its own name, or under another that has its figures. */
+const printedAs = (told: BoughtMaterial, printed: readonly BoughtMaterial[]) =>
+  printed.find(({key}) => key === told.key) ??
+  printed.find(other => isPrintedAs(told, other) || isOfOneSum(told, other));
+
 /** Half of it is enough; what another day had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const shared = told.materials.filter(one => {
-    const there = paper.materials.find(({key}) => key === one.key);
-    if (!there)
-      return paper.materials.some(other => isPrintedAs(one, other) || isOfOneSum(one, other));
+    const there = printedAs(one, paper.materials);
     // A digit too many shows only by the paper of that day.
-    return told.day === paper.day || isAboutSame(one.qty, there.qty);
+    const isNear = told.day === paper.day || isAboutSame(one.qty, there?.qty ?? 0);
+    return there && (there.key !== one.key || isNear);
   });
   return shared.length * 2 >= told.materials.length;
 }
@@ -119,20 +120,29 @@ export function toldOnPaper<Told extends Bought>(paper: Bought, told: readonly T
   const first = likest(paper, told);
   if (!first) return [];
   const found = [first];
+  let rest = without(paper, first);
   for (const one of told) {
-    if (one !== first && one.day === first.day && isAmongRest(paper, found, one)) found.push(one);
+    if (one === first || one.day !== first.day || rest.sums[0] === 0) continue;
+    const next = without(rest, one);
+    if (next.sums[0] !== 0 && !next.hasAll) continue;
+    found.push(one);
+    rest = next;
   }
   return found;
 }
 
-/** Rounded, a small purchase would pass for what the rounding of another leaves of the paper. */
-function isAmongRest(paper: Bought, found: readonly Bought[], {sums, materials}: Bought): boolean {
-  const [whole, ...taken] = [paper, ...found].map(({sums: [sum = 0]}) => sum);
-  const left = whole! - sumKopecks(taken);
-  const named = summedQty(found.flatMap(one => one.materials).map(({key, qty}) => [key, qty]));
-  const isThere = ({key, qty}: BoughtMaterial) => {
-    const printed = paper.materials.find(other => other.key === key)?.qty ?? 0;
-    return isWithin(qty, roundQty(printed - (named.get(key) ?? 0)));
-  };
-  return left > 0 && (left === sums[0] || materials.every(isThere));
+/** What a paper leaves for others, and whether it has all that was told. */
+function without(paper: Bought, told: Bought): Bought & {hasAll: boolean} {
+  const [whole, paid] = [paper, told].map(({sums: [sum = 0]}) => sum) as [Money, Money];
+  const materials = [...paper.materials];
+  const lacking = told.materials.filter(one => {
+    const there = printedAs(one, materials);
+    if (!there) return true;
+    const {key, qty, amount} = there;
+    const taken = key === one.key ? one : there;
+    const rest = {key, qty: roundQty(qty - taken.qty), amount: amount - taken.amount};
+    materials[materials.indexOf(there)] = rest;
+    return rest.qty < 0 && !isAboutSame(taken.qty, qty);
+  });
+  return {...paper, sums: [whole - paid], materials, hasAll: lacking.length === 0};
 }
