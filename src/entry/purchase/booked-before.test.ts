@@ -267,6 +267,36 @@ test('a purchase that was told twice while both recordings waited is asked about
   expect(bookedBefore(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
 });
 
+test.each<[string, string, string, string, boolean]>([
+  ['of it on the next', '2026-03-10', 'cement', '2026-03-09', true],
+  ['of it on the same', '2026-03-09', 'cement', '2026-03-09', false],
+  ['of the next', '2026-03-10', 'cement', '2026-03-10', false],
+  ['of other material on the next', '2026-03-10', 'tape', '2026-03-09', false],
+])(
+  'a purchase that was told is asked about once more is told %s day: %s',
+  (_, said, name, doc_date, isAsked) => {
+    const {db, deps, material} = openBooks('2026-03-09T08:00:00.000Z');
+    const cards: Record<string, string> = {cement: material(), tape: material({name: 'Изолента'})};
+    const tell = (day: string) => {
+      deps.at(`${day}T12:00:00.000Z`);
+      const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+      const id = enqueueJob(db, {payload_uri: null, context}, deps);
+      takeJob(db, id, 0);
+      settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, doc_date: day})});
+      return id;
+    };
+    const bought = (qty: number, card: string, day: string): PurchaseInput => {
+      return {doc_date: day, items: [line(cards[card]!, qty, 500_00)]};
+    };
+    const [first, again] = ['2026-03-09', said].map(tell);
+    // Both have waited for a network.
+    deps.at('2026-03-10T18:00:00.000Z');
+    postJobReceipt(db, first!, bought(5, 'cement', '2026-03-09'), deps);
+    const found = bookedBefore(db, bought(15, name, doc_date), getJob(db, again!));
+    expect(found !== null).toBe(isAsked);
+  },
+);
+
 test('a purchase that is told again with one thing more or less is asked about, and a further one isn’t', () => {
   const {db, material, buy} = openBooks();
   const [glue, primer] = [material({name: 'Клей'}), material({name: 'Грунтовка'})];

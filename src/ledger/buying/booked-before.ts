@@ -6,9 +6,10 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
-import {groupBy} from '#/domain';
+import {groupBy, localDay} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {toldAt} from '#/ledger/output/recorded-work';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
 import type {Bought} from './same-purchase';
@@ -46,13 +47,31 @@ export function bookedBefore(
   const others = new Set(standing(db, 'purchase', leftOut));
   const known = readBought(db, isNear).filter(({id}) => !others.has(id));
   const papers = known.filter(one => one.hasPaper);
-  const similar = likest(entered, entered.hasPaper ? papers : known);
+  const similar =
+    likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
   if (similar) {
     return {what: isSamePaper(entered, similar) ? 'receipt' : 'similar', purchases: [similar]};
   }
   const told = known.filter(one => !one.hasPaper);
   const [first, ...more] = toldOnPaper(entered, told);
   return first ? {what: 'told', purchases: [first, ...more]} : null;
+}
+
+/** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */
+function comesBackTo(
+  db: Database,
+  known: readonly (Purchase & Bought)[],
+  entered: Bought,
+  job: Job | null,
+) {
+  if (job?.kind !== 'voice_receipt') return undefined;
+  const told = toldAt(db, known);
+  return known.find(
+    ({doc_date, llm_raw, created_at, materials}) =>
+      doc_date === entered.day &&
+      localDay(told.get(llm_raw) ?? created_at) !== localDay(job.created_at) &&
+      materials.some(({key}) => entered.materials.some(one => one.key === key)),
+  );
 }
 
 /** The purchases in the books with all by which they are compared. */

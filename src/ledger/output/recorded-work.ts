@@ -75,7 +75,10 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
 }
 
 /** When the user said what the records hold, of those that were dictated: they may have waited for a network. */
-function toldAt(db: Database, records: readonly Output[]): ReadonlyMap<string | null, string> {
+export function toldAt(
+  db: Database,
+  records: readonly Pick<Output, 'llm_raw'>[],
+): ReadonlyMap<string | null, string> {
   const {result_json, created_at} = llmJobs;
   const answers = records.flatMap(({llm_raw}) => llm_raw ?? []);
   const jobs = db.select({result_json, created_at}).from(llmJobs);
