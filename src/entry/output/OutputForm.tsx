@@ -18,6 +18,8 @@ import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
+import {beyondSpent} from '#/ledger/output/spent-without-work';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -132,13 +134,13 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const typedJob = jobId ?? entry.jobId;
   const book = useBookingInPlaceOf(typedJob);
   const askToBook = useWorkQuestion();
-  const bookOutput = (tx: Database) => {
+  const bookOutput = (tx: Database, spent?: readonly WriteoffLine[]) => {
     const {lines: items, refused} = works;
-    const filled = {state, items, refused, writeoffs: writeoffs.lines};
+    const filled = {state, items, refused, writeoffs: beyondSpent(writeoffs.lines, spent)};
     postOutput(tx, opened, filled, seedDeps);
   };
-  const post = useSave(() => {
-    book(bookOutput);
+  const post = useSave((spent?: readonly WriteoffLine[]) => {
+    book(tx => bookOutput(tx, spent));
     setPosted();
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));
@@ -154,6 +156,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           },
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
+      spent: writeoffs.spent,
       write: bookOutput,
       book: post,
     });

@@ -40,11 +40,12 @@ export function useOutputWriteoffs(
       saved !== null,
     );
     const lines = writeoffLines(norms, entry.extraWo);
-    if (!objectId) return {materials, norms: [], lines, warnings: []};
+    if (!objectId) return {materials, norms: [], lines, spent: [], warnings: []};
     const edited = mode === 'edit' ? saved : null;
     const given = edited ? givenUsedFor(db, edited.output.id).used : undefined;
     const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, given);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
+    const again = takenTwice(spent, materials, lines);
     return {
       materials,
       norms: norms.map(line => {
@@ -58,9 +59,10 @@ export function useOutputWriteoffs(
         return {...line, material, source};
       }),
       lines,
+      spent: again,
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
-        ...takenTwice(spent, materials, lines).map(issue => issue.text),
+        ...again.map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };

@@ -1,7 +1,7 @@
 import {expect, it, test} from 'vitest';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {spentWithoutWork, takenByWork, takenTwice} from './spent-without-work';
+import {beyondSpent, spentWithoutWork, takenByWork, takenTwice} from './spent-without-work';
 
 const DAY = '2026-03-10';
 
@@ -44,7 +44,7 @@ test.each([
     takenTwice(new Map([['used', 18]]), cards, [{material_id: 'norm', qty: 17.85}], by);
   const text =
     '«Труба ППР 25 мм»: 18\u00a0м за этот день уже списано вручную. Не спишите второй раз.';
-  expect(asked('вручную')).toEqual(asks ? [{material_id: 'norm', text}] : []);
+  expect(asked('вручную')).toEqual(asks ? [{material_id: 'norm', qty: 18, text}] : []);
   // What comes on top of the work is rightly another one.
   expect(asked('с работой')).toEqual([]);
 });
@@ -68,4 +68,16 @@ it('asks about material that the work of the day has taken, too', () => {
       record,
     },
   ]);
+});
+
+test.each([
+  ['the same', [2], []],
+  ['less', [1.5], []],
+  ['more', [52], [50]],
+  ['more, in two lines', [1, 5], [4]],
+])('of two pieces written off by hand, work that takes %s takes the rest', (_, qty, rest) => {
+  const other = {material_id: 'other', qty: 3};
+  const lines = qty.map(qty => ({material_id: 'valve', qty}));
+  const taken = beyondSpent([...lines, other], [{material_id: 'valve', qty: 2}]);
+  expect(taken).toEqual([...rest.map(qty => ({material_id: 'valve', qty})), other]);
 });

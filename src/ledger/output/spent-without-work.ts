@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit, unitsAgree, writeoffDay} from '#/domain';
+import {qtyWithUnit, roundQty, unitsAgree, writeoffDay} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {alikeMaterials} from '#/ledger/stock/similar-materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -54,7 +54,7 @@ export function takenTwice(
   cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
   by: 'вручную' | 'с работой' = 'вручную',
-): WriteoffIssue[] {
+): (WriteoffIssue & WriteoffLine)[] {
   const taken = lines.filter(line => line.qty > 0).map(line => line.material_id);
   return [...spent].flatMap(([id, qty]) => {
     const card = cards.get(id);
@@ -64,7 +64,21 @@ export function takenTwice(
       (by === 'вручную' ? taken.find(other => isAlike(cards.get(other), card)) : undefined);
     if (!again) return [];
     const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано ${by}. Не спишите второй раз.`;
-    return [{material_id: again, text}];
+    return [{material_id: again, qty, text}];
+  });
+}
+
+/** What the lines take beyond what was written off for them before. */
+export function beyondSpent(
+  lines: readonly WriteoffLine[],
+  spent: readonly WriteoffLine[] = [],
+): WriteoffLine[] {
+  const left = summedQty(spent.map(({material_id, qty}) => [material_id, qty]));
+  return lines.flatMap(line => {
+    const before = left.get(line.material_id) ?? 0;
+    if (before === 0) return line;
+    left.set(line.material_id, Math.max(0, roundQty(before - line.qty)));
+    return line.qty > before ? {...line, qty: roundQty(line.qty - before)} : [];
   });
 }
 

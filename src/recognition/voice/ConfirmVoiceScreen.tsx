@@ -10,7 +10,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
+import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
@@ -103,7 +103,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const [materials] = useDbQuery(() => listMaterials(db), [db], {still: true});
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
   const [stock] = useDbQuery(() => writtenRows(db), [db]);
-  const {issues, sources} = useMemo(
+  const {issues, sources, spent} = useMemo(
     () => previewWriteoffs(db, object.id, materials, draft, date.iso),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
@@ -215,6 +215,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         warnings={warnings}
+        spent={spent}
         leaveOut={form.leaveOut}
       />
     </Screen>
@@ -253,12 +254,22 @@ type FinishProps = {
   workDate: string | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
+  /** Material of the work that was written off by hand before. */
+  spent: readonly WriteoffLine[];
   /** Gives what is left then. */
   leaveOut: (recorded: RecordedWork) => VoiceConfirmDraft;
 };
 
 /** The three ways out: book, go on later, discard. */
-function Finish({dictation, draft, coming, workDate, warnings: issues, leaveOut}: FinishProps) {
+function Finish({
+  dictation,
+  draft,
+  coming,
+  workDate,
+  warnings: issues,
+  spent,
+  leaveOut,
+}: FinishProps) {
   const warnings = issues.map(issue => issue.text);
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
@@ -266,12 +277,13 @@ function Finish({dictation, draft, coming, workDate, warnings: issues, leaveOut}
   const goBack = () => leave(objectRoute);
 
   const askToBook = useWorkQuestion();
-  const book = (tx: Database) => postDictation(tx, dictation, draft, workDate, seedDeps);
+  const book = (tx: Database, taken?: readonly WriteoffLine[]) =>
+    postDictation(tx, dictation, draft, workDate, seedDeps, taken);
   const {askAbout, sheet} = useOldPriceQuestion(db);
   const post = useSave(
-    () => {
+    (taken?: readonly WriteoffLine[]) => {
       const before = listObjectPrice(db, dictation.object.id);
-      book(db).forEach(deleteFile);
+      book(db, taken).forEach(deleteFile);
       refreshQueueCounts();
       return correctedSince(db, dictation.object.id, before);
     },
@@ -287,6 +299,7 @@ function Finish({dictation, draft, coming, workDate, warnings: issues, leaveOut}
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       record: issues.find(issue => issue.record)?.record,
+      spent,
       write: tx => void book(tx),
       book: post,
       leaveOut: recorded => {

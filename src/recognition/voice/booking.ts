@@ -9,6 +9,7 @@ import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outp
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {
+  beyondSpent,
   spentByHand,
   spentWithoutWork,
   takenByWork,
@@ -20,6 +21,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, previewWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
@@ -110,12 +112,11 @@ export function previewWriteoffs(
   const byHand = (isWorked ? spentWithoutWork : spentByHand)(db, objectId, day);
   // Named without a work, it may be what the work of the day has taken, unless that was compared already.
   const byWork = isWorked || leftOut?.length ? [] : takenByWork(db, objectId, day, byId, used);
+  const again = takenTwice(byHand, byId, used);
   return {
-    issues: [
-      ...takenTwice(byHand, byId, used),
-      ...byWork,
-      ...issuesOnObject(db, objectId, byId, used),
-    ],
+    // Told alone, it may have come on top.
+    spent: isWorked ? again : [],
+    issues: [...again, ...byWork, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
 }
@@ -143,8 +144,9 @@ export function unitDoubts(
 }
 
 /**
- * Books all that is switched on, or nothing. `workDate` is null while its field names no day.
- * Gives the files that nothing needs any more: the caller deletes them.
+ * Books all that is switched on, or nothing; of material that was `spent` before, what goes beyond that.
+ * `workDate` is null while its field names no day. Gives the files that nothing needs any more: the caller
+ * deletes them.
  */
 export function postDictation(
   db: Database,
@@ -152,6 +154,7 @@ export function postDictation(
   draft: VoiceConfirmDraft,
   workDate: string | null,
   deps: ServiceDeps,
+  spent?: readonly WriteoffLine[],
 ): string[] {
   const materials = listMaterials(db);
   const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
@@ -168,7 +171,10 @@ export function postDictation(
     object_id: object.id,
     work_date: workDate,
     items: worked.map(line => workLine(line, works)),
-    writeoffs: writtenOff(draft).map(line => writeoffLine(line, materials)),
+    writeoffs: beyondSpent(
+      writtenOff(draft).map(line => writeoffLine(line, materials)),
+      spent,
+    ),
     source: 'voice_llm' as const,
     transcript: result.transcript,
     llm_raw: job.result_json,

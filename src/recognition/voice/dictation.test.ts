@@ -303,6 +303,7 @@ describe('booking', () => {
     };
     expect(preview({qty: '80'}).issues[0]?.text).toContain('100\u00a0м, списываете 110');
     expect(preview({qty: '80', include: false})).toEqual({
+      spent: [],
       issues: [],
       sources: new Map([[0, 'со склада 30\u00a0м']]),
     });

@@ -5,6 +5,7 @@ import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import type {Help, Proceeding} from '#/ui/dialogs/ask-despite';
@@ -25,9 +26,12 @@ interface Booking {
   advice: string;
   /** The work that has taken the same material already. */
   record?: string;
+  /** What was written off by hand before, and would be taken twice. */
+  spent?: readonly WriteoffLine[];
   /** What `book` writes. */
   write: (tx: Database) => void;
-  book: () => void;
+  /** With `spent`, what goes beyond that. */
+  book: (spent?: readonly WriteoffLine[]) => void;
   /** Takes what stands in the books out of the form. */
   leaveOut?: (recorded: RecordedWork) => void;
 }
@@ -40,16 +44,29 @@ export function useWorkQuestion(): (booking: Booking) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const askToBook = (booking: Booking) => {
-    const {work, doubts = [], warnings, advice, record, write, book, leaveOut} = booking;
+    const {
+      work,
+      doubts = [],
+      warnings,
+      advice,
+      record,
+      spent = [],
+      write,
+      book,
+      leaveOut,
+    } = booking;
     const refusal = {rehearse: () => rehearse(db, write)};
-    const askAboutMaterial = (bookIt: () => void) =>
+    const askAboutMaterial = (bookIt: Booking['book']) => {
+      const onlyRest = {text: 'Провести без уже списанного', onPress: () => bookIt(spent)};
+      const ways = spent.length > 0 ? [onlyRest] : [];
       askDespite(
         'Проверьте списание',
         warnings,
-        {text: 'Провести всё равно', onPress: bookIt, ...refusal},
-        record ? correctRecord(record) : {advice},
+        {text: 'Провести всё равно', onPress: () => bookIt(), ...refusal},
+        record ? correctRecord(record) : {advice, ways},
       );
-    const askAboutFigures = (bookIt: () => void) =>
+    };
+    const askAboutFigures = (bookIt: Booking['book']) =>
       askDespite('Проверьте количество', doubts, {
         text: 'Провести всё равно',
         onPress: () => askAboutMaterial(bookIt),
@@ -58,8 +75,8 @@ export function useWorkQuestion(): (booking: Booking) => void {
     // The second of two quick presses would find what the first has booked.
     const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
     if (!work || !recorded) return askAboutFigures(book);
-    const bookAgain = () => {
-      book();
+    const bookAgain: Booking['book'] = taken => {
+      book(taken);
       const {object_id, work_date: date} = work;
       acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
     };
