@@ -23,7 +23,9 @@ export function LyingWriteoff({objectId, date}: {objectId: string; date: string 
   const isBegun = usedLines(form.fields.lines).length > 0;
   const start = (
     <Card>
-      <Muted>Впишите, сколько израсходовано. Остальное останется на объекте.</Muted>
+      <Muted>
+        Впишите, сколько израсходовано сверх списанного с работами. Остальное останется на объекте.
+      </Muted>
       <Button
         title="Израсходовано всё"
         kind="secondary"

@@ -78,9 +78,9 @@ export function WriteoffsForm({
     return `позиций ${writeoffs.length}`;
   };
   const save = useSave(() => store(book), close);
-  // All that was left can't have been taken by the work.
-  const isRest = used.every(({lying, qty}) => lying === qty);
-  const stock = useStockAt(place, materials, writeoffs, isRest ? null : date.iso);
+  // What still lies there was taken by no work.
+  const isLying = used.every(({lying}) => lying !== undefined);
+  const stock = useStockAt(place, materials, writeoffs, isLying ? null : date.iso);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (

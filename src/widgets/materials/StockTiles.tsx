@@ -18,6 +18,11 @@ export function StockTiles({objectId, onNewMaterial}: StockTilesProps) {
           onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
         },
         {
+          icon: 'arrow-left-right',
+          label: 'Переместить сюда',
+          onPress: () => router.push({pathname: '/move/new', params: {to: objectId}}),
+        },
+        {
           icon: 'plus',
           label: 'Новый материал',
           onPress: onNewMaterial,
