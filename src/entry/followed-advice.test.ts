@@ -307,6 +307,16 @@ test.each<[string, (site: Site) => void]>([
       s.setNorm();
     },
   ],
+  [
+    'the form of the work was saved without the material that its norm asks for',
+    s => {
+      s.setNorm();
+      const typed = {qty: {[s.line]: '42'}, woOff: {[s.pipe]: true}};
+      s.post({objectId: s.site, workDate: DAY}, typed);
+      s.bill();
+      s.pay(8400_00);
+    },
+  ],
   ['a job was paid on the spot', s => (s.lay(10), s.pay(2000_00), s.close())],
   ['a bill was paid in round sums', s => (s.lay(10.02), s.bill(), s.pay(2000_00), s.close())],
 ])('nothing is advised where %s', (_, happens) => {

@@ -1,7 +1,10 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {bareWorkId} from '#/domain';
 import {MATERIAL_MISSING} from '#/ledger/buying/purchases';
+import {hideFinding} from '#/ledger/dismissed-findings';
+import {normMaterials} from '#/ledger/output/norm-material';
 import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
@@ -40,16 +43,17 @@ export function postOutput(
   requireVolumes(refused);
   const {newWork} = state.entry;
   if (newWork && isBegun(newWork)) throw new DomainError(NOT_ADDED);
-  if (mode === 'edit' && saved) {
-    const input = outputInput(state, items, writeoffs, saved);
-    updateOutput(db, saved.output.id, input, deps, state.move?.plan);
-    return;
-  }
-  const input = outputInput(state, items, writeoffs, null);
+  const edited = mode === 'edit' ? saved : null;
+  const input = outputInput(state, items, writeoffs, edited);
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
-    createOutput(tx, input, deps);
+    const id = edited
+      ? updateOutput(tx, edited.output.id, input, deps, state.move?.plan)
+      : createOutput(tx, input, deps);
+    // The form has shown what the norms ask for, and the user has left it out.
+    const isBare = !writeoffs.some(({qty}) => qty > 0) && normMaterials(tx, items).size > 0;
+    if (isBare) hideFinding(tx, bareWorkId(id), deps);
   });
 }
 
