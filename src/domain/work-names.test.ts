@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {matchWork, nameSimilarity, normalizeWorkName, WorkIndex} from './work-names';
+import {isContainedIn, matchWork, nameSimilarity, normalizeWorkName, WorkIndex} from './work-names';
 
 function work(id: string, name: string, unit = 'шт') {
   return {id, name, unit};
@@ -143,3 +143,14 @@ test.each([
     expect(matchWork(item, refs)).toMatchObject({kind: 'similar', ref: {id}});
   },
 );
+
+test.each([
+  ['Прокладка кабеля в гофре', 'Прокладка кабеля в штробе', false],
+  ['Штробление (бетон)', 'Штробление (кирпич)', false],
+  ['Монтаж подрозетника в бетон', 'Монтаж подрозетника в ГКЛ', false],
+  ['Установка унитаза подвесного', 'Установка унитаза', false],
+  ['Установка унитазов', 'Установка унитаза', true],
+  ['Точечный светильник', 'Светильник точечный накладной', true],
+])('«%s» may be «%s»: %s', (name, known, isMeant) => {
+  expect(isContainedIn(name, known)).toBe(isMeant);
+});

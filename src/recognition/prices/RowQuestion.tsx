@@ -1,5 +1,5 @@
 import type {ReviewRow, WorkRef} from '#/domain';
-import {canAccept, formatRub, isRecognised, isSettled, pricePerUnit} from '#/domain';
+import {canAccept, formatRub, isContainedIn, isRecognised, isSettled, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Body, Warning} from '#/ui/kit/Text';
@@ -111,21 +111,20 @@ function WhichPlace({
 
 /** Asks whether the row is the known work that it resembles. */
 function WhichWork({row, candidate, onChange}: RowQuestionProps & {candidate: WorkRef}) {
+  // «Прокладка кабеля в штробе» is hardly the one «в гофре».
+  const isOther = !isContainedIn(row.name, candidate.name);
+  const answer = (title: string, asNew: boolean) => (
+    <Button title={title} kind="secondary" onPress={() => onChange(answerSimilar(row, asNew))} />
+  );
+  const same = answer('Да, обновить её', false);
+  const other = answer('Нет, новая работа', true);
   return (
     <>
       <Body>{`Похоже, это «${candidate.name}» (${pricePerUnit(candidate)}) - то же самое?`}</Body>
       <Warning text={unitWarning(row)} />
       <ButtonRow>
-        <Button
-          title="Да, обновить её"
-          kind="secondary"
-          onPress={() => onChange(answerSimilar(row, false))}
-        />
-        <Button
-          title="Нет, новая работа"
-          kind="secondary"
-          onPress={() => onChange(answerSimilar(row, true))}
-        />
+        {isOther ? other : same}
+        {isOther ? same : other}
       </ButtonRow>
     </>
   );
