@@ -65,6 +65,21 @@ it('tells where the material comes from once the edit is booked', () => {
   expect(source(0, new Map())).toBe('всего 0\u00a0м');
 });
 
+it('names the customer’s material that may be meant, but for another unit', () => {
+  const {db, object, material, buy} = openBooks();
+  const [house, own, unit] = [object(), material(), 'м'];
+  const source = () => sourceLine(db, {id: own, name: 'Кабель', unit}, house, 10, new Map());
+  buy(own, 20, 5000);
+  const bring = (name: string, unit: string) =>
+    buy(material({name, unit}), 60, 0, house, {is_customer_supplied: true});
+  bring('Кабель-канал', 'шт');
+  expect(source()).toBe('со склада 10\u00a0м');
+  bring('Кабель 3×2,5', 'м');
+  expect(source()).toBe(
+    'со склада 10\u00a0м. На объекте лежит от заказчика: «Кабель 3×2,5», 60\u00a0м',
+  );
+});
+
 it('counts for a write-off what its place can give, not what lies on other objects', () => {
   const {db, object, crewObject, material, buy} = openBooks();
   const [house, dacha, crew] = [object(), object('Дача'), crewObject()];

@@ -6,6 +6,7 @@ import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {Material} from '#/ledger/stock/materials';
+import {sourceOrCustomers} from '#/ledger/stock/lying-stock';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
 import {availableForObject, placeQty} from '#/ledger/stock/places';
@@ -84,16 +85,18 @@ export function stockLine(
 /** Tells where the quantity will come from, and whether there is enough. */
 export function sourceLine(
   db: Database,
-  {id, unit}: Pick<Material, 'id' | 'unit'>,
+  material: Pick<Material, 'id' | 'name' | 'unit'>,
   objectId: string,
   qty: Quantity | null,
   returned: ReturnedMaterial,
 ): string {
+  const {id, unit} = material;
   const back = returned.get(id) ?? NOTHING_RETURNED;
   const available = availableAt(db, id, objectId, back);
   if (qty === null || qty <= 0) return `всего ${qtyWithUnit(available, unit)}`;
-  const source = sourceText(previewWriteoff(db, id, objectId, qty, back.again), unit);
-  return qty > available ? `${source} - не хватает` : source;
+  const taken = previewWriteoff(db, id, objectId, qty, back.again);
+  const source = sourceText(taken, unit) + (qty > available ? ' - не хватает' : '');
+  return sourceOrCustomers(db, objectId, material, taken, source);
 }
 
 /** What deserves a second look before the write-offs are booked. */

@@ -1,10 +1,14 @@
-import {and, eq, isNull, max} from 'drizzle-orm';
+import {and, eq, gt, isNull, max, ne, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {materials, objects, purchases, writeoffs} from '#/db/schema/ledger';
+import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
+import type {WriteoffAllocation} from '#/domain';
+import {qtyWithUnit, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
+import {alikeMaterials} from './similar-materials';
 import type {StockLine} from './warehouse';
 
 /**
@@ -24,6 +28,45 @@ export function lyingStock(db: Database, objectId: string): StockLine[] {
   return lines
     .map(line => ({...line, own: Math.min(line.own, inAll.get(line.material_id)!)}))
     .filter(({own}) => own > 0);
+}
+
+/**
+ * Names the customer's material on the object that may be meant instead of the user's own. Once some of it
+ * was written off, the user knows of it.
+ */
+export function customersInstead(
+  db: Database,
+  objectId: string,
+  {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
+): string | null {
+  const {material_id, object_id, customer_qty: qty} = materialStock;
+  const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
+  const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
+  const lying = db
+    .select({name: materials.name, unit: materials.unit, qty})
+    .from(materialStock)
+    .innerJoin(materials, eq(materials.id, material_id))
+    .where(
+      and(eq(object_id, objectId), gt(qty, 0), ne(material_id, id), notInArray(material_id, spent)),
+    )
+    .all()
+    .filter(card => unitsAgree(card.unit, unit));
+  const [meant] = alikeMaterials(name, lying);
+  return meant
+    ? `На объекте лежит от заказчика: «${meant.name}», ${qtyWithUnit(meant.qty, unit)}`
+    : null;
+}
+
+/** Where a write-off comes from, and what the customer has brought that may be meant instead. */
+export function sourceOrCustomers(
+  db: Database,
+  objectId: string,
+  material: Pick<Material, 'id' | 'name' | 'unit'>,
+  {objectOwn, warehouse}: WriteoffAllocation,
+  source: string,
+): string {
+  const instead = objectOwn + warehouse > 0 && customersInstead(db, objectId, material);
+  return instead ? `${source}. ${instead}` : source;
 }
 
 /** Whoever closes the object has been asked; only a receipt that came since is news. */

@@ -16,6 +16,7 @@ import {
   takenTwice,
 } from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {sourceOrCustomers} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
@@ -104,7 +105,9 @@ export function previewWriteoffs(
     const material = byId.get(line.material_id ?? '');
     const qty = usedQty(line);
     if (!material || qty === null) return [];
-    const source = sourceText(previewWriteoff(db, material.id, objectId, qty), material.unit);
+    const taken = previewWriteoff(db, material.id, objectId, qty);
+    const text = sourceText(taken, material.unit);
+    const source = sourceOrCustomers(db, objectId, material, taken, text);
     return {key: line.key, material_id: material.id, qty, source};
   });
   const day = workDate ?? '';

@@ -72,3 +72,19 @@ test('material that may be written off under another name is not written off onc
   buy(paint, 7.5, 300_00, site);
   expect(told().way.label).toBe('Списать израсходованное');
 });
+
+test('the customer’s cable is named as long as the work has taken the user’s instead', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks();
+  const [own, his] = [material({name: 'Кабель ВВГ 3×1,5'}), material({name: 'Кабель ВВГ 3×2,5'})];
+  buy(own, 100, 68_00);
+  buy(his, 60, 0, site, {is_customer_supplied: true});
+  const laying = priced('Прокладка кабеля', 100_00, 'м');
+  const record = work(laying, 50, '2026-03-12', {writeoffs: [{material_id: own, qty: 52.5}]});
+  const told = () => lyingMaterial(db, site, MARCH);
+  expect(told()?.text.replaceAll('\u00a0', ' ')).toMatch(
+    /^На объекте лежит от заказчика: «Кабель ВВГ 3×2,5», 60 м\. Если израсходован он, а не ваш «Кабель ВВГ 3×1,5»/,
+  );
+  expect(told()?.way.route).toMatchObject({params: {editId: record}});
+  createManualWriteoff(db, {material_id: his, qty: 50, object_id: site}, deps);
+  expect(told()).toBeNull();
+});

@@ -1,10 +1,10 @@
-import {and, between, eq, isNull, max} from 'drizzle-orm';
+import {and, between, eq, gt, isNull, max} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
+import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Period} from '#/domain';
 import {formatRub, isWorthReminding, unitsAgree} from '#/domain';
-import {lyingStock} from '#/ledger/stock/lying-stock';
+import {customersInstead, lyingStock} from '#/ledger/stock/lying-stock';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {objectStockValue} from '#/ledger/stock/warehouse';
 
@@ -22,7 +22,7 @@ export function lyingMaterial(
 ): LyingMaterial | null {
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
-  if (!isWorthReminding(value)) return null;
+  if (!isWorthReminding(value)) return usedInstead(db, objectId, period);
   const text = `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. `;
   const lacking = overdrawnOn(db, objectId).find(({unit}) =>
     lying.some(line => unitsAgree(line.unit, unit)),
@@ -45,6 +45,29 @@ export function lyingMaterial(
     text: `${text}Если он израсходован и ещё не списан, спишите его.`,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
+}
+
+/** The user's own material in the bill, though the customer has brought his. */
+function usedInstead(db: Database, objectId: string, {from, to}: Period): LyingMaterial | null {
+  const {id, name, unit} = materials;
+  const isOwn = and(isNull(writeoffs.deleted_at), gt(writeoffs.qty, writeoffs.customer_qty));
+  const isMeant = and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
+  const used = db
+    .select({editId: outputs.id, card: {id, name, unit}})
+    .from(outputs)
+    .innerJoin(writeoffs, and(eq(writeoffs.output_id, outputs.id), isOwn))
+    .innerJoin(materials, eq(id, writeoffs.material_id))
+    .where(and(isMeant, isNull(outputs.deleted_at)))
+    .groupBy(id)
+    .all();
+  for (const {editId, card} of used) {
+    const lying = customersInstead(db, objectId, card);
+    if (!lying) continue;
+    const advice = `Если израсходован он, а не ваш «${card.name}», исправьте выработку, иначе заказчик заплатит за свой материал.`;
+    const route = {pathname: '/output/new', params: {editId}} as const;
+    return {text: `${lying}. ${advice}`, way: {label: 'Открыть выработку', route}};
+  }
+  return null;
 }
 
 /** It was the work that used the material up. */
