@@ -56,6 +56,16 @@ describe('a write-off', () => {
     });
   });
 
+  it('by a crew member takes what has turned out to be the customer’s, but no other crew’s', () => {
+    const turned = {objectCustomer: 20, objectOwn: 1, reservedCustomer: 15, reservedOwn: 12};
+    expect(allocateGiven(turned, {customer: 0, own: 12}, 12)).toEqual({
+      customer: 5,
+      objectOwn: 1,
+      warehouse: 0,
+      short: 6,
+    });
+  });
+
   it('is split without loss and within what is free', () => {
     fc.assert(
       fc.property(places, asked, (stock, qty) => {

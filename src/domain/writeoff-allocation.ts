@@ -83,18 +83,26 @@ export function allocateObjectOnly(place: PlaceStock, qty: Quantity): ObjectAllo
   return {customer, objectOwn, warehouse: 0, short: rest};
 }
 
-/** A crew member writes off what they hold, so the reserves of the place play no part. */
+/**
+ * A crew member writes off what they hold, so the reserves of the place play no part. What they were handed as
+ * the owner's may have turned out to be the customer's, or the other way round: then no crew may hold that.
+ */
 export function allocateGiven(
-  place: Pick<PlaceStock, 'objectCustomer' | 'objectOwn'>,
+  place: PlaceStock,
   held: ObjectParts,
   qty: Quantity,
 ): ObjectAllocation {
+  const customer = free(Math.min(held.customer, place.objectCustomer));
+  const own = free(Math.min(held.own, place.objectOwn));
+  const turned = (lacking: Quantity, lying: Quantity, taken: Quantity, reserved = 0) =>
+    free(Math.min(lacking, lying - Math.max(taken, reserved)));
+  const {objectCustomer, objectOwn: lyingOwn, reservedCustomer, reservedOwn} = place;
   const available = {
-    customer: Math.max(0, Math.min(held.customer, place.objectCustomer)),
-    own: Math.max(0, Math.min(held.own, place.objectOwn)),
+    customer: customer + turned(held.own - own, objectCustomer, customer, reservedCustomer),
+    own: own + turned(held.customer - customer, lyingOwn, own, reservedOwn),
   };
-  const {customer, objectOwn, rest} = takeFrom(available, qty);
-  return {customer, objectOwn, warehouse: 0, short: rest};
+  const {customer: taken, objectOwn, rest} = takeFrom(available, qty);
+  return {customer: taken, objectOwn, warehouse: 0, short: rest};
 }
 
 /** Refuses a move of more than is available at its source. */

@@ -1,5 +1,11 @@
 import type {Money, Quantity} from '#/domain';
-import {allocateObjectOnly, allocateWriteoff, nearestKopeck, roundQty} from '#/domain';
+import {
+  allocateGiven,
+  allocateObjectOnly,
+  allocateWriteoff,
+  nearestKopeck,
+  roundQty,
+} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {CardBooks, Moment} from './books';
 import {Books} from './books';
@@ -194,8 +200,10 @@ class Replay {
       return {customer, own: roundQty(own + short - warehouse)};
     }
     if (this.ground.isCrews(record)) {
-      const customer = Math.min(record.customer, Math.max(0, objectCustomer));
-      return {customer, own: Math.min(record.own, Math.max(0, objectOwn))};
+      const took = roundQty(record.customer + record.own);
+      if (took <= 0) return {customer: 0, own: 0};
+      const {customer, objectOwn} = allocateGiven(lying, record, took);
+      return {customer, own: objectOwn};
     }
     const {own: reservedOwn, customer: reservedCustomer} = now.heldAt(place);
     const taken = allocateWriteoff({...lying, reservedOwn, reservedCustomer}, qty);

@@ -3,10 +3,12 @@ import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {MaterialQty, Quantity} from '#/domain';
-import {roundQty} from '#/domain';
+import {allocateGiven, roundQty} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {RecordRef} from '#/ledger/crews/origins';
-import {addGiven, reserveOf} from '#/ledger/crews/reserve';
+import type {CrewReserve} from '#/ledger/crews/reserve';
+import {addGiven, givenRowsOf, reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
+import type {Taken} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
 import {genOf, materialLines} from './request-terms';
@@ -35,16 +37,30 @@ export function journalGiven(
   now: string,
 ): void {
   const {id: ref_id, object_id} = request;
+  const idOf = (index: number) => uuid5(ref_id, `given:${genOf(request)}:${index}`);
+  if (givenRowsOf(db, ref_id, 'writeoff').some(({id}) => id === idOf(0))) return;
   let index = 0;
-  for (const {material_id, ...used} of entries) {
+  for (const {material_id, ...taken} of entries) {
+    const held = reserveOfPerson(db, object_id, material_id, request.member_id);
+    const {customer, objectOwn: own} = ofHolding(taken, held);
+    const used = {customer, own};
     for (const part of PARTS) {
       for (const {member_id, qty} of holders(db, request, material_id, part, used[part])) {
-        const id = uuid5(ref_id, `given:${genOf(request)}:${index++}`);
-        const row = {id, member_id, object_id, material_id, part, qty: -qty};
+        const row = {id: idOf(index++), member_id, object_id, material_id, part, qty: -qty};
         addGiven(db, {...row, source: 'writeoff', ref_id}, now);
       }
     }
   }
+}
+
+/** What was handed as the owner's may have turned out to be the customer's since, or the other way round. */
+export function ofHolding(taken: CrewReserve, held: CrewReserve): Taken {
+  const qty = roundQty(taken.customer + taken.own);
+  const asTaken = {customer: taken.customer, objectOwn: taken.own};
+  if (qty <= 0) return asTaken;
+  const used = allocateGiven({objectCustomer: held.customer, objectOwn: held.own}, taken, qty);
+  // The handover may come only later.
+  return used.short > 0 ? asTaken : used;
 }
 
 /** Under which of his crews he holds so much: the present one's comes first, as the server counts it. */

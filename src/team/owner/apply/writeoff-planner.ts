@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import type {ObjectAllocation, Quantity} from '#/domain';
+import type {Quantity} from '#/domain';
 import {allocateGiven, allocateObjectOnly, formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
 import {reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
@@ -8,8 +8,9 @@ import {elsewhereForCrew} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
-import type {WriteoffInput} from '#/ledger/stock/writeoff-booking';
+import type {Taken, WriteoffInput} from '#/ledger/stock/writeoff-booking';
 import type {UsedGiven} from './given-rows';
+import {ofHolding} from './given-rows';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
 /** One material on the object, as the lines so far leave it. */
@@ -25,14 +26,19 @@ interface Stock {
 /** A write-off that knows where it comes from. */
 export type Planned = Pick<WriteoffInput, 'material_id' | 'qty' | 'taken'>;
 
-function subtract({customer, objectOwn}: ObjectAllocation, ...stocks: CrewReserve[]): void {
+function subtract({customer, objectOwn}: Taken, ...stocks: CrewReserve[]): void {
   for (const stock of stocks) {
     stock.customer = roundQty(stock.customer - customer);
     stock.own = roundQty(stock.own - objectOwn);
   }
 }
 
-const onObject = ({lying}: Stock) => ({objectCustomer: lying.customer, objectOwn: lying.own});
+const onObject = ({lying, all}: Stock) => ({
+  objectCustomer: lying.customer,
+  objectOwn: lying.own,
+  reservedCustomer: all.customer,
+  reservedOwn: all.own,
+});
 
 /** Decides where each write-off of a request comes from, before any is booked. Never from the warehouse. */
 export function writeoffPlanner(db: Database, crew: {object_id: string; member_id: string}) {
@@ -62,18 +68,19 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
         `Не хватает выданного бригаде «${material.name}»: у неё ${held}, списано ${formatQty(qty)}. Передайте материал или поправьте запись`,
       );
     }
-    subtract(taken, lying, mine, all);
-    given.push({material_id, customer: taken.customer, own: taken.objectOwn});
+    const used = {customer: taken.customer, own: taken.objectOwn};
+    subtract(taken, lying);
+    subtract(ofHolding(used, mine), mine, all);
+    given.push({material_id, ...used});
     return {material_id, qty, taken};
   }
 
   /** Out of what lies on the object and no crew holds; gives how much of it that covers. */
   function byName(material_id: string, wanted: Quantity, shortAllowed: boolean): Planned {
     const stock = stockOf(material_id);
-    const {material, lying, all} = stock;
+    const {material, lying} = stock;
     if (material.is_reusable) return {material_id, qty: wanted};
-    const reserved = {reservedCustomer: all.customer, reservedOwn: all.own};
-    const taken = allocateObjectOnly({...onObject(stock), ...reserved}, wanted);
+    const taken = allocateObjectOnly(onObject(stock), wanted);
     if (taken.short > 0 && !shortAllowed) {
       const free = qtyWithUnit(Math.max(0, wanted - taken.short), material.unit);
       const lack = `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}`;

@@ -2,7 +2,8 @@ import {describe, expect, test, vi} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {addToJournal, recordOrigins} from '#/ledger/crews/origins';
-import {reserveOf} from '#/ledger/crews/reserve';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {listTrash} from '#/ledger/trash/trash';
@@ -15,7 +16,7 @@ import {
 } from '#/team/owner/apply/journal';
 import {everything} from '../../../../tests/books/books';
 import {AT, uuid} from '../../../../tests/server/team-replies';
-import {itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
+import {CREW, itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
 import {reverseLocal} from './reversal';
 import {inboxViews} from './stored-requests';
 import {finishUnaccept, reconcileOwner} from './unaccept';
@@ -101,6 +102,36 @@ test('a purchase that a crew has partly used names where the rest lies and what 
     '«Коробка» из этой закупки уже израсходован: на объекте 2\u00a0шт, в закупке 10. Сначала отмените приёмку того, на что его потратила бригада: 09.03.2026.',
   ]);
   expect([await finish(used), await finish(bought)]).toEqual(['done', 'done']);
+});
+
+test("material that turns out to be the customer's costs nothing in a crew's work, undone or not", async () => {
+  const {db, deps, house, buy, at, figures, work, apply, finish, ...books} = undoingBooks();
+  const named = {name: 'Плитка', unit: 'м²'};
+  const tile = books.material(named);
+  const bought = buy(tile, 20, 1200_00, house);
+  const handed = {object_id: house, member_id: CREW, material_id: tile, qty: 12};
+  addGiven(db, {...handed, id: uuid(1), part: 'own', source: 'handover', ref_id: uuid(2)}, AT);
+  const request = work({materials: [{...named, qty: 12, ref: tile}]});
+  await apply(request);
+  const state = () => [figures(), at(tile, house), at(tile, null), reserveOf(db, house, tile)];
+  const none = {own: 0, customer: 0};
+  const before = [{...WORKED, material: 14_400_00}, [8, 0], [0, 0], none];
+  expect(state()).toEqual(before);
+
+  const supplied = (id: string, is_customer_supplied: boolean) => {
+    const {purchase} = getPurchaseForEdit(db, id)!;
+    const items = [{material_id: tile, qty: 20, price: 1200_00}];
+    return updatePurchase(db, id, {...purchase, items, is_customer_supplied}, deps);
+  };
+  const theirs = supplied(bought, true);
+  const right = [WORKED, [0, 8], [0, 0], none];
+  expect(state()).toEqual(right);
+  expect(await finish(request)).toBe('done');
+  await apply({...request, apply_gen: 2});
+  expect(state()).toEqual(right);
+
+  supplied(theirs, false);
+  expect(state()).toEqual(before);
 });
 
 test('a stored undo that the owner has answered with "kept" since reverses nothing', async () => {
