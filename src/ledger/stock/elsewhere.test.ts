@@ -4,6 +4,7 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import {brigadeLinks} from '#/db/schema/team';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {localDay} from '#/domain';
+import {addGiven} from '#/ledger/crews/reserve';
 import {whatWaits} from '#/entry/object/what-waits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {collectInsights} from '#/notify/insights';
@@ -57,6 +58,21 @@ test.each([
     }
   },
 );
+
+test.each([
+  [0, 'На объекте «Дача» лежит 20\u00a0кг: переместите сюда, сколько взяли'],
+  [12, 'На объекте «Дача» лежит 8\u00a0кг: переместите сюда, сколько взяли'],
+  [20, 'На объекте «Дача» 20\u00a0кг у бригады: заберите на склад'],
+])('of 20 kg on another object a crew holds %d', (qty, advice) => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [here, there] = [object(), object('Дача')];
+  const glue = {name: 'Клей', unit: 'кг'};
+  const id = material(glue);
+  buy(id, 20, 19_00, there);
+  const given = {member_id: 'crew', object_id: there, material_id: id, part: 'own', qty} as const;
+  addGiven(db, {id: deps.newId(), ...given, source: 'handover', ref_id: 'give'}, deps.now());
+  expect(elsewhere(db, here, {id, ...glue})).toContain(advice);
+});
 
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;

@@ -76,19 +76,27 @@ export function hadOtherDevice(db: Database): boolean {
   return hasAny(db, teamState, eq(teamState.other_device, 1));
 }
 
-/** What was brought to another object may have been used here. */
+/** What was brought to another object may have been used here; a crew has to give back what it holds first. */
 function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
   const {material_id, object_id, own_qty} = materialStock;
-  const left =
-    place &&
-    db
-      .select({name: objects.name, qty: own_qty})
-      .from(materialStock)
-      .innerJoin(objects, eq(objects.id, object_id))
-      .where(and(eq(material_id, id), ne(object_id, place), gt(own_qty, 0), isOwnObject(object_id)))
-      .get();
-  return left
-    ? `На объекте «${left.name}» лежит ${qtyWithUnit(left.qty, unit)}: переместите сюда, сколько взяли`
+  const lying = place
+    ? db
+        .select({object: objects.id, name: objects.name, qty: own_qty})
+        .from(materialStock)
+        .innerJoin(objects, eq(objects.id, object_id))
+        .where(
+          and(eq(material_id, id), ne(object_id, place), gt(own_qty, 0), isOwnObject(object_id)),
+        )
+        .all()
+    : [];
+  const freeAt = (object: string) => roundQty(freeOwn(db, id, object));
+  const there = lying.find(({object}) => freeAt(object) > 0);
+  if (there) {
+    return `На объекте «${there.name}» лежит ${qtyWithUnit(freeAt(there.object), unit)}: переместите сюда, сколько взяли`;
+  }
+  const [held] = lying;
+  return held
+    ? `На объекте «${held.name}» ${qtyWithUnit(held.qty, unit)} у бригады: заберите на склад («Материал у бригады» → «Забрать остаток»), закупку не вносите`
     : null;
 }
 
