@@ -253,6 +253,31 @@ describe('material', () => {
     expect(books.at(card.id, house)).toEqual([left, 0]);
   });
 
+  test.each([
+    [true, 'Маяк', 8, 2],
+    [false, 'Маяк', 8, null],
+    [true, 'Кабель', 108, 2],
+    [false, 'Кабель', 108, 0],
+  ])(
+    'that the owner may yet repay (he does: %s) is written off whichever he accepts first: %s',
+    async (consent, name, qty, left) => {
+      const books = openOwnerBooks();
+      const {db, purchase, work, apply, house} = books;
+      const terms = {material_terms: 'given_only'} as const;
+      const bought = purchase({...terms, status: 'pending', lines: [itemLine({name})]});
+      const request = work({...terms, materials: [{name, unit: 'м', qty}]});
+      await storeFeed(db, [request, bought]);
+      await expectUntouched(books, request, {purchaseId: bought.id});
+
+      const decided = {...bought, status: 'approved', consent} as const;
+      await storeFeed(db, [request, decided]);
+      await apply(decided);
+      await apply(request);
+      const card = listMaterials(db).find(material => material.name === name);
+      expect(card ? books.at(card.id, house)[0] : null).toBe(left);
+    },
+  );
+
   test('what another owner has handed over is not what the crew names', async () => {
     const {db, handedOver, purchase, writeoff, apply, at, house} = openOwnerBooks();
     const line = itemLine({name: 'Труба', qty: 3});

@@ -55,8 +55,9 @@ export function writeoffMaterial_(
     const choice = choices[line];
     if (choice && 'existing' in choice) return choice.existing;
     const found = find(line, {name, unit});
-    if (found || missingAllowed) return found;
+    if (found) return found;
     const purchase = waitingPurchase(db, objectId, {name, unit});
+    if (!purchase && missingAllowed) return null;
     const missing = purchase
       ? `В справочнике нет «${name}» (${unit}). ${purchase.advice}`
       : `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;

@@ -35,8 +35,11 @@ export function waitingPurchase(
       const named = {name: name ?? '', unit: unit ?? ''};
       return ref ? ref === material.id : namesakeKey(named) === namesakeKey(material);
     });
+  // Until the owner has decided on it, he may yet agree to repay it.
+  const mayEnter = (request: OwnerRequest) =>
+    entersBooks(request.status === 'pending' ? {...request, consent: true} : request);
   const purchase = viewsWhere(db, and(eq(object_id, objectId), eq(kind, 'purchase'), mayWait)).find(
-    request => entersBooks(request) && appliedGen(db, request.id) === null && brings(request),
+    request => mayEnter(request) && appliedGen(db, request.id) === null && brings(request),
   );
   if (!purchase) return null;
   const day = purchase.date ? ` от ${formatDate(purchase.date)}` : '';
