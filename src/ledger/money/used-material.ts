@@ -86,8 +86,8 @@ export function usedMaterial(db: Database, {object_id, period}: Where): UsedMate
 }
 
 /** What was used on the object though it was never bought: its first receipt, and so its price, is still to come. */
-export function unpricedMaterial(db: Database, object_id: string): UsedMaterial[] {
-  const free = usedMaterial(db, {object_id}).filter(
+export function unpricedMaterial(db: Database, object_id: string, period?: Period): UsedMaterial[] {
+  const free = usedMaterial(db, {object_id, period}).filter(
     ({cost, qty, customer_qty}) => cost === 0 && (qty === null || qty > customer_qty),
   );
   const ids = free.map(line => line.material_id);

@@ -7,11 +7,13 @@ import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {addToPlace} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
+import {noteOtherDevice} from '#/sync/capture/state';
 import {openBooks} from '../../../tests/books/books';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {reportChecks} from './data-checks';
@@ -85,6 +87,23 @@ it('names missing material only where it was used', () => {
   deps.at('2026-03-12T09:00:00.000Z');
   use(first, 1);
   expect(missing()).toEqual([1, 1]);
+});
+
+it('names material whose price is still to come, be it from another device', () => {
+  const {db, deps, object, material} = openBooks();
+  const [site, sealing] = [object(), material({name: 'Гидроизоляция', unit: 'кг'})];
+  // As when another device's warehouse has brought it.
+  addToPlace(db, sealing, site, {own: 20}, deps);
+  db.update(materials).set({stock_qty: 20}).where(eq(materials.id, sealing)).run();
+  const checks = (from = TODAY) =>
+    reportChecks(db, site, {from, to: from}, TODAY).map(text => text.replaceAll('\u00a0', ' '));
+  expect(checks()).toEqual([]);
+  createManualWriteoff(db, {material_id: sealing, object_id: site, qty: 14}, deps);
+  const named = 'Материал ещё без цены: Гидроизоляция 14 кг. ';
+  expect(checks()).toEqual([`${named}Внесите чек.`]);
+  expect(checks('2026-03-01')).toEqual([]);
+  noteOtherDevice(db, deps.now(), deps.now());
+  expect(checks()).toEqual([expect.stringContaining(`${named}Если закупка внесена на другом`)]);
 });
 
 it('says that a price billed before the work began stands beside the work', () => {

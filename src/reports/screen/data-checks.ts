@@ -3,9 +3,17 @@ import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
-import {chargedWithoutRecords, formatPeriod, formatRub, isWithin, sumKopecks} from '#/domain';
+import {
+  chargedWithoutRecords,
+  formatPeriod,
+  formatRub,
+  isWithin,
+  qtyWithUnit,
+  sumKopecks,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
+import {unpricedMaterial} from '#/ledger/money/used-material';
 import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
@@ -29,6 +37,13 @@ export function reportChecks(
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const names = overdrawn.map(({name}) => name).join(', ');
   const found = elsewhere(db, null, ...overdrawn);
+  const unpriced = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId, period);
+  // What is lacking is named already.
+  const withoutPrice = unpriced.flatMap(({material_id, name, qty, unit}) =>
+    qty === null || overdrawn.some(({id}) => id === material_id)
+      ? []
+      : `${name} ${qtyWithUnit(qty, unit)}`,
+  );
   const drafts = outputDraftPool(db, objectId).filter(
     ({day}) => day === null || isWithin(day, period),
   );
@@ -46,6 +61,8 @@ export function reportChecks(
       `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
     names !== '' &&
       `Списано больше, чем ${came}: ${names}${found ? `. ${found}` : ' - возможно, не внесён чек или списан не тот материал'}.`,
+    withoutPrice.length > 0 &&
+      `Материал ещё без цены: ${withoutPrice.join(', ')}. ${hasOtherDevice(db) ? 'Если закупка внесена на другом вашем устройстве, откройте его: цена придёт с ним' : 'Внесите чек'}.`,
   ].filter(line => line !== false);
 }
 
