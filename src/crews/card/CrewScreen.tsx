@@ -170,7 +170,7 @@ function AccessCard({team, row}: CrewProps) {
         <Button
           title="Сохранить и выдать новый код"
           disabled={team.busy || selected.length === 0}
-          onPress={() => void team.reissueInvite(row, selected, row.label, openCrew)}
+          onPress={() => void team.reissueInvite(row, selected, openCrew)}
         />
       )}
       {isChanged && !isInvite && (

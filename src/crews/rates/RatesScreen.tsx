@@ -3,9 +3,7 @@ import {StyleSheet, View} from 'react-native';
 import type {OwnerTeamView} from '#/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
 import {fetchInbox, ownerSession} from '#/crews/requests/owner-session';
-import {seedDeps} from '#/db/app-db';
 import type {Rate} from '#/server/formats/team/crews';
-import {loadCrews} from '#/team/crews/crew-list';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -44,7 +42,7 @@ export function RatesScreen({id, object}: RatesScreenProps) {
 function CrewRates({id, object}: RatesScreenProps) {
   const team = useOwnerTeam();
   const {value, setValue, isLoading} = useCrewSetting(team, (api, space) =>
-    loadCrews(team.w.db, api, space, seedDeps).then(() => api.rates(space, id, object || null)),
+    api.rates(space, id, object || null),
   );
   const typed = useEarlierInput<RateDraft[]>();
   // Without a network the form doesn't open.

@@ -1,10 +1,8 @@
 import {StyleSheet, View} from 'react-native';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
-import {seedDeps} from '#/db/app-db';
 import {formatDate, localDay} from '#/domain';
 import type {MaterialTerms} from '#/ledger/crews/terms';
 import type {MaterialTermsView} from '#/server/formats/team/crews';
-import {loadCrews} from '#/team/crews/crew-list';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
@@ -34,9 +32,7 @@ function Terms({id}: {id: string}) {
     setValue,
     isLoading,
     reload,
-  } = useCrewSetting(team, (api, space) =>
-    loadCrews(team.w.db, api, space, seedDeps).then(() => api.materialTerms(space, id)),
-  );
+  } = useCrewSetting(team, (api, space) => api.materialTerms(space, id));
   const refresh = useScreenRefresh(team.w.account === null ? undefined : reload);
   const choose: TermsProps['onChoose'] = (mode, object) =>
     void team.ask((api, space) => api.saveMaterialTerms(space, id, mode, object), setValue);

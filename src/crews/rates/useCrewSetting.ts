@@ -1,6 +1,8 @@
 import {useEffect, useState} from 'react';
 import type {OwnerTeamView} from '#/crews/useOwnerTeam';
+import {seedDeps} from '#/db/app-db';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {loadCrews} from '#/team/crews/crew-list';
 
 /** What the server keeps of a crew, read when the screen opens: key the screen by what it shows. */
 export function useCrewSetting<T>(
@@ -10,7 +12,12 @@ export function useCrewSetting<T>(
   const isSignedIn = w.account !== null;
   const [value, setValue] = useState<T | null>(null);
   const [wasAsked, setWasAsked] = useState(false);
-  const [reload] = useState(() => () => ask(read, setValue));
+  // What an earlier crew of his had agreed on goes over to this one first.
+  const [reload] = useState(() => () => {
+    const load = (api: TeamApi, space: string) =>
+      loadCrews(w.db, api, space, seedDeps).then(() => read(api, space));
+    return ask(load, setValue);
+  });
   useEffect(() => {
     if (isSignedIn) void reload().then(() => setWasAsked(true));
   }, [isSignedIn, reload]);

@@ -110,7 +110,7 @@ it('changes crews and invites alike; a reissued invite has a new code and no col
   ]);
 
   const old = invites()[0]!;
-  await team.reissueInvite(old, [owner.garage.id], ' ', () => {});
+  await team.reissueInvite(old, [owner.garage.id], () => {});
   expect(invites()).toMatchObject([{label: 'Север 2', color: null, objects: [owner.garage.id]}]);
   expect(invites()[0]!.code).not.toBe(old.code);
   await team.cancelInvite(invites()[0]!);

@@ -179,20 +179,17 @@ export class OwnerTeam {
 
   /** The old code stops working first, since it holds one of the few places. */
   readonly reissueInvite = (
-    row: CrewRow,
+    {id, label}: CrewRow,
     objectIds: readonly string[],
-    name: string,
     created: Created,
-  ): Promise<void> => {
-    const label = name.trim() || row.label;
-    return this.ask(
+  ): Promise<void> =>
+    this.ask(
       async (api, space) => {
-        await api.revokeInvite(space, row.id);
+        await api.revokeInvite(space, id);
         return api.invite(space, this.phone.deps.newId(), objectIds, label);
       },
       invite => this.handOut(invite, label, created),
     );
-  };
 
   readonly rename = ({id, kind}: CrewRow, name: string, done?: Done): Promise<void> =>
     this.change(
