@@ -103,6 +103,13 @@ describe('what the audit looks over', () => {
     book('{"total": ');
     // A line was left out on purpose.
     book(read(5060_00), lines.slice(1));
+    // So was one beside sacks that became kilos, and no price of a kilo makes their sum.
+    const kilos = [18_66, 18_67].map((price, i) => ({
+      material_id: pipe,
+      qty: 100 * (i + 1),
+      price,
+    }));
+    book(read(5609_00), kilos);
     expect(told()).toEqual([]);
     const misread = book(read(5060_00));
     expect(told()).toEqual([

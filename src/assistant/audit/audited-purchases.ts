@@ -67,9 +67,17 @@ const missesPrinted = (() => {
 })();
 
 /** The printed total. Where lines were left out, or went to another place, it says nothing of the others. */
-export function printedTotal(read: string | null, lines: readonly unknown[]): Money | null {
+export function printedTotal(
+  read: string | null,
+  lines: readonly {material_id?: string | null; price: Money}[],
+): Money | null {
   const receipt = ReceiptResultSchema.safeParse(storedJson(read)).data;
-  return receipt && lines.length >= receipt.items.length ? receipt.total || null : null;
+  // A printed line whose sum no price makes is booked as two, a kopeck apart.
+  const printed = lines.filter(
+    ({material_id, price}) =>
+      !lines.some(other => other.material_id === material_id && other.price === price + 1),
+  );
+  return receipt && printed.length >= receipt.items.length ? receipt.total || null : null;
 }
 
 /** The printed total that the purchase should come to: less may be right, more never is. */

@@ -78,7 +78,7 @@ interface SavedPurchase {
  */
 export function sumDoubt(
   {purchase: {total, source, llm_raw}}: SavedPurchase,
-  lines: readonly PricedLine[],
+  lines: readonly BoughtLine[],
   kept: readonly PricedLine[],
 ): {text: string; paid: Money | null} | null {
   const [now, paid] = [lines, kept].map(own => sumKopecks(own.map(amountOf))) as [Money, Money];
