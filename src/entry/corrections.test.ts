@@ -189,10 +189,10 @@ const WAYS = {
 
   async cabinet(site: Site, before: Volume[], used: Used, after: Volume[]) {
     const {db, deps, house} = site;
-    const {now} = site.context;
+    const {now, sha1} = site.context;
     const output_id = site.record(before, used);
     const payload = {output_id, object_id: house, work_date: DAY, items: site.itemsOf(after)};
-    await applyOwnerCommand(db, {id: deps.newId(), kind: 'output_edit', payload}, {now});
+    await applyOwnerCommand(db, {id: deps.newId(), kind: 'output_edit', payload}, {now, sha1});
     return null;
   },
 };

@@ -3,6 +3,7 @@ import {teamState} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {openForTeam} from '#/sync/capture/opening';
+import {sha1Sync} from '#/sync/name-ids';
 import {applyOwnerCommand} from '#/team/owner/commands/application';
 import {contractorsBooks, NOW, TODAY} from './ledger/ten-years';
 import {timedWait} from './ledger/timing';
@@ -13,6 +14,7 @@ const ROUNDS = 5;
 export async function cabinetCommands(): Promise<void> {
   const {db, house: object_id, cable, materials} = contractorsBooks({yearsBefore: true});
   const deps = {now: () => NOW, newId: () => randomUUID()};
+  const sha1 = (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes));
   db.insert(teamState).values({id: 1}).onConflictDoNothing().run();
   openForTeam(db, object_id, deps);
 
@@ -20,7 +22,7 @@ export async function cabinetCommands(): Promise<void> {
     let best = Infinity;
     for (let round = 0; round < ROUNDS; round++) {
       const command = {id: randomUUID(), kind, payload: make(round)};
-      const apply = () => applyOwnerCommand(db, command, {now: deps.now});
+      const apply = () => applyOwnerCommand(db, command, {now: deps.now, sha1});
       best = Math.min(best, await timedWait(apply));
     }
     console.log(`${kind}, ${size}: ${best.toFixed(1)} ms (aim: ${aim})`);

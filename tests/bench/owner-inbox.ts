@@ -10,6 +10,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openForTeam} from '#/sync/capture/opening';
+import {sha1Sync} from '#/sync/name-ids';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {storedInbox} from '#/team/owner/inbox/waiting';
 import {ownerRequest, uuid} from '../server/team-replies';
@@ -114,6 +115,7 @@ async function timeAcceptance(books: Books): Promise<void> {
     Promise.resolve<OwnerRequest>({...request, id, status: 'approved'});
   const context = {
     now: () => NOW,
+    sha1: (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes)),
     saveFile: () => Promise.resolve(''),
   };
 

@@ -1,6 +1,7 @@
 import {beforeAll, describe, expect, it} from '@jest/globals';
 import {screen} from '@testing-library/react-native';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
+import {sha1Sync} from '#/sync/name-ids';
 import {applyOwnerCommand} from '#/team/owner/commands/application';
 import {fill, goBack, open, press, settle, startApp} from './app';
 import type {FilledBooks} from './filled-books';
@@ -89,6 +90,7 @@ describe('over filled books', () => {
           {id: seedDeps.newId(), kind: 'attach_photo', payload},
           {
             now: () => seedDeps.now(),
+            sha1: bytes => Promise.resolve(sha1Sync(bytes)),
             saveFile: id => Promise.resolve(`file:///${id}.jpg`),
           },
         );

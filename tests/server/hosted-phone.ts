@@ -24,6 +24,7 @@ function noFiles(): VerifiedTeamFiles {
     read: refuse,
     readToSend: refuse,
     hash: refuse,
+    fileId: refuse,
     upload: refuse,
     download: refuse,
     save: refuse,

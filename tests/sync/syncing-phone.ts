@@ -8,7 +8,8 @@ import {openAllForTeam} from '#/sync/capture/opening';
 import {ensureTeamTriggers} from '#/sync/capture/triggers';
 import {FileIntake} from '#/sync/files/file-intake';
 import type {TeamFileAdapters} from '#/sync/files/verified-files';
-import {VerifiedTeamFiles} from '#/sync/files/verified-files';
+import {teamFileId, VerifiedTeamFiles} from '#/sync/files/verified-files';
+import {sha1Sync} from '#/sync/name-ids';
 import {syncTeam} from '#/sync/pass/sync-team';
 import {rememberAccountName} from '#/team/passes/account-names';
 import type {ControlledStandIn} from '../server/controls';
@@ -98,6 +99,8 @@ function filesInMemory(api: RazuApi, files: Contents['files']): TeamFileAdapters
     read,
     readToSend: read,
     hash: bytes => Promise.resolve(digestOf(bytes)),
+    fileId: (space, uri, sha256) =>
+      teamFileId(space, uri, sha256, bytes => Promise.resolve(sha1Sync(bytes))),
     upload(space, fileId, bytes) {
       const uri = `file:///cache/${fileId}`;
       files.set(uri, Uint8Array.from(bytes));

@@ -1,5 +1,6 @@
 import type {ServiceDeps} from '#/db/deps';
 import type {RazuApi} from '#/server/client/team/razu-api';
+import {sha1Sync} from '#/sync/name-ids';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import type {CabinetDeps} from '#/team/owner/commands/runner';
 import type {Contents} from '../server/phone';
@@ -13,6 +14,7 @@ export function applyDepsInMemory(
 ): ApplyContext {
   return {
     now: () => deps.now(),
+    sha1: bytes => Promise.resolve(sha1Sync(bytes)),
     async saveFile(fileId) {
       const uri = `file:///team/requests/${fileId}.jpg`;
       const {bytes} = await api.downloadVerified(space, fileId);
@@ -23,6 +25,6 @@ export function applyDepsInMemory(
 }
 
 export function commandDepsInMemory(...phone: Parameters<typeof applyDepsInMemory>): CabinetDeps {
-  const {now, saveFile} = applyDepsInMemory(...phone);
-  return {now, nowMs: () => Date.parse(now()), saveFile: id => saveFile(id, 'image/jpeg')};
+  const {now, sha1, saveFile} = applyDepsInMemory(...phone);
+  return {now, sha1, nowMs: () => Date.parse(now()), saveFile: id => saveFile(id, 'image/jpeg')};
 }

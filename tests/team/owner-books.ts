@@ -7,6 +7,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {openForTeam} from '#/sync/capture/opening';
+import {sha1Sync} from '#/sync/name-ids';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import {applyRequestLocally} from '#/team/owner/apply/application';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
@@ -62,6 +63,7 @@ export function openOwnerBooks() {
 
   const context: ApplyContext = {
     now: () => deps.now(),
+    sha1: bytes => Promise.resolve(sha1Sync(bytes)),
     saveFile: id => Promise.resolve(`file:///team/requests/${id}.jpg`),
   };
 

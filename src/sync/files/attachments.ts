@@ -9,7 +9,7 @@ import type {RazuApi} from '#/server/client/team/razu-api';
 import {extensionOfCabinetFile, extensionOfType} from '#/server/files/file-kinds';
 import {AnyUuid} from '#/server/formats/team/values';
 import {TeamStore} from '#/sync/pass/store';
-import {deviceSha256, keepBytes} from './device-files';
+import {deviceSha1, deviceSha256, keepBytes} from './device-files';
 
 type Downloads = Pick<RazuApi, 'downloadVerified'>;
 
@@ -27,6 +27,7 @@ const damagedRequestFile = () => new DomainError('Файл заявки не п�
 export function deviceApplyDeps(api: Downloads, space: string) {
   return {
     now: nowIso,
+    sha1: deviceSha1,
     saveFile: (fileId: string, mime: string) =>
       kept(api, {
         space,
@@ -54,6 +55,7 @@ export function deviceCommandDeps(api: Downloads, space: string) {
   return {
     now: nowIso,
     nowMs: () => Date.now(),
+    sha1: deviceSha1,
     saveFile: deviceCommandFile(api, space),
     dropFile: deviceDropCommandFile(),
   };

@@ -17,7 +17,11 @@ import {randomBytes} from '#/platform/random';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import {extensionOfContent, uploadedAs} from '#/server/files/file-kinds';
 import {withSentPhoto} from '#/server/files/sent-photo';
-import {isTeamFileSize, sameBytes, VerifiedTeamFiles} from './verified-files';
+import type {Sha1} from '#/sync/name-ids';
+import {sha1Sync} from '#/sync/name-ids';
+import {isTeamFileSize, sameBytes, teamFileId, VerifiedTeamFiles} from './verified-files';
+
+export const deviceSha1: Sha1 = bytes => Promise.resolve(sha1Sync(bytes));
 
 export async function deviceSha256(bytes: Uint8Array): Promise<string> {
   return bytesToHex(new Uint8Array(await sha256Digest(bytes)));
@@ -34,6 +38,7 @@ export function deviceTeamFiles(
         read(uri),
       ),
     hash: deviceSha256,
+    fileId: (space, uri, sha256) => teamFileId(space, uri, sha256, deviceSha1),
 
     // From a copy, since the user may remove the photo between its digest and its upload.
     async upload(space, fileId, bytes, source) {

@@ -5,7 +5,8 @@ import type {StoredFile} from '#/server/formats/team/spaces';
 import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
 import type {FileField} from '#/sync/capture/fields';
 import {FILE_FIELDS} from '#/sync/capture/fields';
-import {uuid5} from '#/sync/name-ids';
+import type {Sha1} from '#/sync/name-ids';
+import {uuidV5} from '#/sync/name-ids';
 import {errorStatus, errorText} from '#/sync/pass/failures';
 import {filesNamedBy} from './coming-files';
 
@@ -31,6 +32,7 @@ export interface TeamFileAdapters {
   /** The bytes under which the file goes to the space: those of a JPEG for a photo that few could show. */
   readToSend(uri: string): Promise<Uint8Array>;
   hash(bytes: Uint8Array): Promise<string>;
+  fileId(space: string, uri: string, sha256: string): Promise<string>;
   upload(space: string, fileId: string, bytes: Uint8Array, uri: string): Promise<StoredFile>;
   /** With the digest that the server declares. */
   download(space: string, fileId: string): Promise<{bytes: Uint8Array; sha256: string}>;
@@ -50,8 +52,8 @@ export interface FileRegistry {
 }
 
 /** An upload that is repeated after an interruption addresses the same file on the server. */
-export function teamFileId(space: string, uri: string, sha256: string): string {
-  return uuid5(space, `team-file:${uri}:${sha256}`);
+export function teamFileId(space: string, uri: string, sha256: string, sha1: Sha1) {
+  return uuidV5(space, `team-file:${uri}:${sha256}`, sha1);
 }
 
 export function isTeamFileSize(size: number): boolean {
@@ -115,7 +117,7 @@ export class VerifiedTeamFiles {
     const bytes = await this.adapters.readToSend(uri).catch(() => null);
     if (!bytes) return null;
     const sha256 = await this.adapters.hash(bytes);
-    return {id: teamFileId(store.space(), uri, sha256), sha256};
+    return {id: await this.adapters.fileId(store.space(), uri, sha256), sha256};
   }
 
   /** Finds out which of the files that the records name the phone has lost. */
@@ -184,7 +186,7 @@ export class VerifiedTeamFiles {
     if (known) return known;
 
     const space = store.space();
-    const id = teamFileId(space, uri, sha256);
+    const id = await this.adapters.fileId(space, uri, sha256);
     const stored = await this.adapters.upload(space, id, bytes, uri).catch((error: unknown) => {
       if (!FILE_REFUSALS.includes(errorStatus(error))) throw error;
       throw new TeamRecordError(`Сервер не принял файл: ${errorText(error)}`, field);

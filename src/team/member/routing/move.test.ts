@@ -1,16 +1,20 @@
 import {expect, it} from 'vitest';
 import {teamState} from '#/db/schema/team';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import type {Sha1} from '#/sync/name-ids';
+import {sha1Sync} from '#/sync/name-ids';
 import {listDrafts} from '#/team/member/drafts/free-drafts';
 import {openBooks} from '../../../../tests/books/books';
 import {CABLE, shareObject} from '../../../../tests/team/shared-object';
 import {describeMovePlan, moveTodayToBrigade, planMoveToBrigade} from './move';
 
 const TODAY = '2026-03-10';
+const digest: Sha1 = bytes => Promise.resolve(sha1Sync(bytes));
 const photos = (count: number) => Array.from({length: count}, (_, n) => `file:///photos/${n}.jpg`);
 
 function twins() {
@@ -35,11 +39,11 @@ function twins() {
     }),
     enter: (input: Partial<OutputInput> = {}) => createOutput(db, {...day, ...input}, deps),
     plan: () => planMoveToBrigade(db, own, target, TODAY),
-    move: () => moveTodayToBrigade(db, own, target, TODAY, deps),
+    move: (sha1 = digest) => moveTodayToBrigade(db, own, target, TODAY, {...deps, sha1}),
   };
 }
 
-it('moves what it can of the day, and tells beforehand what stays', () => {
+it('moves what it can of the day, and tells beforehand what stays', async () => {
   const {db, cable, chase, enter, plan, move} = twins();
   const photo_uris = ['file:///photos/1.PNG', 'razu-file:elsewhere'];
   enter({items: [cable, chase], note: 'Второй этаж', photo_uris});
@@ -54,7 +58,7 @@ it('moves what it can of the day, and tells beforehand what stays', () => {
 Запись 2: останется в личном учёте - ни одна работа не нашлась в прайсе бригады - перенесите вручную.`,
   );
 
-  expect(move()).toMatchObject({moved: 1, kept: [{outputId: staying}]});
+  expect(await move()).toMatchObject({moved: 1, kept: [{outputId: staying}]});
   expect(plan()).toHaveLength(1);
   expect(listDrafts(db).map(draft => draft.body)).toMatchObject([
     {
@@ -83,23 +87,36 @@ it.each<[string, (books: ReturnType<typeof twins>) => Partial<OutputInput>, RegE
   expect(books.plan()[0]!.blocked).toEqual(reason && expect.stringMatching(reason));
 });
 
-it('asks the owner once for an output that is restored and moved again and again', () => {
+it('asks the owner once for an output that is restored and moved again and again', async () => {
   const {db, deps, enter, plan, move} = twins();
   enter({photo_uris: photos(1)});
-  move();
+  await move();
   const drafts = listDrafts(db);
   for (const _ of [1, 2]) {
     restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
-    expect(move()).toEqual({moved: 1, kept: []});
+    expect(await move()).toEqual({moved: 1, kept: []});
   }
   expect(plan()).toEqual([]);
   expect(listDrafts(db)).toEqual(drafts);
 });
 
-it('keeps the outputs when their drafts are refused', () => {
+it('leaves alone what is entered or deleted while the ids are worked out', async () => {
+  const {db, deps, enter, move} = twins();
+  const first = enter();
+  let late = '';
+  const outcome = await move(bytes => {
+    if (!late) deleteOutput(db, first, deps);
+    late ||= enter();
+    return digest(bytes);
+  });
+  expect(outcome).toMatchObject({moved: 0, kept: [{outputId: late}]});
+  expect(listDrafts(db)).toEqual([]);
+});
+
+it('keeps the outputs when their drafts are refused', async () => {
   const {db, enter, plan, move} = twins();
   enter();
   db.update(teamState).set({member_account: null}).run();
-  expect(move).toThrow('Войдите в аккаунт участника бригады');
+  await expect(move()).rejects.toThrow('Войдите в аккаунт участника бригады');
   expect(plan()).toHaveLength(1);
 });

@@ -15,7 +15,8 @@ import {
 import {trash} from '#/db/schema/records';
 import {formatQty, qtyWithUnit} from '#/domain';
 import {deleteOutputTx} from '#/ledger/output/output-edits';
-import {uuid5} from '#/sync/name-ids';
+import type {Sha1} from '#/sync/name-ids';
+import {uuidV5} from '#/sync/name-ids';
 import {REQUEST_FILES_LIMIT, REQUEST_LINES_LIMIT} from '#/team/member/drafts/draft-format';
 import {saveDraftTx} from '#/team/member/drafts/free-drafts';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
@@ -145,29 +146,43 @@ function firstIdOf(db: Database, outputId: string): string {
   return earlier && earlier.id !== outputId ? firstIdOf(db, earlier.id) : outputId;
 }
 
+/** Made from the output's own id, so that moving it again asks the owner for nothing twice. */
+async function movedIds(db: Database, {outputId, photos}: MoveEntry, sha1: Sha1) {
+  const first = firstIdOf(db, outputId);
+  const idOf = (name: string) => uuidV5(TEAM_MOVE_NAMESPACE, `team-move:${first}:${name}`, sha1);
+  const files = new Map<string, string>();
+  for (const uri of photos) files.set(uri, await idOf(`file:${uri}`));
+  return {draft: {id: await idOf('draft'), request_id: await idOf('request')}, files};
+}
+
 /** Turns a day's outputs into drafts for the owner and puts them in the trash: all, or none. */
-export function moveTodayToBrigade(
+export async function moveTodayToBrigade(
   db: Database,
   objectId: string,
   target: MemberObject,
   date: string,
-  deps: ServiceDeps,
-): {moved: number; kept: MoveEntry[]} {
-  function move(tx: Database, {outputId, lines, note, photos}: MoveEntry): void {
-    // Made from the output's own id, so that moving it again asks the owner for nothing twice.
-    const first = firstIdOf(tx, outputId);
-    const idOf = (name: string) => uuid5(TEAM_MOVE_NAMESPACE, `team-move:${first}:${name}`);
-    const {space, object_id} = target;
-    const files = photos.map(uri => draftFile(uri, idOf(`file:${uri}`)));
-    const body = {date, items: lines, note, customer: false, files, ...draftNames(target)};
-    const ids = {id: idOf('draft'), request_id: idOf('request')};
-    saveDraftTx(tx, {space, object_id, kind: 'work', body}, deps, ids);
-    deleteOutputTx(tx, outputId, deps);
+  deps: ServiceDeps & {sha1: Sha1},
+): Promise<{moved: number; kept: MoveEntry[]}> {
+  const idsByOutput = new Map<string, Awaited<ReturnType<typeof movedIds>>>();
+  for (const entry of planMoveToBrigade(db, objectId, target, date)) {
+    if (!entry.blocked) idsByOutput.set(entry.outputId, await movedIds(db, entry, deps.sha1));
   }
+
+  const move = (tx: Database, {outputId, blocked, lines, note, photos}: MoveEntry): boolean => {
+    const ids = idsByOutput.get(outputId);
+    if (blocked || !ids || photos.some(uri => !ids.files.has(uri))) return false;
+    const {space, object_id} = target;
+    const files = photos.map(uri => draftFile(uri, ids.files.get(uri)!));
+    const body = {date, items: lines, note, customer: false, files, ...draftNames(target)};
+    saveDraftTx(tx, {space, object_id, kind: 'work', body}, deps, ids.draft);
+    deleteOutputTx(tx, outputId, deps);
+    return true;
+  };
   return immediately(db, tx => {
+    // The books may have changed while the ids were worked out.
     const plan = planMoveToBrigade(tx, objectId, target, date);
-    const movable = plan.filter(({blocked}) => !blocked);
-    for (const entry of movable) move(tx, entry);
-    return {moved: movable.length, kept: plan.filter(({blocked}) => blocked)};
+    const kept: MoveEntry[] = [];
+    for (const entry of plan) if (!move(tx, entry)) kept.push(entry);
+    return {moved: plan.length - kept.length, kept};
   });
 }

@@ -6,11 +6,12 @@ import {givenRowsOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import type {Sha1} from '#/sync/name-ids';
 import {hasPulled} from '#/sync/pass/pull/incoming';
 import type {Booking, PlacedRequest} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
-import {budgetDeps, findRecords, idsOf, undoneIds} from './id-budget';
+import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneIds} from './id-budget';
 import {appliedGen, appliedRecords, journalRequest} from './journal';
 import {saveLabor} from './labor';
 import type {MaterialChoices} from './material-choice';
@@ -23,6 +24,7 @@ const STILL_REVERSING =
 
 export interface ApplyContext {
   now: () => string;
+  sha1: Sha1;
   /** Gives the address of an attachment on this phone. */
   saveFile: (fileId: string, mime: string) => Promise<string>;
 }
@@ -47,8 +49,8 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
-  assertNothingLeft(db, request, undoneIds(request));
-  const ids = idsOf({id: request.id, gen: genOf(request)});
+  assertNothingLeft(db, request, await undoneIds(request, context.sha1));
+  const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
   return immediately(

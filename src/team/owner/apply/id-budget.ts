@@ -5,17 +5,24 @@ import {DomainError} from '#/db/domain-error';
 import type {RecordRef} from '#/ledger/crews/origins';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {uuid5} from '#/sync/name-ids';
+import type {Sha1} from '#/sync/name-ids';
+import {uuid5, uuidV5} from '#/sync/name-ids';
 import type {Generation} from './request-terms';
 import {undoneGens} from './request-terms';
 
 export const ID_BUDGET = 120;
 
+const names = (gen: number, count: number) =>
+  Array.from({length: count}, (_, index) => `team-request:${gen > 0 ? `${gen}:` : ''}${index}`);
+
 /** The ids that the rows of one application take, so that a repeat finds them instead of making more. */
-export function idsOf({id, gen}: Generation, count = ID_BUDGET): string[] {
-  const part = gen > 0 ? `${gen}:` : '';
-  return Array.from({length: count}, (_, index) => uuid5(id, `team-request:${part}${index}`));
+export function requestIds(id: string, sha1: Sha1, count = ID_BUDGET, gen = 0): Promise<string[]> {
+  return Promise.all(names(gen, count).map(name => uuidV5(id, name, sha1)));
 }
+
+/** Those that the acceptance's rows have or will have. */
+export const idsOf = ({id, gen}: Generation): string[] =>
+  names(gen, ID_BUDGET).map(name => uuid5(id, name));
 
 /** Tells which rows the acceptance has made. */
 export function isMadeBy(acceptance: Generation): (recordId: string) => boolean {
@@ -24,9 +31,11 @@ export function isMadeBy(acceptance: Generation): (recordId: string) => boolean 
 }
 
 /** The budgets of all the request's undone acceptances. */
-export function undoneIds(request: OwnerRequest): string[] {
-  const {id} = request;
-  return Array.from({length: undoneGens(request)}, (_, gen) => idsOf({id, gen})).flat();
+export async function undoneIds(request: OwnerRequest, sha1: Sha1): Promise<string[]> {
+  const budgets = Array.from({length: undoneGens(request)}, (_, gen) =>
+    requestIds(request.id, sha1, ID_BUDGET, gen),
+  );
+  return (await Promise.all(budgets)).flat();
 }
 
 export interface BudgetDeps extends ServiceDeps {

@@ -6,8 +6,9 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import {addToJournal} from '#/ledger/crews/origins';
 import {RecordId} from '#/server/formats/team-records';
 import {recordKey} from '#/sync/capture/entity-order';
+import type {Sha1} from '#/sync/name-ids';
 import {failureReason} from '#/sync/pass/failures';
-import {budgetDeps, findRecords, idsOf} from '#/team/owner/apply/id-budget';
+import {budgetDeps, findRecords, requestIds} from '#/team/owner/apply/id-budget';
 import {appliedRecords} from '#/team/owner/apply/journal';
 import {serial} from '#/team/owner/apply/serial';
 import {BASE_HANDLERS} from './base-handlers';
@@ -29,6 +30,7 @@ export interface OwnerCommand {
 
 export interface CommandDeps {
   now: () => string;
+  sha1: Sha1;
   /** Gives the address of an attachment on this phone. */
   saveFile?: (fileId: string) => Promise<string>;
   dropFile?: (fileId: string, uri: string) => unknown;
@@ -85,8 +87,8 @@ async function applyAnew(
   alongside?: Alongside,
 ): Promise<RecordRef[]> {
   const {id, kind, payload} = command;
-  const budget = idsOf({id, gen: 0}, idBudget(db, kind, payload));
-  const extra = extraIds(id, payload);
+  const budget = await requestIds(id, deps.sha1, idBudget(db, kind, payload));
+  const extra = await extraIds(id, payload, deps.sha1);
   if (kind === 'attach_photo') attachCheck(db, payload);
   const file =
     'file_id' in payload && payload.file_id ? await fetched(payload.file_id, deps) : null;

@@ -3,7 +3,8 @@ import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {recordNow} from '#/ledger/trash/versions';
-import {uuid5} from '#/sync/name-ids';
+import type {Sha1} from '#/sync/name-ids';
+import {uuidV5} from '#/sync/name-ids';
 import {ID_BUDGET} from '#/team/owner/apply/id-budget';
 import type {Novelty} from './handler';
 import type {CommandKind, Payloads} from './payloads';
@@ -36,11 +37,16 @@ export function idBudget<Kind extends CommandKind>(
 export const extraName = (novelty: Novelty, index: number) => `${novelty}:${index}`;
 
 /** The ids of the new materials and works of the payload's lines, by `extraName`. */
-export function extraIds(commandId: string, payload: Payloads[CommandKind]): Map<string, string> {
+export async function extraIds(
+  commandId: string,
+  payload: Payloads[CommandKind],
+  sha1: Sha1,
+): Promise<Map<string, string>> {
   const lines: object[] = 'items' in payload ? payload.items : [];
   const names = lines.flatMap((line, index) => {
     if ('new_material' in line) return extraName('material', index);
     return 'new_work_type' in line ? extraName('work_type', index) : [];
   });
-  return new Map(names.map(name => [name, uuid5(commandId, name)]));
+  const named = async (name: string) => [name, await uuidV5(commandId, name, sha1)] as const;
+  return new Map(await Promise.all(names.map(named)));
 }

@@ -7,11 +7,12 @@ import {teamApplied, teamInbox} from '#/db/schema/team';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {givenRowsOf} from '#/ledger/crews/reserve';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {sha1Sync} from '#/sync/name-ids';
 import {errorText} from '#/sync/pass/failures';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import {applyRequestLocally} from '#/team/owner/apply/application';
 import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/given-rows';
-import {findRecords, idsOf, undoneIds} from '#/team/owner/apply/id-budget';
+import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
 import {saveLabor} from '#/team/owner/apply/labor';
 import {isLost, isOnItsWay, isUndoOnItsWay} from '#/team/owner/apply/lost-records';
@@ -30,6 +31,8 @@ import {viewsWhere} from './stored-requests';
 
 // The journal is in no copy and on no server. After a restore or on a new phone the books hold what
 // the copy and the sync have brought, and only the server's requests say what of it still counts.
+
+const sha1 = (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes));
 
 const {view} = teamInbox;
 
@@ -59,9 +62,9 @@ function wasLatelyAcceptedAgain(now: string): SQL {
  */
 export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<void> {
   for (const request of viewsWhere(db, or(IS_OUT_OF_STEP, wasLatelyAcceptedAgain(deps.now())))) {
-    await serial(() => {
-      sweepUndone(db, request, deps);
-      if (request.status === 'applied') journalAgain(db, request, deps);
+    await serial(async () => {
+      await sweepUndone(db, request, deps);
+      if (request.status === 'applied') await journalAgain(db, request, deps);
     }).catch((error: unknown) => console.warn('team journal', errorText(error)));
   }
 }
@@ -98,7 +101,7 @@ export function recoverJournalRow(
 }
 
 /** An undone generation never counts again, so it does no harm when the request is old. */
-function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): void {
+async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
   const undone = undoneGens(request);
   const next = {id: request.id, gen: undone};
   const gen = appliedGen(db, request.id);
@@ -109,14 +112,15 @@ function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): vo
     if (stands && isUndoOnItsWay(request, deps.now())) return;
     immediately(db, tx => takeBack(tx, next, records, deps));
   } else if (isAcceptedRequest(request) || !isSwept(request.id, undone)) {
-    immediately(db, tx => takeBack(tx, next, findRecords(tx, undoneIds(request)), deps));
+    const ids = await undoneIds(request, sha1);
+    immediately(db, tx => takeBack(tx, next, findRecords(tx, ids), deps));
     markSwept(request.id, undone);
   }
 }
 
-function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): void {
+async function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
   if (appliedGen(db, request.id) !== null || isLost(db, request)) return;
-  const records = recordsOnceMade(db, request);
+  const records = await recordsOnceMade(db, request);
   if (records.length === 0 && request.status !== 'applied') return;
   immediately(db, tx => {
     const now = deps.now();
@@ -128,9 +132,9 @@ function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): v
   if (request.status === 'applied') forgetOutcome(request.id);
 }
 
-function recordsOnceMade(db: Database, request: OwnerRequest): RecordRef[] {
+async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<RecordRef[]> {
   if (request.applied_record_ids?.length) return request.applied_record_ids;
-  return findRecords(db, idsOf({id: request.id, gen: genOf(request)}));
+  return findRecords(db, await requestIds(request.id, sha1, ID_BUDGET, genOf(request)));
 }
 
 /** Deleted rows count, since labour outlasts the owner's deletion; not where an undo may have deleted them. */
