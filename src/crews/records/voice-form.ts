@@ -41,14 +41,18 @@ export interface VoiceRecord {
 }
 
 export function voiceEntry(object: Pick<MemberObject, 'view'>, result: unknown): VoiceEntry {
-  const heard = VoiceOutputResultSchema.safeParse(result).data ?? {items: [], transcript: ''};
+  const heard = VoiceOutputResultSchema.safeParse(result).data ?? {
+    items: [],
+    transcript: '',
+    room: null,
+  };
   const {lines, unmatched, transcript} = voiceToMemberDraft(object, heard);
   const typed = (qty: number) => (qty === 0 ? '' : formatQty(qty));
   return {
     transcript,
     lines: lines.map(line => ({...line, typed: typed(line.qty)})),
     unmatched: unmatched.map(item => ({...item, ref: null, typed: typed(item.qty)})),
-    note: '',
+    note: heard.room ?? '',
   };
 }
 

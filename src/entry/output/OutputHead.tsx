@@ -1,19 +1,18 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
-import {NOTE_MAX} from '#/ledger/output/outputs';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
-import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {DraftNote} from '#/widgets/forms/DraftNote';
+import {ZoneField} from '#/widgets/forms/ZoneField';
 import type {NamedObject} from '#/widgets/places/place-options';
 import {ObjectName} from '#/widgets/places/ObjectName';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
@@ -70,13 +69,7 @@ export function OutputHead(props: OutputHeadProps) {
       {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
-      <Field
-        label="Зона / место - попадёт в отчёт"
-        placeholder="2-й этаж, подъезд 3…"
-        value={entry.note}
-        onChangeText={note => onChange({note})}
-        maxLength={NOTE_MAX}
-      />
+      <ZoneField value={entry.note} onChange={note => onChange({note})} />
     </Card>
   );
 }

@@ -45,6 +45,8 @@ export const VoiceOutputResultSchema = inKopecks(
     /** What he told of payments and expenses, and of purchases, in his words: no dictated day books it. */
     paid: Read.texts.optional(),
     bought: Read.texts.optional(),
+    /** Where all of it was done: «кухня». */
+    room: Read.textIfAny.optional(),
     /** «Не 22 метра, а 12». */
     is_correction: orUnread(z.boolean(), false).optional(),
     warnings: Read.texts,

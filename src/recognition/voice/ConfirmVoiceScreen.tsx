@@ -34,6 +34,7 @@ import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
@@ -138,6 +139,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Warning key={index} text={warning} />
         ))}
         <DateField label="Дата работ" state={date} />
+        {result.items.length > 0 && <ZoneField value={draft.note} onChange={form.setNote} />}
       </Card>
       <MoneyForms dictation={dictation} wentToEnter={draft.wentToEnter} onGo={form.goToEnter} />
 

@@ -59,6 +59,7 @@ export function saidWork(
     said_at: job.created_at,
     is_correction: result.is_correction,
     left_out: draft.leftOut,
+    note: draft.note,
     items: workOf(draft.items),
     writeoffs: writtenOff(draft).map(line => ({
       material_id: line.material_id ?? '',
@@ -182,6 +183,7 @@ export function postDictation(
     transcript: result.transcript,
     llm_raw: job.result_json,
     photo_uris: draft.photos,
+    note: draft.note,
   };
   const book = (tx: Database) => {
     saveBuys(tx);

@@ -77,6 +77,7 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     items: atPricesNow(stored.items, lists.works),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
+    note: stored.note ?? fresh.note,
     buys: stored.buys ?? fresh.buys,
   };
   const isCrewObject = isBrigadeObject(db, object.id);

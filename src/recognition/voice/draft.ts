@@ -63,6 +63,7 @@ export interface VoiceConfirmDraft {
   /** The last day that the date field named. */
   date: string;
   photos: readonly string[];
+  note: string;
   buys: readonly VoiceBuyDraft[];
   /** What is switched off was done on another day or object, and waits to be booked there. */
   keepsRest?: boolean;
@@ -125,7 +126,8 @@ export function recognisedDraft(
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);
-  return {items, writeoffs, date: namedDay(result.work_date, recordedOn), photos: [], buys};
+  const date = namedDay(result.work_date, recordedOn);
+  return {items, writeoffs, date, photos: [], note: result.room ?? '', buys};
 }
 
 /** What follows the price list goes on at the price that it has now. */

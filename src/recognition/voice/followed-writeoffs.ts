@@ -142,7 +142,7 @@ export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraf
     .filter(({normOf}) => !normOf)
     .map(line => ({...line, include: true, qtyFor: undefined}));
   const {date, wentToEnter} = draft;
-  const rest = {date, wentToEnter, items: [], writeoffs, photos: [], buys: []};
+  const rest = {date, wentToEnter, items: [], writeoffs, photos: [], note: '', buys: []};
   return withWorks(db, rest, items, []);
 }
 

@@ -23,7 +23,7 @@ function openSite() {
   const [cable, tape] = [material({name: 'Кабель'}), material({name: 'Лента'})];
   for (const id of [cable, tape]) buy(id, 100, 60_00);
 
-  const dictate = (recordedAt: string, works: Told, used: Told) => {
+  const dictate = (recordedAt: string, works: Told, used: Told, told = {}) => {
     deps.at(recordedAt);
     const context = {kind: 'voice_output', object_id: house, ctx: {}} as const;
     const id = enqueueJob(db, {payload_uri: null, context}, deps);
@@ -36,6 +36,7 @@ function openSite() {
       }),
       buys: [],
       warnings: [],
+      ...told,
     };
     return () => {
       takeJob(db, id, 0);
@@ -102,6 +103,19 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   const evening = dictate('2026-03-10T18:00:00.000Z', [[socket, 5]], [])();
   const corrected = {...evening, result: {...evening.result, is_correction: true}};
   expect([asked(evening), asked(corrected)]).toMatchObject([null, {text}]);
+});
+
+test('the room that was told stays with the work, and more of it in another one is no repeat', () => {
+  const {db, socket, dictate, asked, book} = openSite();
+  const tell = (room: string, qty: number) => {
+    const day = dictate('2026-03-10T17:00:00.000Z', [[socket, qty]], [], {room})();
+    const question = asked(day);
+    book(day);
+    return question;
+  };
+  expect([tell('кухня', 7), tell('спальня', 12)]).toEqual([null, null]);
+  expect(tell('Кухня', 9)?.text).toContain('кухня');
+  expect(listOutputs(db).map(({note}) => note)).toEqual(['Кухня', 'спальня', 'кухня']);
 });
 
 test.each([

@@ -54,6 +54,7 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
         change({buys: changedLine(latest.current.buys, key, changed)}),
       goToEnter: (told: ToldMoney) =>
         change({wentToEnter: {...latest.current.wentToEnter, [told]: seedDeps.now()}}),
+      setNote: (note: string) => change({note}),
       keepRest: (keepsRest: boolean) => change({keepsRest}),
       /** Gives what is left. */
       leaveOut: (recorded: RecordedWork) => {

@@ -87,6 +87,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
         advice: `«Убрать повтор» ${whatIsLeft(recorded)}.`,
         ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
       },
+      work.is_correction,
     );
   };
   return booking => askAboutDay(booking.day, () => askToBook(booking));
@@ -111,15 +112,17 @@ export function correctRecord(record: string | undefined): Help {
   return {advice, ways: [openRecord(record)]};
 }
 
-/** Nobody can know whether a day is told anew or what was done since. */
+/** Nobody can know whether a day is told anew or what was done since; what is corrected, is so in its record. */
 export function askAboutRecorded(
   {records: [editId], text}: RecordedWork,
   proceed: Proceeding,
   {advice, ways = []}: Help = {},
+  isCorrection = false,
 ): void {
+  const open = openRecord(editId);
   const besides = `Если это сделано сверх записанного, нажмите «${proceed.text}».`;
   askDespite('Эта работа уже записана', [text], proceed, {
     advice: [advice, besides].filter(Boolean).join(' '),
-    ways: [...ways, openRecord(editId)],
+    ways: isCorrection ? [open, ...ways] : [...ways, open],
   });
 }
