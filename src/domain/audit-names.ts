@@ -50,17 +50,40 @@ function withoutCableWord(name: string): string {
   return isMark ? mark : name;
 }
 
-/**
- * What makes the material: the beginnings of its words, in any order, its sizes, and its short groups
- * to the letter, such as the B of «B16» or the «НР» of a coupling. Null without any word.
- */
-function makingOf(name: string): string | null {
-  const text = inOneAlphabet(withoutCableWord(name).toLowerCase().replaceAll('ё', 'е'))
+/** What the forms of a word share: «кабеля» and «кабель», «гофра» and «гофротруба». */
+export function wordStem(word: string): string {
+  return word.slice(0, 5).replace(/(?<=^.{4})[аеиоуыюя]$/, '');
+}
+
+function tokensOf(name: string): string[] {
+  const text = inOneAlphabet(name.toLowerCase().replaceAll('ё', 'е'))
     .replaceAll('²', '2')
     .replaceAll('³', '3')
     .replace(/мм2(?!\d)/g, 'мм');
-  const tokens = text.match(/\d+(?:[.,]\d+)?|[a-zа-я]+\+?/g) ?? [];
-  const numbers = tokens.filter(isNumber).map(token => token.replace(',', '.'));
+  return text.match(/\d+(?:[.,]\d+)?|[a-zа-я]+\+?/g) ?? [];
+}
+
+/** The numbers of a name: «3х1,50» has the same as «3×1.5». */
+export function sizesOf(name: string): string[] {
+  const numbers = tokensOf(name).filter(isNumber);
+  return numbers.map(number => String(Number(number.replace(',', '.'))));
+}
+
+const isWithin = (some: readonly string[], all: readonly string[]) =>
+  some.every(one => all.includes(one));
+
+/** Whether each name gives a size that the other hasn't: one that leaves some out can mean any. */
+export function isOtherSize(a: string, b: string): boolean {
+  const [one, other] = [sizesOf(a), sizesOf(b)];
+  return !isWithin(one, other) && !isWithin(other, one);
+}
+
+/**
+ * The words that make the material: their beginnings, in any order, and its short groups to the letter, such as
+ * the B of «B16» or the «НР» of a coupling. Null without any word.
+ */
+function makingOf(name: string): string[] | null {
+  const tokens = tokensOf(withoutCableWord(name));
   const groups = tokens.flatMap((token, index) => {
     if (isNumber(token)) return [];
     if (!isNumber(tokens[index - 1])) return token;
@@ -68,8 +91,20 @@ function makingOf(name: string): string | null {
     return token === 'х' || token === 'мм' ? [] : (normalizeUnit(token, {extra: true}) ?? token);
   });
   if (!groups.some(group => group.length >= 3)) return null;
-  const beginnings = new Set(groups.map(group => group.slice(0, 5)));
-  return [...[...beginnings].sort(), ...numbers].join(' ');
+  return [...new Set(groups.map(wordStem))].sort();
+}
+
+/**
+ * How many words one name has more than the other of the same sizes: «Гофротруба ПВХ 20 мм» may be the «Гофра 20».
+ * Null where each says something of its own.
+ */
+export function wordsMore(a: AuditedName, b: AuditedName): number | null {
+  const [one, other] = [makingOf(a.name), makingOf(b.name)];
+  const sizes = [sizesOf(a.name), sizesOf(b.name)] as const;
+  const isOfSize = isWithin(...sizes) && isWithin(sizes[1], sizes[0]);
+  if (!one || !other || !isOfSize || kindKey(a) !== kindKey(b)) return null;
+  const isOneMaterial = isWithin(one, other) || isWithin(other, one);
+  return isOneMaterial ? Math.abs(one.length - other.length) : null;
 }
 
 /** Materials of the same words and sizes in any order, without the pairs to skip. */
@@ -79,7 +114,7 @@ export function similarMaterialPairs<Item extends AuditedName>(
 ): [Item, Item][] {
   const named = materials.flatMap(material => {
     const making = makingOf(material.name);
-    return making === null ? [] : {material, key: kindKey(material, making)};
+    return making ? {material, key: kindKey(material, ...making, ...sizesOf(material.name))} : [];
   });
   const groups = groupBy(named, ({key}) => key);
   return [...groups.values()]

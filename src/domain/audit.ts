@@ -8,7 +8,7 @@ import {isWorthReminding} from './object-finance';
 import {plural} from './plural';
 import type {Quantity} from './quantity';
 import {perUnit, qtyWithUnit} from './quantity';
-import {underOtherName} from './under-other-name';
+import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
 
 /** The live records that the audit looks over. */
 export interface AuditData {
@@ -219,7 +219,8 @@ function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
     .map(material => {
       const {id, name, stock_qty, unit} = material;
       const found = underOtherName([material], own) ?? elsewhere;
-      const advice = found ?? 'Заведите приход (чек или вручную) или поправьте списание';
+      const advice =
+        found ?? `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
       return {
         id: `neg:${id}`,
         amount: stock_qty,

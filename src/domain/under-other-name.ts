@@ -1,5 +1,5 @@
 import type {AuditedName} from './audit-names';
-import {similarMaterialPairs} from './audit-names';
+import {wordsMore} from './audit-names';
 import type {Quantity} from './quantity';
 import {qtyWithUnit} from './quantity';
 
@@ -8,9 +8,12 @@ interface Stocked extends AuditedName {
   stock_qty: Quantity;
 }
 
+/** For a text that asks to enter a purchase: whoever has entered it under another name would have it twice. */
+export const PERHAPS_ENTERED = 'Если он уже внесён под другим названием, объедините карточки';
+
 /**
- * Where the stock is that one of these lacks: on a card that seems to name the same material otherwise.
- * Who enters a purchase all the same has it twice. Null where no such card has any.
+ * Where the stock may be that one of these lacks: on a card that seems to name the same material otherwise.
+ * Null where no such card has any.
  */
 export function underOtherName(
   lacking: readonly AuditedName[],
@@ -18,12 +21,14 @@ export function underOtherName(
 ): string | null {
   const stocked = cards.filter(({stock_qty}) => stock_qty > 0);
   for (const one of lacking) {
-    const others = stocked.filter(({id}) => id !== one.id);
-    const pairs = similarMaterialPairs<AuditedName | Stocked>([one, ...others], new Set());
-    const other = others.find(card => pairs.some(([a, b]) => a === one && b === card));
+    const alike = stocked.flatMap(card => {
+      const more = card.id === one.id ? null : wordsMore(one, card);
+      return more === null ? [] : {card, more};
+    });
+    const [other] = alike.sort((a, b) => a.more - b.more);
     if (other) {
-      const qty = qtyWithUnit(other.stock_qty, other.unit);
-      return `Похоже, «${one.name}» и «${other.name}» - один материал, а под вторым названием есть ${qty}: объедините карточки, закупку не вносите`;
+      const {name, stock_qty, unit} = other.card;
+      return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда объедините карточки, закупку не вносите`;
     }
   }
   return null;

@@ -20,6 +20,7 @@ import {
   sumKopecks,
   toIsoDate,
 } from '#/domain';
+import {PERHAPS_ENTERED} from '#/domain/under-other-name';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {commentLine} from '#/ledger/bills/link-comments';
@@ -192,7 +193,7 @@ function missingIncome(
       ...(found
         ? {hint: `${found}.`, action: {label: 'Открыть склад', route: 'warehouse'}}
         : {
-            hint: 'Похоже, не внесён чек или списан не тот материал. Внесите приход или поправьте списание.',
+            hint: `Похоже, не внесён чек или списан не тот материал. Внесите приход или поправьте списание. ${PERHAPS_ENTERED}.`,
             action: {label: 'Внести чек', route: 'receipt'},
           }),
     },

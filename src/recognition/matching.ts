@@ -1,4 +1,4 @@
-import {normalizeName} from '#/domain';
+import {normalizeName, sizesOf} from '#/domain';
 import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
@@ -15,14 +15,8 @@ const NO_MATCH = {material: null, confidence: 0};
 /** Below `LOW_CONFIDENCE`: the user is always asked to look at it. */
 const SIMILAR_CONFIDENCE = 0.6;
 
-/** The numbers of a name, whatever their order and spelling: «3х1,50» and «1.5 на 3» agree. */
-function numberSignature(name: string): string {
-  const numbers = name.replaceAll(',', '.').match(/\d+(\.\d+)?/g) ?? [];
-  return numbers
-    .map(number => String(Number(number)))
-    .sort()
-    .join(' ');
-}
+/** Whatever their order: «3х1,50» and «1.5 на 3» agree. */
+const numberSignature = (name: string) => sizesOf(name).sort().join(' ');
 
 /** The one material that a recognised name can mean; of several, none is guessed. */
 export function matchMaterial<Material extends Named>(

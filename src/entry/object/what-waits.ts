@@ -9,6 +9,7 @@ import {
   qtyWithUnit,
   sumKopecks,
 } from '#/domain';
+import {PERHAPS_ENTERED} from '#/domain/under-other-name';
 import {draftRoute} from '#/entry/drafts/draft-route';
 import {receiptSum} from '#/entry/jobs/job-texts';
 import type {BuyRow} from '#/ledger/buying/buy-list';
@@ -101,7 +102,8 @@ function unpriced(db: Database, objectId: string): Waiting[] {
   const lines = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId);
   if (lines.length === 0) return [];
   const found = elsewhere(db, null, ...lines.map(line => ({...line, id: line.material_id})));
-  const advice = found ?? 'Внесите чек, иначе он не войдёт ни в маржу, ни в отчёт';
+  const advice =
+    found ?? `Внесите чек, иначе он не войдёт ни в маржу, ни в отчёт. ${PERHAPS_ENTERED}`;
   return [
     {
       text: `Материал ещё без цены: ${lines.map(withQty).join(', ')}. ${advice}.`,

@@ -21,6 +21,20 @@ test.each([
   expect(similarMaterials(name, stock).map(material => material.name)).toEqual(found);
 });
 
+test.each([
+  ['Кабель ВВГ 3х2,5', ['Кабель 3×2,5', 'Кабель ВВГнг 3х1,5']],
+  ['Труба ППР 20 мм', ['Труба PPR 20 PN20', 'Труба PPR армированная 20', 'Труба PPR 25']],
+  ['Гофротруба ПВХ 20 мм', ['Гофра 20', 'Плинтус ПВХ 20']],
+  ['Коробка 100х100', ['Коробка распаячная', 'Коробка Tyco 80х80']],
+])('of what is like «%s», another size comes last: %j', (name, found) => {
+  const sized = [
+    ...['Кабель ВВГнг 3х1,5', 'Кабель 3×2,5', 'Труба PPR 25', 'Труба PPR армированная 20'],
+    ...['Труба PPR 20 PN20', 'Плинтус ПВХ 20', 'Гофра 20', 'Коробка Tyco 80х80'],
+    'Коробка распаячная',
+  ].map(name => ({name}));
+  expect(similarMaterials(name, sized).map(material => material.name)).toEqual(found);
+});
+
 test('what a name can mean comes before the others', () => {
   const ordered = likeFirst('Кабель UTP', stock).map(material => material.name);
   expect(ordered.slice(0, 3)).toEqual(['Кабель UTP', 'Кабель АВВГ', 'Кабель ВВГнг 3х1,5']);

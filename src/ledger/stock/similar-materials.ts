@@ -1,11 +1,10 @@
-import {inRussian} from '#/domain';
+import {inRussian, isOtherSize, wordStem} from '#/domain';
 import {inOneAlphabet} from '#/domain/one-alphabet';
 
 interface Named {
   name: string;
 }
 
-const STEM_LETTERS = 5;
 const SHORTEST_WORD = 3;
 
 /** The beginnings of the words of a name: «кабеля» and «кабель» share one. */
@@ -13,14 +12,15 @@ function stems(name: string): Set<string> {
   const words = inOneAlphabet(name.toLocaleLowerCase('ru').replaceAll('ё', 'е')).split(
     /[^a-zа-я]+/,
   );
-  return new Set(
-    words.filter(word => word.length >= SHORTEST_WORD).map(word => word.slice(0, STEM_LETTERS)),
-  );
+  return new Set(words.filter(word => word.length >= SHORTEST_WORD).map(wordStem));
 }
 
 const sameText = (name: string) => name.trim().toLowerCase();
 
-/** Materials with a name like this one, the most alike first; one of the very same name is left out. */
+/**
+ * Materials with a name like this one, those of another size last, and the most alike first; one of the very
+ * same name is left out.
+ */
 export function similarMaterials<T extends Named>(
   name: string,
   materials: readonly T[],
@@ -30,15 +30,22 @@ export function similarMaterials<T extends Named>(
   if (wanted.length === 0) return [];
   return materials
     .filter(material => sameText(material.name) !== sameText(name))
-    .map(material => {
+    .flatMap(material => {
       const own = [...stems(material.name)];
       const shared = wanted.filter(stem =>
         own.some(other => other.startsWith(stem) || stem.startsWith(other)),
-      );
-      return {material, shared: shared.length};
+      ).length;
+      if (shared === 0) return [];
+      const isOther = isOtherSize(name, material.name);
+      return {material, shared, more: own.length - shared, isOther};
     })
-    .filter(({shared}) => shared > 0)
-    .sort((a, b) => b.shared - a.shared || inRussian(a.material.name, b.material.name))
+    .sort(
+      (a, b) =>
+        Number(a.isOther) - Number(b.isOther) ||
+        b.shared - a.shared ||
+        a.more - b.more ||
+        inRussian(a.material.name, b.material.name),
+    )
     .slice(0, limit)
     .map(({material}) => material);
 }
