@@ -48,7 +48,7 @@ export function Forms() {
       />
       <MaterialForm
         form={form}
-        existing={materials}
+        known={{materials, onPick: ({name}) => appAlert('Это он', name)}}
         submitTitle="Добавить"
         onSubmit={card => appAlert('Материал', JSON.stringify(card))}
       />

@@ -295,3 +295,29 @@ test('what was bought under a new name is typed once', async ({page}) => {
   await button(page, 'Записать «Герметик»').click();
   await expect(page.getByLabel('Или название')).toHaveValue('Герметик');
 });
+
+test('no second card is made of a material unasked', async ({page}) => {
+  await openBooks(page);
+  await page.evaluate(() => {
+    const card = {name: 'Коробка Tyco 80х80', unit: 'шт', is_consumable: false};
+    app.ledger.createMaterial(app.appDb, card, app.seedDeps);
+  });
+  const name = page.getByLabel('Название *');
+  const known = page.getByRole('button', {name: /^Коробка Tyco 80х80.*это он$/});
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Новый материал').click();
+  await name.fill('Коробка Tyco');
+  await expect(known).toBeVisible();
+  await name.fill('Коробка Tyco 100х100');
+  await expect(known).toBeHidden();
+  await name.fill('коробка tyco 80*80');
+  await expect(known).toBeVisible();
+  await button(page, 'Добавить').click();
+  await answer(
+    page,
+    /Такой материал уже есть.*«Коробка Tyco 80х80», остаток 0\sшт/s,
+    'Открыть его',
+  );
+  await expect(shown(page, 'Движений пока нет.')).toBeVisible();
+  await expect(name).toHaveValue('Коробка Tyco 80х80');
+});

@@ -1,7 +1,10 @@
+import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
+import {normalizeName, qtyWithUnit} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
@@ -15,22 +18,40 @@ import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
 /** With `back`, the form that sent the user here takes the new material. */
 export function NewMaterialScreen({back, name = ''}: {back?: string; name?: string}) {
   const db = useWorkspaceDb();
-  const [existing] = useDbQuery(() => nameableMaterials(db), [db]);
+  const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
   const form = useNewForm(() => ({...fieldsOf(), name}));
   const giveBack = (id: string) => {
     if (back) rememberCreatedMaterial(id);
     leave('/');
   };
   const save = useSave((card: MaterialCard) => createMaterial(db, card, seedDeps), giveBack);
-  const take = useSave(({id}: Material) => id, giveBack);
+  const take = useSave(
+    ({id}: Material) => id,
+    id => (back ? giveBack(id) : router.replace({pathname: '/material/[id]', params: {id}})),
+  );
+  const add = (card: MaterialCard) => {
+    const key = normalizeName(card.name);
+    const namesakes = materials.filter(material => normalizeName(material.name) === key);
+    askDespite(
+      'Такой материал уже есть',
+      namesakes.map(
+        ({name, stock_qty, unit}) => `«${name}», остаток ${qtyWithUnit(stock_qty, unit)}`,
+      ),
+      {text: 'Добавить ещё один', onPress: () => save(card)},
+      {
+        ways: namesakes
+          .slice(0, 1)
+          .map(one => ({text: back ? 'Взять его' : 'Открыть его', onPress: () => take(one)})),
+      },
+    );
+  };
   return (
     <Screen>
       <MaterialForm
         form={form}
         submitTitle="Добавить"
-        onSubmit={save}
-        existing={existing}
-        onExisting={back ? take : undefined}
+        onSubmit={add}
+        known={{materials, onPick: take}}
       />
     </Screen>
   );

@@ -79,12 +79,7 @@ function NewMaterial({
         value={line.name}
         onChangeText={name => change({name})}
       />
-      <SimilarHint
-        name={line.name}
-        existing={materials}
-        pickLabel="это он"
-        onPick={({id}) => choose(id)}
-      />
+      <SimilarHint name={line.name} existing={materials} onPick={({id}) => choose(id)} />
       <Choice
         options={UNITS}
         value={line.unit}

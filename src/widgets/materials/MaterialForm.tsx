@@ -8,7 +8,7 @@ import {Field} from '#/ui/kit/Field';
 import {Muted, Warning} from '#/ui/kit/Text';
 import type {FormFields} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from './material-fields';
-import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind, unitWarning} from './material-fields';
+import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, unitWarning} from './material-fields';
 import {SimilarHint} from './SimilarHint';
 
 type MaterialFormProps = {
@@ -17,22 +17,13 @@ type MaterialFormProps = {
   form: FormFields<MaterialFields>;
   submitTitle: string;
   onSubmit: (card: Required<MaterialCard>) => void;
-  /** The materials that a new one may turn out to be. */
-  existing?: readonly Material[];
-  /** Takes one of them instead; without it, it lends the new one its name and unit. */
-  onExisting?: (material: Material) => void;
+  /** What a new one may turn out to be. */
+  known?: {materials: readonly Material[]; onPick: (material: Material) => void};
 };
 
 const unitOptions = MATERIAL_UNITS.map(value => ({value, label: value}));
 
-export function MaterialForm({
-  initial,
-  form,
-  submitTitle,
-  onSubmit,
-  existing = [],
-  onExisting,
-}: MaterialFormProps) {
+export function MaterialForm({initial, form, submitTitle, onSubmit, known}: MaterialFormProps) {
   const {fields} = form;
   const change = (changed: Partial<MaterialFields>) => form.change(old => ({...old, ...changed}));
   return (
@@ -44,17 +35,8 @@ export function MaterialForm({
           value={fields.name}
           onChangeText={name => change({name})}
         />
-        {!initial && (
-          <SimilarHint
-            name={fields.name}
-            existing={existing}
-            pickLabel={onExisting && 'это он'}
-            onPick={
-              onExisting ??
-              (material =>
-                change({name: material.name, unit: material.unit, kind: materialKind(material)}))
-            }
-          />
+        {known && (
+          <SimilarHint name={fields.name} existing={known.materials} onPick={known.onPick} />
         )}
         <Choice
           label="Единица"

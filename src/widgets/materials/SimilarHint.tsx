@@ -1,8 +1,8 @@
 import {View} from 'react-native';
-import {qtyWithUnit} from '#/domain';
+import {isOtherSize, qtyWithUnit} from '#/domain';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
-import {similarMaterials} from '#/ledger/stock/similar-materials';
+import {alikeMaterials} from '#/ledger/stock/similar-materials';
 
 type StockedMaterial = {id: string; name: string; unit: string; stock_qty: number};
 
@@ -10,7 +10,6 @@ type SimilarHintProps<T> = {
   name: string;
   existing: readonly T[];
   onPick: (material: T) => void;
-  pickLabel?: string;
 };
 
 /** Shows what is in stock under a similar name, so that no second card is made for it. */
@@ -18,9 +17,10 @@ export function SimilarHint<T extends StockedMaterial>({
   name,
   existing,
   onPick,
-  pickLabel = 'взять за основу',
 }: SimilarHintProps<T>) {
-  const similar = similarMaterials(name, existing);
+  const similar = alikeMaterials(name, existing)
+    .filter(material => !isOtherSize(name, material.name))
+    .slice(0, 3);
   if (similar.length === 0) return null;
   return (
     <View>
@@ -30,7 +30,7 @@ export function SimilarHint<T extends StockedMaterial>({
           key={material.id}
           title={material.name}
           subtitle={`остаток ${qtyWithUnit(material.stock_qty, material.unit)}`}
-          right={pickLabel}
+          right="это он"
           onPress={() => onPick(material)}
         />
       ))}
