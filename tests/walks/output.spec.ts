@@ -183,6 +183,44 @@ test('material made from the form goes into its write-off, and a mistyped price 
   expect(await books(page)).toContain('Дом: 80 ₽, кабель 4.05');
 });
 
+test('material that lies on another house is brought from the form, and what was written off by hand is taken once', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger, expoDb} = app;
+    const [{id: material_id}] = expoDb.getAllSync<{id: string}>('SELECT id FROM materials') as [
+      {id: string},
+    ];
+    const houses = new Map(
+      expoDb
+        .getAllSync<{id: string; name: string}>('SELECT id, name FROM objects')
+        .map(({id, name}) => [name, id]),
+    );
+    const items = [{material_id, qty: 60, price: 5000}];
+    const bought = {doc_date: '2026-03-01', object_id: houses.get('Гараж')!, items};
+    ledger.createManualPurchase(db, bought, deps);
+    ledger.createManualWriteoff(db, {material_id, qty: 198, object_id: houses.get('Дом')!}, deps);
+  });
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await volume(page).fill('200');
+  await expect(shown(page, /На объекте «Гараж» лежит 60\sм: переместите сюда/)).toBeVisible();
+  await button(page, 'Переместить сюда').click();
+  await page.getByRole('radio', {name: 'Кабель'}).click();
+  await page.getByRole('radio', {name: 'Гараж'}).filter({visible: true}).first().click();
+  await page
+    .getByRole('textbox', {name: /^Количество/})
+    .filter({visible: true})
+    .fill('20');
+  await button(page, 'Переместить').click();
+
+  await button(page, 'Провести выработку').click();
+  await answer(page, /198\sм за этот день уже списано вручную/, 'Провести без уже списанного');
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  expect(await books(page)).toEqual(['Дом: 18000 ₽, кабель 12', 'осталось 50']);
+});
+
 test('a mistyped price of a new work is mended with one answer, and a picked work needs a volume', async ({
   page,
 }) => {

@@ -3,7 +3,12 @@ import {useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {OfferGroup} from '#/ledger/prices/object-offer';
-import {applyObjectOffer, buildObjectOffer, workInOffer} from '#/ledger/prices/object-offer';
+import {
+  applyObjectOffer,
+  buildObjectOffer,
+  setAllOffer,
+  workInOffer,
+} from '#/ledger/prices/object-offer';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {attempt} from '#/ui/errors/show-error';
 import {OfferSheet} from './OfferSheet';
@@ -13,7 +18,7 @@ type OfferDone = (count: number) => void;
 
 type ObjectPriceOffer = {
   /** Asks nothing when no object could take over any of the new prices. */
-  offer: (updates: readonly PriceUpdate[], done?: OfferDone) => void;
+  offer: (updates: readonly PriceUpdate[], done?: OfferDone, ticked?: boolean) => void;
   sheet: ReactNode;
 };
 
@@ -39,14 +44,14 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
     if (isApplied) finish(count);
   };
   return {
-    offer: (updates, done) => {
+    offer: (updates, done, ticked = true) => {
       waiting.current = done;
       setIsCorrection(updates.length === 1);
       let offered: OfferGroup[] = [];
       attempt(() => {
         offered = buildObjectOffer(db, updates);
       });
-      if (offered.length > 0) setGroups(offered);
+      if (offered.length > 0) setGroups(ticked ? offered : setAllOffer(offered, false));
       else finish(0);
     },
     sheet: groups.length > 0 && (

@@ -35,7 +35,8 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
       deps: seedDeps,
       attempt,
       done,
-      offerOthers: () => offer([line], done),
+      // The price was agreed for this object: which others take it over, the user says.
+      offerOthers: () => offer([line], done, false),
       openReports(reports) {
         done();
         openReports(reports);
