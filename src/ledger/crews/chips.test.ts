@@ -50,6 +50,11 @@ test('each side reads its own words, and only the owner what went wrong on his p
   ]);
 });
 
+test('a crew reads whether its purchase is repaid', () => {
+  const chip = (not_repaid: boolean) => brigadeChip(accepted({not_repaid}), 'member');
+  expect([chip(true).detail, chip(false).detail]).toEqual(['без компенсации', null]);
+});
+
 test.each<[RequestState, string | null]>([
   [{status: 'rejected', reject_reason: 'не тот этаж'}, 'не тот этаж'],
   [accepted({apply_error: 'нет работы'}), 'нет работы'],

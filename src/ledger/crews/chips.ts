@@ -25,6 +25,7 @@ export interface RequestState {
   fix_pending?: boolean | null;
   fix_failed?: boolean | null;
   fixed_at?: Text;
+  not_repaid?: boolean;
 }
 
 const CHIPS = {
@@ -130,6 +131,9 @@ function detailOf(key: ChipKey, state: RequestState, side: ChipSide): Text | und
       return state.unaccept_reason;
     case 'kept':
       return state.unaccept_note;
+    case 'accepted':
+    case 'fixed':
+      return state.not_repaid ? 'без компенсации' : null;
     default:
       return null;
   }

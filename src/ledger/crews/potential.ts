@@ -70,13 +70,24 @@ export function paidBy({paid_by}: PurchaseRequest): 'member' | 'owner' {
   return paid_by === 'member' ? 'member' : 'owner';
 }
 
-export function purchaseTerms(
+function purchaseTerms(
   {srv}: PurchaseRequest,
   objectTerms: unknown,
 ): {terms: MaterialTerms; consent: boolean} {
   return srv?.material_terms
     ? {terms: materialTerms(srv.material_terms), consent: srv.consent === true}
     : {terms: materialTerms(objectTerms), consent: false};
+}
+
+/** Whether the owner pays the member back, as the member's phone knows it. */
+export function isRepaid(
+  request: PurchaseRequest,
+  is_customer_supplied: boolean,
+  objectTerms: unknown,
+): boolean {
+  const {terms, consent} = purchaseTerms(request, objectTerms);
+  const {paid_by} = request;
+  return compensablePurchase({paid_by, is_customer_supplied}, terms, consent);
 }
 
 /**
@@ -252,8 +263,10 @@ function storedRecords(
 }
 
 function entryOf(record: StoredRecord, objectTerms: unknown): RecordEntry {
-  const {entity, id, day, created_at, request_id, status, error} = record;
-  const counted = entity === 'purchases' ? isRepaid(record, objectTerms) : entity === 'outputs';
+  const {entity, id, day, created_at, request_id, status, error, supplied} = record;
+  const request = (storedJson(record.body) ?? {}) as PurchaseRequest;
+  const counted =
+    entity === 'purchases' ? isRepaid(request, supplied === 1, objectTerms) : entity === 'outputs';
   return {
     entity,
     id,
@@ -262,11 +275,4 @@ function entryOf(record: StoredRecord, objectTerms: unknown): RecordEntry {
     counted,
     draft: request_id === null ? null : {request_id, status, error},
   };
-}
-
-function isRepaid({body, supplied}: StoredRecord, objectTerms: unknown): boolean {
-  const request = (storedJson(body) ?? {}) as PurchaseRequest;
-  const {terms, consent} = purchaseTerms(request, objectTerms);
-  const purchase = {paid_by: paidBy(request), is_customer_supplied: supplied === 1};
-  return compensablePurchase(purchase, terms, consent);
 }

@@ -5,6 +5,7 @@ import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import type {CrewEntity} from './links';
+import {isRepaid} from './potential';
 import type {RequestDraft} from './revisions';
 import {isAccepted, isUnsent, LATEST_FIRST, OF_EARLIER_ACCOUNT} from './revisions';
 import {unheardRequests} from './unheard';
@@ -57,6 +58,8 @@ export interface RecordChipState {
   fix_pending: boolean;
   fix_failed: boolean;
   fixed_at: string | null;
+  /** A purchase that he has paid himself, and that the owner accepted without repaying it. */
+  not_repaid: boolean;
   refused: RefusedWork[];
   request_id: string;
   space: string;
@@ -148,6 +151,8 @@ export function brigadeMarkText({mark, label, reason, error}: RecordMark): strin
 
 interface StoredBody {
   attempted?: unknown;
+  paid_by?: unknown;
+  customer?: unknown;
   srv?: Record<string, unknown> | null;
 }
 
@@ -158,6 +163,7 @@ function chipStateOf({latest, accepted, error, isUnheard}: Standing): RecordChip
   const source = accepted ?? latest;
   const stored = storedJson(source.body) as StoredBody | null;
   const srv = stored?.srv ?? {};
+  const isOwnExpense = stored?.paid_by === 'member' && stored.customer !== true;
   return {
     status: source.status,
     access_ended: !accepted && isUnheard,
@@ -178,6 +184,7 @@ function chipStateOf({latest, accepted, error, isUnheard}: Standing): RecordChip
     fix_pending: srv.fix_pending === true,
     fix_failed: srv.fix_failed === true,
     fixed_at: text(srv.fixed_at),
+    not_repaid: isOwnExpense && !isRepaid(stored, false, null),
     refused: Array.isArray(srv.refused) ? (srv.refused as RefusedWork[]) : [],
     request_id: source.request_id,
     space: source.space,

@@ -299,6 +299,16 @@ test.each([
       fixed_at: null,
     },
   ],
+  [
+    '{"paid_by":"member","srv":{"material_terms":"given_only","consent":false}}',
+    {not_repaid: true},
+  ],
+  [
+    '{"paid_by":"member","srv":{"material_terms":"given_only","consent":true}}',
+    {not_repaid: false},
+  ],
+  ['{"paid_by":"owner","srv":{"material_terms":"given_only"}}', {not_repaid: false}],
+  ['{"paid_by":"member"}', {not_repaid: false}],
 ])('the chip takes what is sound out of the body %s', (body, state) => {
   const {db, work} = openMemberBooks();
   const id = work(10);

@@ -6,10 +6,9 @@ import {teamDrafts} from '#/db/schema/team';
 import type {Money, Quantity} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
 import type {RecordEntry} from '#/ledger/crews/potential';
-import {compensablePurchase, purchaseTerms} from '#/ledger/crews/potential';
+import {isRepaid} from '#/ledger/crews/potential';
 import {ACCEPTED_STATUSES, isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
-import type {DraftBody} from '#/team/member/drafts/draft-format';
 import {readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft} from '#/team/member/drafts/draft-rows';
 
@@ -38,14 +37,10 @@ export function acceptedVersion(
   const body = revision && readDraft(revision)?.body;
   const items = body?.srv?.accepted_lines;
   if (!revision || !items) return null;
-  const counted = entity === 'purchases' ? isRepaid(db, objectId, body) : entity === 'outputs';
+  const terms = brigadeLink(db, objectId)?.material_terms;
+  const counted =
+    entity === 'purchases' ? isRepaid(body, body.customer, terms) : entity === 'outputs';
   return {requestId: revision.request_id, counted, items};
-}
-
-function isRepaid(db: Database, objectId: string, body: DraftBody): boolean {
-  const {terms, consent} = purchaseTerms(body, brigadeLink(db, objectId)?.material_terms);
-  const purchase = {paid_by: body.paid_by, is_customer_supplied: body.customer};
-  return compensablePurchase(purchase, terms, consent);
 }
 
 /**
