@@ -7,7 +7,7 @@ import {allocateGiven, roundQty} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {RecordRef} from '#/ledger/crews/origins';
 import type {CrewReserve} from '#/ledger/crews/reserve';
-import {addGiven, givenRowsOf, reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
+import {addGiven, reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
 import type {Taken} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
@@ -38,7 +38,6 @@ export function journalGiven(
 ): void {
   const {id: ref_id, object_id} = request;
   const idOf = (index: number) => uuid5(ref_id, `given:${genOf(request)}:${index}`);
-  if (givenRowsOf(db, ref_id, 'writeoff').some(({id}) => id === idOf(0))) return;
   let index = 0;
   for (const {material_id, ...taken} of entries) {
     const held = reserveOfPerson(db, object_id, material_id, request.member_id);
@@ -102,7 +101,7 @@ export function givenFromRecords(
   return givenLines(request).map(line => takeFrom(booked, line));
 }
 
-/** Lowers `booked` by what it takes. */
+/** Lowers `booked` by what it takes. Since then the write-off may have gone over to another card, or got smaller. */
 function takeFrom(booked: UsedGiven[], {material_id, qty}: MaterialQty): UsedGiven {
   const taken = {material_id, customer: 0, own: 0};
   for (const left of booked.filter(row => row.material_id === material_id)) {
@@ -112,5 +111,5 @@ function takeFrom(booked: UsedGiven[], {material_id, qty}: MaterialQty): UsedGiv
       taken[part] = roundQty(taken[part] + share);
     }
   }
-  return taken;
+  return {...taken, own: roundQty(qty - taken.customer)};
 }

@@ -1,8 +1,11 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {inboxFlags} from '#/crews/requests/inbox-card';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {brigadeGiven} from '#/db/schema/team';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -336,4 +339,33 @@ test('records of an undone acceptance that another phone pushes after the next o
     {...ONCE, held: 0},
     {...ONCE, held: 20},
   ]);
+});
+
+test('the other device knows that a crew has used up material that was joined with other at once', async () => {
+  const work = await sentWork();
+  const {db, deps, cable} = work;
+  const desk = await work.newPhone();
+  await desk.pass();
+  const [given] = db.select().from(brigadeGiven).all();
+  const left = {id: deps.newId(), ref_id: deps.newId(), qty: -8, source: 'return'} as const;
+  for (const device of [work, desk]) {
+    device.db
+      .insert(brigadeGiven)
+      .values({...given!, ...left})
+      .run();
+  }
+  desk.db.insert(brigadeGiven).values(given!).run();
+  const {object_id} = given!;
+  const held = () => [db, desk.db].map(books => reserveOf(books, object_id, cable).own);
+  expect(held()).toEqual([12, 12]);
+
+  await work.accept();
+  mergeMaterials(
+    db,
+    createMaterial(db, {name: 'ВВГ', unit: 'м', is_consumable: false}, deps),
+    cable,
+    deps,
+  );
+  for (const device of [work, desk]) await device.pass();
+  expect(held()).toEqual([0, 0]);
 });
