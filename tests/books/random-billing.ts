@@ -10,7 +10,13 @@ import {reportDraft, startLines} from '#/reports/lines/draft-lines';
 import {workRows} from '#/reports/lines/period-model';
 import {changedReports} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
-import {createReport, liveReport, saveDraft, saveSentEdits} from '#/reports/records/records';
+import {
+  createReport,
+  liveReport,
+  reportSplitZones,
+  saveDraft,
+  saveSentEdits,
+} from '#/reports/records/records';
 import {acceptReport, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import type {openBooks} from './books';
 import type {Dice} from './random-bookkeeping';
@@ -38,7 +44,7 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   /** As its screen would store it. */
   function linesOf(report: Report, change = (line: ReportLine) => line): ReportLine[] {
     const {id, object_id} = report;
-    const rows = workRows(db, object_id, periodOf(report));
+    const rows = workRows(db, object_id, periodOf(report), {zones: reportSplitZones(report)});
     const draft = reportDraft(db, object_id, periodOf(report), rows, id);
     return linesToStore(draft.lines.map(change), draft.includeMaterials && dice.chance(0.9));
   }
