@@ -1,4 +1,4 @@
-import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
+import {and, count, desc, eq, gt, inArray, isNull, lte, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
@@ -74,6 +74,26 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
   return [work_date, localDay(new Date(Date.parse(said_at) - NIGHT_MS).toISOString())];
 }
 
+/** «В ванной не одиннадцать, а десять» names no day. */
+function lastDayWith(db: Database, {object_id, work_date, items, note}: NewWork) {
+  const works = items.map(line => line.object_work_id);
+  return db
+    .select({day: outputs.work_date, room: outputs.note})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .where(
+      and(
+        eq(outputs.object_id, object_id),
+        lte(outputs.work_date, work_date),
+        isNull(outputs.deleted_at),
+        isOneOf(outputItems.object_work_id, works),
+      ),
+    )
+    .orderBy(desc(outputs.work_date))
+    .all()
+    .find(({room}) => !isOtherRoom(room, note))?.day;
+}
+
 /** When the user said what the records hold, of those that were dictated: they may have waited for a network. */
 export function toldAt(
   db: Database,
@@ -94,7 +114,8 @@ export function toldAt(
  */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, said_at, is_correction, left_out = []} = entered;
-  const days = daysMeant(entered);
+  const corrected = is_correction && lastDayWith(db, entered);
+  const days = corrected ? [corrected] : daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
   const mayHold = or(inArray(outputs.work_date, days), later);
   const known = standing(db, 'output', left_out);

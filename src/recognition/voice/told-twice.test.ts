@@ -103,6 +103,8 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   const evening = dictate('2026-03-10T18:00:00.000Z', [[socket, 5]], [])();
   const corrected = {...evening, result: {...evening.result, is_correction: true}};
   expect([asked(evening), asked(corrected)]).toMatchObject([null, {text}]);
+  const later = dictate('2026-03-20T18:00:00.000Z', [[socket, 15]], [], {is_correction: true})();
+  expect(asked(later)).toMatchObject({text});
 });
 
 test('the room that was told stays with the work, and more of it in another one is no repeat', () => {
