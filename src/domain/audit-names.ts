@@ -52,7 +52,7 @@ function withoutCableWord(name: string): string {
 
 /** What the forms of a word share: «кабеля» and «кабель», «гофра» and «гофротруба». */
 export function wordStem(word: string): string {
-  return word.slice(0, 5).replace(/(?<=^.{4})[аеиоуыюя]$/, '');
+  return word.slice(0, 5).replace(/^(.{4})[аеиоуыюя]$/, '$1');
 }
 
 function tokensOf(name: string): string[] {
@@ -99,12 +99,12 @@ function makingOf(name: string): string[] | null {
  * Null where each says something of its own.
  */
 export function wordsMore(a: AuditedName, b: AuditedName): number | null {
-  const [one, other] = [makingOf(a.name), makingOf(b.name)];
+  if (kindKey(a) !== kindKey(b)) return null;
   const sizes = [sizesOf(a.name), sizesOf(b.name)] as const;
-  const isOfSize = isWithin(...sizes) && isWithin(sizes[1], sizes[0]);
-  if (!one || !other || !isOfSize || kindKey(a) !== kindKey(b)) return null;
-  const isOneMaterial = isWithin(one, other) || isWithin(other, one);
-  return isOneMaterial ? Math.abs(one.length - other.length) : null;
+  if (!isWithin(...sizes) || !isWithin(sizes[1], sizes[0])) return null;
+  const [one, other] = [makingOf(a.name), makingOf(b.name)];
+  if (!one || !other || !(isWithin(one, other) || isWithin(other, one))) return null;
+  return Math.abs(one.length - other.length);
 }
 
 /** Materials of the same words and sizes in any order, without the pairs to skip. */
