@@ -140,7 +140,7 @@ export interface AuditFinding {
 
 /** A purchase price this much away from the usual one is worth a look. */
 const PRICE_OUTLIER = 0.5;
-/** No rise makes a price so many times the usual one: it is that of a coil, or has a digit too many. */
+/** No rise makes a price more than so many times the usual one: it is that of a coil, or has a digit too many. */
 const PRICE_SLIP = 5;
 /** An object price this much below the default one is worth a look. */
 export const OBJECT_PRICE_BELOW = 0.2;
@@ -300,7 +300,7 @@ export function likelyPrice(price: Money, paid: readonly Money[]): Money | null 
   const deviation = priceDeviation(price, usualPrices([...paid, price]));
   if (!deviation) return null;
   const {from} = deviation;
-  return Math.max(price, from) >= PRICE_SLIP * Math.min(price, from) ? from : null;
+  return Math.max(price, from) > PRICE_SLIP * Math.min(price, from) ? from : null;
 }
 
 function priceOutlier(
