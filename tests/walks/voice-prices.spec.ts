@@ -174,6 +174,7 @@ test('a slip that is corrected by dictation is asked about where the old price s
       {object_work_id: ledger.listObjectPrice(db, object_id)[0]!.object_work_id, qty: 10},
     ];
     ledger.createOutput(db, {object_id, work_date: '2026-03-10', items, writeoffs: []}, deps);
+    ledger.createObject(db, {name: 'Дача'}, deps);
   }, house);
   await giveConsent(page);
   await page.goto(`/object/${house}/price`);
@@ -186,6 +187,9 @@ test('a slip that is corrected by dictation is asked about where the old price s
     /записанная работа, 10.шт: 5.000.₽, станет 500.₽/,
     'Исправить и прайс по умолчанию',
   );
+  await expect(button(page, 'Обновить')).toBeDisabled();
+  await page.getByRole('checkbox', {name: /^Дача, 500/}).click();
+  await button(page, 'Обновить (1)').click();
   await expect
     .poll(() =>
       page.evaluate(() =>
@@ -195,6 +199,6 @@ test('a slip that is corrected by dictation is asked about where the old price s
     .toEqual([{total: 500_00}]);
   expect(await savedPrices(page)).toEqual({
     list: {Розетка: 50, Штроба: 300},
-    object: {Розетка: 50},
+    object: {Розетка: 50, Штроба: 300},
   });
 });
