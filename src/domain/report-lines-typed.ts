@@ -89,8 +89,8 @@ function typedQtyNow({qty_fact, qty_billed}: ReportLine, now: Quantity): Quantit
 }
 
 /**
- * The lines as they are once the record was corrected to what the user had known already: nothing is typed
- * on them any more, whatever is done later. `corrected` has only the work that was there when they were stored.
+ * The lines as they are once the record was corrected to less: what is done later comes on top of that.
+ * `corrected` has only the work that was there when they were stored.
  */
 export function withCorrectedRecord(
   stored: readonly ReportLine[],
@@ -101,9 +101,11 @@ export function withCorrectedRecord(
     new Map([...pairLines(lines, stored)].map(([line, own]) => [own, line.qty_fact]));
   const [then, today] = [recordedIn(corrected), recordedIn(now)];
   return stored.map(own => {
-    // Work that was deleted and entered again is no correction.
-    const isCorrected = then.get(own) === own.qty_billed && today.get(own) !== own.qty_fact;
-    return isCorrected ? {...own, qty_fact: own.qty_billed} : own;
+    const qty = then.get(own);
+    // Work that was deleted and entered again is no correction, and what was taken off may only have moved.
+    const isOpen = qty === undefined || today.get(own) === own.qty_fact || own.qty_billed === 0;
+    if (isOpen) return own;
+    return {...own, qty_fact: qty, qty_billed: typedQtyNow(own, qty)};
   });
 }
 

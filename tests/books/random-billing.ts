@@ -118,7 +118,11 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
         ),
       )
       .all()
-      .map(({report, line}) => ({report, amount: lineAmount(line.qty_fact, line.price_fact)}));
+      .map(({report, line: {qty_fact, qty_billed, price_fact}}) => ({
+        report,
+        amount: lineAmount(qty_fact, price_fact),
+        charged: lineAmount(Math.min(qty_fact, qty_billed), price_fact),
+      }));
 
   /** All work stands in one bill or is named as unbilled, and a bill that holds other work is, too. */
   function expectNamed(): void {
@@ -130,7 +134,12 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
         const lines = billed.filter(({report}) => report.id === id);
         const held = sumKopecks(lines.map(({amount}) => amount));
         const recorded = workBetween(site, period_from, period_to);
-        if (!changed.has(id)) expect(Math.abs(recorded - held)).toBeLessThan(NOTICEABLE);
+        if (!changed.has(id)) {
+          expect(recorded - held).toBeLessThan(NOTICEABLE);
+          // A part that was left out of the bill may go from the records unnoticed.
+          const charged = sumKopecks(lines.map(line => line.charged));
+          expect(charged - recorded).toBeLessThan(NOTICEABLE);
+        }
         return Math.min(recorded, held);
       });
       const {earned, unbilled} = getObjectFinance(db, site);

@@ -1,5 +1,6 @@
 import {and, desc, eq, isNotNull, isNull, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
@@ -186,9 +187,14 @@ function allocatePayments(
   return paid;
 }
 
-/** Whether the customer has accepted a sent report or paid it in full: then its prices are settled. */
+/** Whether the customer had agreed to a version before the present one. */
+const hadAgreed = sql`json_extract(${reports.sent_words}, '$.had_agreed') = 1
+  and json_extract(${reports.sent_words}, '$.sent_at') = ${reports.sent_at}`;
+
+/** Whether he has accepted a sent report or paid it in full, in this version or before: then its prices are settled. */
 export function hasAgreedTo(db: Database, objectId: string, id: string): boolean {
-  return reportPayments(db, objectId).get(id)!.status !== 'sent';
+  const {status} = reportPayments(db, objectId).get(id)!;
+  return status !== 'sent' || hasAny(db, reports, and(eq(reports.id, id), hadAgreed));
 }
 
 type SentForm = Pick<

@@ -73,6 +73,8 @@ const typedQty =
   (lines: ReportLine[]) =>
     lines.map(line => (line.kind === kind ? {...line, qty_billed, is_adjusted: true} : line));
 
+const withDelivery = (lines: ReportLine[]) => [...lines, extraLine('Доставка', 'усл', 1, 500_00)];
+
 /** A discount of 127,40 ₽ makes the sum round, and the customer accepts it. */
 function agreeOn4800({db, deps, id, send, correctReceipt}: Site): void {
   correctReceipt(71_37);
@@ -143,6 +145,15 @@ describe('after a bill for 4 900 ₽ went out', () => {
         correctWork(6);
       },
       null,
+    ],
+    [
+      'the record is corrected to less than before, but not below a typed quantity, and more is done',
+      ({send, correctWork, work, socket}) => {
+        send(typedQty(6));
+        correctWork(8);
+        work(socket, 1);
+      },
+      '3 500 ₽ → 3 850 ₽',
     ],
     [
       'the record is corrected down to a typed quantity, and more is done',
@@ -239,6 +250,27 @@ describe('after a bill for 4 900 ₽ went out', () => {
         const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
         createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
         correctReceipt(71_40);
+      },
+      null,
+    ],
+    [
+      'it is accepted, a receipt is corrected, and a new version waits to be accepted',
+      ({db, deps, id, send, correctReceipt}) => {
+        send();
+        acceptReport(db, id, deps);
+        correctReceipt(71_40);
+        send(withDelivery);
+      },
+      null,
+    ],
+    [
+      'it is paid, a receipt is corrected, and delivery is added',
+      ({db, deps, site, id, send, anew, correctReceipt}) => {
+        send();
+        const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
+        createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
+        correctReceipt(71_40);
+        saveSentEdits(db, id, withDelivery(anew()), deps);
       },
       null,
     ],

@@ -6,6 +6,7 @@ import {reports} from '#/db/schema/records';
 import {getSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {CustomerMaterial, ReportModel} from '#/domain';
+import {hasAgreedTo} from '#/ledger/bills/billing';
 import {getObject} from '#/ledger/objects/objects';
 
 /** What a bill says beside its lines. */
@@ -52,6 +53,8 @@ function wordsToday(db: Database, objectId: string): ReportWords {
 interface SentWords extends ReportWords {
   /** With the time of the sending: another device may have sent the report anew since. */
   sent_at: string;
+  /** Whether the customer had agreed to the version before: its prices stay settled until he accepts this one. */
+  had_agreed: boolean;
 }
 
 function sentWords(db: Database, reportId: string): ReportWords | null {
@@ -64,11 +67,13 @@ function sentWords(db: Database, reportId: string): ReportWords | null {
   return stored && stored.sent_at === report!.sent_at ? stored : null;
 }
 
-/** For the row of a report that goes out at this moment. */
+/** For the row of a report that takes a new form; `report` is as it was before. */
 export function wordsToStore(
   db: Database,
-  {id, object_id}: {id: string; object_id: string},
+  {id, object_id, ...report}: Pick<typeof reports.$inferSelect, 'id' | 'object_id' | 'sent_at'>,
   sent_at: string,
 ): string {
-  return JSON.stringify({...reportWords(db, object_id, id), sent_at} satisfies SentWords);
+  const had_agreed = report.sent_at !== null && hasAgreedTo(db, object_id, id);
+  const words = reportWords(db, object_id, id);
+  return JSON.stringify({...words, sent_at, had_agreed} satisfies SentWords);
 }

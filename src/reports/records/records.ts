@@ -18,6 +18,7 @@ import {
 import {repaidObjects} from '#/ledger/crews/terms';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
+import {wordsToStore} from '#/reports/lines/sent-words';
 import {lineId, withToldZones} from '#/reports/lines/told-zones';
 import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
@@ -371,13 +372,14 @@ export function saveSentEdits(
   readAt = deps.now(),
 ): void {
   db.transaction(tx => {
-    if (liveReport(tx, id).sent_at === null) {
-      throw new DomainError('Это черновик - он сохраняется сам');
-    }
+    const report = liveReport(tx, id);
+    const {sent_at} = report;
+    if (sent_at === null) throw new DomainError('Это черновик - он сохраняется сам');
     const before = billedText(tx, id);
     const totals = writeLines(tx, id, lines, deps);
     const isOther = billedText(tx, id) !== before;
-    saveReport(tx, id, {...totals, ...(isOther && {edited_at: readAt})}, deps);
+    const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
+    saveReport(tx, id, {...totals, ...edit}, deps);
   });
 }
 
