@@ -46,6 +46,8 @@ export interface RecordedWork {
   left: ReadonlyMap<string, Quantity>;
   /** Names those works of which some is new. */
   growth: readonly string[];
+  /** What the user said that he corrects still stands there as it was. */
+  isToCorrect: boolean;
 }
 
 /** A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. */
@@ -164,12 +166,15 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     const more = left.get(object_work_id)!;
     return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
   });
+  const isAsHere = (record: Lines) =>
+    [...volumes({...record, writeoffs: []})].every(([id, there]) => here.get(id) === there);
   return {
     records: found.map(({record}) => record.id),
     total: first.record.total,
     text: found.map(({record, ...lines}) => inWords(record, lines, here)).join('\n\n'),
     left,
     growth: [...new Set(growth)],
+    isToCorrect: Boolean(entered.is_correction) && !found.some(isAsHere),
   };
 }
 
@@ -179,14 +184,22 @@ const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(
 const growthOf = (there: Quantity, here: Quantity): Quantity =>
   isAboutSame(there, here) ? 0 : roundQty(Math.max(here - there, 0));
 
-function inWords({work_date, note}: Output, {items, writeoffs}: OutputDetails, here: Sums): string {
+const MOST_SAID = 60;
+
+/** A room that was told without its name stands in the user's words. */
+function whereInWords({note, transcript}: Output): string | null {
+  if (note || !transcript) return note;
+  return `«${transcript.length > MOST_SAID ? `${transcript.slice(0, MOST_SAID)}…` : transcript}»`;
+}
+
+function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums): string {
   const there = volumes({items, writeoffs});
   const lineOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
     const [recorded, told] = [there, here].map(sums => qtyWithUnit(sums.get(id)!, unit));
     return `${name}: ${recorded === told ? told : `записано ${recorded}, здесь ${told}`}`;
   };
   const total = sumKopecks(items.map(({amount}) => amount));
-  const head = [dayInWords(work_date), note, total > 0 && formatRub(total)];
+  const head = [dayInWords(output.work_date), whereInWords(output), total > 0 && formatRub(total)];
   const lines = [
     ...items.map(line => lineOf(line.object_work_id, line)),
     ...writeoffs.map(line => lineOf(line.material_id, line)),

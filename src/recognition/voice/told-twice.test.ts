@@ -104,7 +104,9 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   const corrected = {...evening, result: {...evening.result, is_correction: true}};
   expect([asked(evening), asked(corrected)]).toMatchObject([null, {text}]);
   const later = dictate('2026-03-20T18:00:00.000Z', [[socket, 15]], [], {is_correction: true})();
-  expect(asked(later)).toMatchObject({text});
+  expect(asked(later)).toMatchObject({text, isToCorrect: true});
+  const mended = dictate('2026-03-20T18:00:00.000Z', [[socket, 11]], [], {is_correction: true})();
+  expect(asked(mended)).toMatchObject({text, isToCorrect: false});
 });
 
 test('the room that was told stays with the work, and more of it in another one is no repeat', () => {

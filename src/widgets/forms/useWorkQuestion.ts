@@ -36,6 +36,11 @@ interface Booking {
   leaveOut?: (recorded: RecordedWork) => void;
 }
 
+const CORRECTED_ELSEWHERE =
+  'На этом объекте такой работы нет: она стоит на другом или под другим названием. Исправьте её там, иначе она будет записана дважды.';
+const CORRECT_THERE =
+  'Вы поправляете записанное: исправьте саму запись, а потом вернитесь и уберите повтор.';
+
 /**
  * For the button that books work. That it stands in the books already is a question of its own: whoever goes on
  * although material is short has said nothing of it.
@@ -73,11 +78,19 @@ export function useWorkQuestion(): (booking: Booking) => void {
         ...refusal,
       });
     // The second of two quick presses would find what the first has booked.
-    const recorded = work && !closing.isBegun() ? recordedWork(db, work) : null;
-    if (!work || !recorded) return askAboutFigures(book);
+    const entered = closing.isBegun() ? null : work;
+    const recorded = entered && recordedWork(db, entered);
+    if (!entered || !recorded) {
+      const doubts = entered?.is_correction ? [CORRECTED_ELSEWHERE] : [];
+      return askDespite('Вы поправляете записанное', doubts, {
+        text: 'Провести как новую',
+        onPress: () => askAboutFigures(book),
+        ...refusal,
+      });
+    }
     const bookAgain: Booking['book'] = taken => {
       book(taken);
-      const {object_id, work_date: date} = work;
+      const {object_id, work_date: date} = entered;
       acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
     };
     askAboutRecorded(
@@ -87,7 +100,6 @@ export function useWorkQuestion(): (booking: Booking) => void {
         advice: `«Убрать повтор» ${whatIsLeft(recorded)}.`,
         ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
       },
-      work.is_correction,
     );
   };
   return booking => askAboutDay(booking.day, () => askToBook(booking));
@@ -112,17 +124,16 @@ export function correctRecord(record: string | undefined): Help {
   return {advice, ways: [openRecord(record)]};
 }
 
-/** Nobody can know whether a day is told anew or what was done since; what is corrected, is so in its record. */
+/** Nobody can know whether a day is told anew or what was done since. */
 export function askAboutRecorded(
-  {records: [editId], text}: RecordedWork,
+  {records: [editId], text, isToCorrect}: RecordedWork,
   proceed: Proceeding,
   {advice, ways = []}: Help = {},
-  isCorrection = false,
 ): void {
   const open = openRecord(editId);
   const besides = `Если это сделано сверх записанного, нажмите «${proceed.text}».`;
   askDespite('Эта работа уже записана', [text], proceed, {
-    advice: [advice, besides].filter(Boolean).join(' '),
-    ways: isCorrection ? [open, ...ways] : [...ways, open],
+    advice: isToCorrect ? CORRECT_THERE : [advice, besides].filter(Boolean).join(' '),
+    ways: isToCorrect ? [open] : [...ways, open],
   });
 }
