@@ -7,12 +7,8 @@ import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
-import {
-  deleteOutput,
-  getOutputForEdit,
-  takenMaterial,
-  updateOutput,
-} from '#/ledger/output/output-edits';
+import {correctedMaterial} from '#/ledger/output/corrected-material';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createMove, deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
@@ -92,7 +88,7 @@ function kindsOfRecords({house, garage, cable, pipe, db}: Books, dice: Dice): Wa
       },
       enter: (tx, output, deps) => createOutput(tx, {...output, writeoffs: []}, deps),
       correct(tx, id, output, deps) {
-        const writeoffs = takenMaterial(getOutputForEdit(tx, id)!);
+        const writeoffs = correctedMaterial(tx, getOutputForEdit(tx, id)!, output.items);
         return updateOutput(tx, id, {...output, writeoffs}, deps);
       },
       remove: deleteOutput,
