@@ -21,6 +21,7 @@ import {
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
 import {withNewCards} from '#/ledger/buying/purchases';
+import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   amountOf,
   boughtMaterials,
@@ -54,7 +55,8 @@ export function takeForBooked(
 
 /**
  * The told purchases become what their paper says. Each place keeps what was told for it; what was told for
- * none, or forgotten, goes where the paper was entered for. Gives the first of what stands then.
+ * none, or forgotten, goes where the paper was entered for. What is on another paper stays as a purchase of its own.
+ * Gives the first of what stands then.
  */
 export function takePaper(
   tx: Database,
@@ -78,13 +80,39 @@ export function takePaper(
   };
   const items = told.flatMap(one => one.items);
   const lines = withNewCards(tx, asTold(tx, paper.items, items), deps);
-  const inputs = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
+  const printed = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
   });
+  const elsewhere = onOtherPaper(items, lines);
+  const rest = told.map(({purchase: {id, doc_date}, items}) => {
+    return {doc_date, items: items.filter(line => elsewhere.has(line.material_id)), replaces: id};
+  });
+  const inputs = [...printed, ...rest.filter(({items}) => items.length > 0)];
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;
+}
+
+/** Told material that has neither a line on the paper nor, among those that nobody has told, its money. */
+function onOtherPaper(
+  told: readonly PurchaseItem[],
+  lines: readonly PurchaseLine[],
+): ReadonlySet<string> {
+  const [said, printed] = [boughtMaterials(told), boughtMaterials(lines)];
+  const without = (some: readonly BoughtMaterial[], others: readonly BoughtMaterial[]) =>
+    some.filter(({key}) => !others.some(other => other.key === key));
+  const missing = without(said, printed);
+  if (missing.length === said.length) return new Set();
+  const isOfSum = amountOf(told) === amountOf(lines);
+  const paid = isOfSum ? missing : without(printed, said);
+  let unnamed = sumKopecks(paid.map(({amount}) => amount));
+  const others = missing.filter(({amount}) => {
+    if (unnamed === 0 || (unnamed < amount && !isAboutSame(unnamed, amount))) return true;
+    unnamed = Math.max(unnamed - amount, 0);
+    return false;
+  });
+  return new Set(others.map(({key}) => key));
 }
 
 /**
@@ -212,13 +240,15 @@ export function changesByPaper(
     };
   });
   const [was, is] = [materialOf(told), materialOf(lines)];
+  const elsewhere = onOtherPaper(told, lines);
   const cards = new Map([...told, ...lines].map(line => [materialKey(line), cardOf(db, line)]));
   const changed = [...cards].flatMap(([key, {name, unit}]) => {
     const amounts = [was.get(key) ?? 0, is.get(key) ?? 0];
     const [before, after] = amounts;
     if (before === after) return [];
     const texts = amounts.filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
-    const kind = before === 0 ? ADDED : after === 0 ? 'Нет в чеке и уйдёт из закупки' : 'Изменится';
+    const left = elsewhere.has(key) ? STAYS : 'Нет в чеке и уйдёт из закупки';
+    const kind = before === 0 ? ADDED : after === 0 ? left : 'Изменится';
     return {kind, text: `${name}, ${texts.join(' → ')}`};
   });
   const kinds = groupBy([...renamed, ...changed], ({kind}) => kind);
@@ -228,7 +258,7 @@ export function changesByPaper(
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));
-  const isToldInPart = !isGuess && changed.every(({kind}) => kind === ADDED);
+  const isToldInPart = !isGuess && changed.every(({kind}) => kind === ADDED || kind === STAYS);
   return {
     texts: [...kinds].map(
       ([kind, ones]) => `${kind}: ${[...new Set(ones.map(({text}) => text))].join('; ')}.`,
@@ -238,3 +268,4 @@ export function changesByPaper(
 }
 
 const ADDED = 'Добавится';
+const STAYS = 'Нет в чеке и останется отдельной закупкой';

@@ -327,6 +327,29 @@ test.each([
   },
 );
 
+test.each<[string, Lines, Lines]>([
+  ['alone', [], []],
+  ['with a bag that nobody told', [], [['clip', 1, 9_00]]],
+  ['and a third thing was told', [['tape', 3, 90_00]], []],
+  ['and a third thing was told without a price', [['tape', 3, 0]], []],
+])('what was told and used stays beside the paper of the other thing %s, until its own comes', (_, told, printed) => {
+  const {db, deps, tell, photograph, bought, standing, object, at, cards} = openShop();
+  const object_id = object();
+  tell([['cable', 10, 510_00], ['box', 1, 3200_00], ...told], {object_id});
+  createManualWriteoff(db, {object_id, material_id: cards.box, qty: 1}, deps);
+  const [first, second] = [[['cable', 10, 510_00], ...printed], [['box', 1, 3200_00], ...told]].map(
+    lines => bought(lines as Lines, {object_id}),
+  ) as [PurchaseInput, PurchaseInput];
+  for (const paper of [first, second]) {
+    const found = photograph(paper);
+    expect(found).toMatchObject({what: 'told', isSure: true});
+    found.take();
+    expect([cards.cable, cards.box].map(card => at(card, object_id)[0])).toEqual([10, 0]);
+    const totals = [first, second].map(({items}) => totalToStore(items)).sort((a, b) => a - b);
+    expect(standing().map(({total}) => total)).toEqual(totals);
+  }
+}); // prettier-ignore
+
 test('names what goes, changes and comes by the paper', () => {
   const {db, tell, bought} = openShop();
   const told = tell([...CABLE, ['clip', 500, 1_30], ['tape', 1, 120_00]]);
@@ -341,6 +364,9 @@ test('names what goes, changes and comes by the paper', () => {
     'Изменится: Кабель, 100\u00a0м → 5\u00a0м.',
     'Нет в чеке и уйдёт из закупки: Клипса, 500\u00a0шт.',
     'Добавится: Подрозетник, 50\u00a0шт; Хомут, 9\u00a0шт.',
+  ]);
+  expect(changesByPaper(db, [told], bought(CABLE)).texts).toEqual([
+    'Нет в чеке и останется отдельной закупкой: Клипса, 500\u00a0шт; Изолента, 1\u00a0шт.',
   ]);
 });
 

@@ -99,7 +99,8 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   const isOfSum = told.sums.some(a =>
     paper.sums.some(b => a === b || (isRounded && isAboutSame(a, b))),
   );
-  const isOfMaterial = isOnPaper(told, paper);
+  // Of what was told in one breath each shop has its own paper.
+  const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && holdsAll(told, paper));
   if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
   if (told.hasPaper) return isOfSum && isOfDay;
   if (!isOfDay) return isOfSum && isOfMaterial;
