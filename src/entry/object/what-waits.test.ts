@@ -44,7 +44,7 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
       work,
       perhaps: 0,
       material,
-      due: 0,
+      due: work + material,
       received: 0,
       versions,
       changes: [],
@@ -221,7 +221,7 @@ test.each([
   ['pays for some of the material, too', 1_000_00, true],
   ['pays for all', 1_900_00, false],
 ])(
-  'names unbilled material of a closed object without a bill where what was paid %s: %i',
+  'names unbilled material of an object without a bill, before it is closed and after, where what was paid %s: %i',
   (_, amount, isNamed) => {
     const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     const pipe = material();
@@ -230,8 +230,11 @@ test.each([
     work(priced('Розетка', 350_00), 2, '2026-03-10', {writeoffs});
     const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
     createCashOp(db, {...payment, amount, object_id: site}, deps);
+    const told = expect.stringMatching(
+      /работы на 700\s₽, материал на 1\s200\s₽. Из этого уже получено 1\s000\s₽/,
+    ) as unknown;
+    expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual(isNamed ? [told] : []);
     setObjectStatus(db, site, 'done', deps);
-    const told = expect.stringMatching(/работы на 700\s₽, материал на 1\s200\s₽/) as unknown;
     expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isNamed ? [told] : []);
   },
 );

@@ -175,19 +175,22 @@ const reportsWay = (objectId: string) => ({
   route: {pathname: '/report/[objectId]', params: {objectId}} satisfies Href,
 });
 
-export function unbilledText({work, material, versions, next, ahead}: NeverBilled): string | null {
+export function unbilledText(never: NeverBilled): string | null {
+  const {work, material, due, received, versions, next, ahead} = never;
   const named = [
     ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
     ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
   ];
   if (named.length === 0) return null;
+  const paidAhead = received - (due - work - material);
+  const paid = paidAhead > 0 ? ` Из этого уже получено ${formatRub(paidAhead)}.` : '';
   const missing = [
     ...(next ? ['новый отчёт'] : []),
     ...versions.map(period => `новую версию отчёта за ${formatPeriod(period)}`),
   ];
   const advice = missing.length > 0 ? ` Отправьте ${missing.join(' и ')}.` : '';
   const wait = ahead ? ` ${aheadNote(ahead)}` : '';
-  return `Заказчику не выставлено: ${named.join(', ')}.${advice}${wait}`;
+  return `Заказчику не выставлено: ${named.join(', ')}.${paid}${advice}${wait}`;
 }
 
 /** Until a new version goes out, the customer owes what the old one says. */

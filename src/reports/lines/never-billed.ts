@@ -6,6 +6,7 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
   hasOwnCharges,
+  isWorthReminding,
   kopecks,
   reportTotals,
   sentTotal,
@@ -106,6 +107,9 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     return {work, perhaps, material, versions: isUnbilled ? [{id, from, to}] : []};
   });
   const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
+  // Whoever has paid just that and never saw a bill has settled the job, material and all.
+  const isPaidOnTheSpot =
+    sent.length === 0 && received > 0 && !isWorthReminding(Math.abs(received - work));
   const material = sumKopecks([
     materialIn([...(next?.lines ?? []), ...linesAhead]),
     ...inSent.map(report => report.material),
@@ -114,7 +118,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
     material,
-    due: sumKopecks([sentTotal(billedParts), work, material]),
+    due: sumKopecks([sentTotal(billedParts), work, isPaidOnTheSpot ? 0 : material]),
     received,
     versions: inSent.flatMap(report => report.versions),
     changes,
