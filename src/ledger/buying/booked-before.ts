@@ -12,7 +12,7 @@ import {totalToStore} from '#/ledger/limits';
 import {toldAt} from '#/ledger/output/recorded-work';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
-import type {Bought} from './same-purchase';
+import type {Bought, BoughtMaterial} from './same-purchase';
 import {boughtMaterials, isSamePaper, likest, toldOnPaper} from './same-purchase';
 
 /** A paper comes out of a pocket days later, and so does a purchase that is typed again. */
@@ -57,7 +57,13 @@ export function bookedBefore(
   return first ? {what: 'told', purchases: [first, ...more]} : null;
 }
 
-/** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */
+const Corrected = z.object({is_correction: z.literal(true)});
+const isCorrection = (read: string | null) => Corrected.safeParse(storedJson(read)).success;
+
+/**
+ * Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. Who says
+ * that he corrects it means the last one, whichever is booked first.
+ */
 function comesBackTo(
   db: Database,
   known: readonly (Purchase & Bought)[],
@@ -66,12 +72,15 @@ function comesBackTo(
 ) {
   if (job?.kind !== 'voice_receipt') return undefined;
   const told = toldAt(db, known);
-  return known.find(
-    ({doc_date, llm_raw, created_at, materials}) =>
-      doc_date === entered.day &&
-      localDay(told.get(llm_raw) ?? created_at) !== localDay(job.created_at) &&
-      materials.some(({key}) => entered.materials.some(one => one.key === key)),
-  );
+  const day = entered.day!;
+  const isMeant = ({doc_date, llm_raw, created_at}: Purchase) => {
+    if (isCorrection(job.result_json)) return doc_date <= day;
+    if (isCorrection(llm_raw)) return doc_date >= day;
+    const isToldLater = localDay(told.get(llm_raw) ?? created_at) !== localDay(job.created_at);
+    return doc_date === day && isToldLater;
+  };
+  const isShared = ({key}: BoughtMaterial) => entered.materials.some(one => one.key === key);
+  return known.filter(one => isMeant(one) && one.materials.some(isShared)).at(-1);
 }
 
 /** The purchases in the books with all by which they are compared. */
@@ -80,7 +89,7 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Bo
     .select()
     .from(purchases)
     .where(and(which, isNull(purchases.deleted_at)))
-    .orderBy(purchases.created_at)
+    .orderBy(purchases.doc_date, purchases.created_at)
     .all();
   const ids = found.map(({id}) => id);
   const isTheirs = and(isOneOf(purchaseItems.purchase_id, ids), isNull(purchaseItems.deleted_at));

@@ -37,6 +37,8 @@ const purchase = {
   total: Read.moneyOrNone,
   items: z.preprocess(goods, z.array(ReceiptItemSchema)),
   warnings: Read.texts,
+  /** «Клея было не шесть мешков, а семь». */
+  is_correction: orUnread(z.boolean(), false).optional(),
 };
 
 export const ReceiptResultSchema = inKopecks(
