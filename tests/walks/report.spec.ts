@@ -287,3 +287,25 @@ test('material that lies on the object is written off where it is billed and whe
   await answer(page, /Заказчику не выставлено: материал на 500\s₽/, 'Да');
   await expect(shown(page, 'Завершён')).toBeVisible();
 });
+
+test('an advance that is booked is put on the bill only by who means to', async ({page}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10');
+  await page.evaluate(object_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const payment = {kind: 'in', category: 'customer_payment', amount: 2_000_00} as const;
+    ledger.createCashOp(db, {...payment, op_date: '2026-03-05', object_id}, deps);
+  }, id);
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await button(page, 'Добавить строку сверх учёта').click();
+  await button(page, 'Своя строка').click();
+  await page.getByLabel('Наименование').fill('Аванс');
+  await price(page).last().fill('-2000');
+  await button(page, 'Добавить в отчёт').click();
+  await answer(page, /Заказчик заплатил 2\s000\s₽/, 'Вернуться');
+  await expect(page.getByLabel('Наименование')).toHaveValue('Аванс');
+  await button(page, 'Добавить в отчёт').click();
+  await answer(page, 'строка вычтет', 'Добавить всё равно');
+  await expect(shown(page, /^1\s500\s₽$/).first()).toBeVisible();
+});

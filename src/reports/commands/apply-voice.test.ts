@@ -1,4 +1,5 @@
 import {afterEach, beforeEach, expect, it, vi} from 'vitest';
+import {createCashOp} from '#/ledger/money/cash';
 import {startLines} from '#/reports/lines/draft-lines';
 import {objectMarkup} from '#/reports/records/markup';
 import {createReport, getReportHead} from '#/reports/records/records';
@@ -16,6 +17,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const PAYMENT = {kind: 'in', category: 'customer_payment'} as const;
+
 function open() {
   const {db, deps, site, priced, work} = openReportBooks();
   work(priced('Розетка', 100_00), 2);
@@ -29,6 +32,8 @@ function open() {
   return {
     desk,
     ask,
+    pay: (amount: number) =>
+      createCashOp(db, {...PAYMENT, amount, op_date: '2026-04-01', object_id: site}, deps),
     apply: (...commands: ReportCommand[]) =>
       applyVoice(db, {objectId: site, desk, ask}, commands, deps),
     stored: () => ({...objectMarkup(db, site), total: getReportHead(db, id)!.total_billed}),
@@ -46,6 +51,17 @@ it('stores the markups and the draft, and tells what was skipped', () => {
     'Голосом',
     'Применено 1 из 3: Строка не найдена - нет такой строки; Добавить строку - нет названия',
   );
+});
+
+it('says of an advance on the bill that it is counted already', () => {
+  const {apply, ask, pay} = open();
+  const advance = command('add_extra', {name: 'Аванс', price: -150_00});
+  apply(advance);
+  expect(ask).not.toHaveBeenCalled();
+  pay(150_00);
+  apply(advance);
+  const told = expect.stringMatching(/^Заказчик заплатил 150\s₽.+«Аванс»/) as unknown;
+  expect(ask).toHaveBeenCalledExactlyOnceWith('Голосом', told);
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {countedAlready} from '#/reports/editor/extras';
 import {newLineUid} from '#/reports/lines/edited-lines';
 import {setObjectMarkup} from '#/reports/records/markup';
 import type {Ask} from '#/reports/session/questions';
@@ -35,6 +36,12 @@ export function applyVoice(
   desk.tell({type: 'commandsApplied', state});
 
   const skipped = plan.filter(({skip}) => skip).map(plannedText);
-  if (skipped.length === 0) return;
-  ask('Голосом', `Применено ${applicable(plan).length} из ${plan.length}: ${skipped.join('; ')}`);
+  const added = state.lines.filter(({uid}) => !before.lines.some(line => line.uid === uid));
+  const told = [
+    ...(skipped.length > 0
+      ? [`Применено ${applicable(plan).length} из ${plan.length}: ${skipped.join('; ')}`]
+      : []),
+    ...added.flatMap(line => countedAlready(db, objectId, line)),
+  ];
+  if (told.length > 0) ask('Голосом', told.join('\n\n'));
 }

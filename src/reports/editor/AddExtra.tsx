@@ -1,6 +1,7 @@
 import {seedDeps} from '#/db/app-db';
-import type {Money} from '#/domain';
+import type {Money, ReportLine} from '#/domain';
 import {formatRub, parseQty, parseRubles, percentOfMaterial} from '#/domain';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -8,11 +9,11 @@ import {Field} from '#/ui/kit/Field';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useLineChange, usePanel} from './editor-context';
+import {useEditor, useLineChange, usePanel} from './editor-context';
 import type {ExtraForm} from './extra-form';
 import {choiceNote, discountForm, extraForm, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
-import {listExtraChoices, rememberExtra} from './extras';
+import {countedAlready, listExtraChoices, rememberExtra} from './extras';
 import {addLine} from './line-changes';
 import {PanelHead} from './PanelHead';
 
@@ -27,6 +28,7 @@ const CLOSED: ExtraPanel = {choices: null, form: null};
 /** A charge that the books know nothing of. */
 export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
   const db = useWorkspaceDb();
+  const {now} = useEditor();
   const changeLines = useLineChange();
   const [{choices, form}, change] = usePanel(
     'extra',
@@ -66,9 +68,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
     value: form[name],
     onChangeText: (typed: string) => change({form: {...form, [name]: typed}}),
   });
-  const line = readExtra(form);
-  const add = () => {
-    if (!line) return;
+  const add = (line: ReportLine) => {
     const {name, unit, price_billed: price} = line;
     // Remembered first: a failure must not leave the line to be added a second time.
     attempt(() => {
@@ -76,6 +76,13 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
       changeLines(lines => addLine(lines, line));
       change(CLOSED);
     });
+  };
+  const line = readExtra(form);
+  const addIfMeant = () => {
+    if (!line) return;
+    const doubts = countedAlready(db, now().objectId, line);
+    const proceed = {text: 'Добавить всё равно', onPress: () => add(line)};
+    askDespite('Оплата уже учтена', doubts, proceed);
   };
   return (
     <Card>
@@ -85,7 +92,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
       <Field label="Ед." {...typing('unit')} />
       <Field label="Кол-во" parse={parseQty} {...typing('qty')} />
       <Field label="Цена, ₽" parse={parseRubles} {...typing('price')} />
-      <Button title="Добавить в отчёт" disabled={!line} onPress={add} />
+      <Button title="Добавить в отчёт" disabled={!line} onPress={addIfMeant} />
     </Card>
   );
 }

@@ -2,8 +2,11 @@ import {beforeEach, expect, it} from 'vitest';
 import {storeContentBundle} from '#/content/pack-store';
 import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
+import {extraLine} from '#/domain';
+import {createCashOp} from '#/ledger/money/cash';
+import {openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
-import {listExtraChoices, rememberExtra} from './extras';
+import {countedAlready, listExtraChoices, rememberExtra} from './extras';
 
 const deps = fixedDeps('2026-03-31T09:00:00.000Z');
 let db: Database;
@@ -67,4 +70,19 @@ it('passes over what is damaged', () => {
   expect(offered()).toEqual([['c', unit, 3], TRIP, SUPPLY]);
   setSetting(db, 'report_extras_mine', '{', deps);
   expect(offered()).toEqual([TRIP, SUPPLY]);
+});
+
+it.each<[string, number, number, number, boolean]>([
+  ['Аванс получен', 1, -20_000_00, 21_850_00, true],
+  ['Предоплата', 2, -10_000_00, 20_000_00, true],
+  ['Возврат за брак', 1, -5_000_00, 4_999_00, false],
+  ['Скидка постоянному заказчику', 1, -500_00, 21_850_00, false],
+  ['Доставка', 1, 500_00, 21_850_00, false],
+])('%s: %i × %i may be of the %i that are counted already: %s', (name, qty, price, amount, may) => {
+  const {db, deps, site: object_id} = openReportBooks();
+  const line = extraLine(name, 'усл', qty, price);
+  expect(countedAlready(db, object_id, line)).toEqual([]);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
+  createCashOp(db, {...payment, amount, object_id}, deps);
+  expect(countedAlready(db, object_id, line)).toHaveLength(may ? 1 : 0);
 });

@@ -6,8 +6,10 @@ import {jsonList} from '#/db/json-list';
 import {contentPacks} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
-import type {Money} from '#/domain';
+import type {Money, ReportLine} from '#/domain';
+import {formatRub, kopecks, lineAmount} from '#/domain';
 import {amountToStore} from '#/ledger/limits';
+import {receivedByObject} from '#/ledger/money/cash';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
 interface RememberedExtra {
@@ -101,4 +103,18 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
   const others = readMine(db).filter(own => lineKey(own) !== lineKey(latest));
   const kept = [latest, ...others].slice(0, MOST_REMEMBERED);
   setSetting(db, REMEMBERED, JSON.stringify(kept), deps);
+}
+
+/** What the customer has paid comes off his debt by itself; a line of it would lower the bill as well. */
+export function countedAlready(
+  db: Database,
+  objectId: string,
+  {name, qty_billed, price_billed}: ReportLine,
+): string[] {
+  const taken = kopecks(-lineAmount(qty_billed, price_billed));
+  const received = receivedByObject(db, [objectId]).get(objectId) ?? 0;
+  if (taken <= 0 || taken > received || /^скидка/i.test(name)) return [];
+  return [
+    `Заказчик заплатил ${formatRub(received)}, и в его долге это учтено. Если «${name}» - из этих денег, строка вычтет ${formatRub(taken)} второй раз. Сколько осталось, напишите в карточке «Текст для заказчика».`,
+  ];
 }
