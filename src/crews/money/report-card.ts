@@ -12,6 +12,7 @@ import {crewRefusal} from '#/ledger/crews/guards';
 import {brigadeLink, worksFor} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {getReportHead, sentPeriods} from '#/reports/records/records';
+import {leftBeforeNote} from '#/reports/records/status-texts';
 import type {Composition} from '#/team/member/reports/compose';
 import {composeBrigadeReport} from '#/team/member/reports/compose';
 import type {BrigadeReport, BrigadeReportStatus} from '#/team/member/reports/report-rows';
@@ -145,11 +146,8 @@ function leftBefore(db: Database, objectId: string, {from}: Period): CardNote[] 
     ({date, amount}) => amount > 0 && date < from && !sent.some(days => isWithin(date, days)),
   );
   if (left.length === 0) return [];
-  const amount = formatRub(sumKopecks(left.map(entry => entry.amount)));
-  const since = formatDate(left[0]!.date);
-  return [
-    muted(`Раньше, с ${since}, есть записи без отчёта: ${amount}. Сделайте отчёт и за те дни.`),
-  ];
+  const amount = sumKopecks(left.map(entry => entry.amount));
+  return [muted(leftBeforeNote(left[0]!.date, amount))];
 }
 
 function draftNotes({

@@ -19,7 +19,7 @@ import {readReportsInForce} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
-import {firstDayAhead, liveReport, nextReportPeriod} from '#/reports/records/records';
+import {firstDayAhead, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
 import {changedReports, linesAnew} from './report-changes';
@@ -72,6 +72,19 @@ function skippedDays(parts: readonly UnbilledPart[], sent: readonly Period[]): P
 export function linesToBill(db: Database, objectId: string, days: Period | null): ReportLine[] {
   const lines = days ? startLines(db, objectId, days) : [];
   return lines.some(line => line.qty_billed > 0) ? lines : [];
+}
+
+/** What a report of the first days before these would bill, that none has. */
+export function leftBefore(
+  db: Database,
+  objectId: string,
+  {from}: Period,
+): {since: string; amount: Money} | null {
+  const parts = unbilledParts(db, [objectId]).get(objectId) ?? [];
+  const earlier = sentPeriods(db, objectId).filter(sent => sent.from < from);
+  const days = skippedDays(parts, [...earlier, {from, to: from}]);
+  const amount = reportTotals(linesToBill(db, objectId, days)).billed;
+  return days && amount > 0 ? {since: days.from, amount} : null;
 }
 
 const NOTHING: NeverBilled = {

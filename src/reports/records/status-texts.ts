@@ -47,6 +47,11 @@ export function aheadNote(day: string): string {
   return `На ${formatDate(day)} уже есть записи: в отчёт они войдут, когда этот день наступит. Если дата ошибочна, исправьте её.`;
 }
 
+/** Of records that no report has, though a later one is begun: it never takes them by itself. */
+export function leftBeforeNote(since: string, amount: Money): string {
+  return `Раньше, с ${formatDate(since)}, есть записи без отчёта: ${formatRub(amount)}. Сделайте отчёт и за те дни, а если дата ошибочна, исправьте её.`;
+}
+
 /** What makes the customer's copy right: a bill of nothing can't be sent again. */
 export const resendAdvice = (billed: Money, resend: string): string =>
   billed === 0 ? 'отмените отправку' : resend;

@@ -123,6 +123,18 @@ it('says that a price billed before the work began stands beside the work', () =
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });
 
+it('names work of days before the bill that none has, be it before the first one', () => {
+  const {db, site, work, socket, next} = billedDay();
+  const checks = () =>
+    reportChecks(db, site, next, TODAY).map(text => text.replaceAll('\u00a0', ' '));
+  work(socket, 1, next.from);
+  expect(checks()).toEqual([]);
+  work(socket, 4, '2026-02-10');
+  expect(checks()).toEqual([
+    expect.stringMatching(/^Раньше, с 10.02.2026, есть записи без отчёта: 1 400 ₽/),
+  ]);
+});
+
 it.each<[string, (bill: BilledDay) => void]>([
   [
     'is given another date',

@@ -18,10 +18,11 @@ import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
+import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, sentPeriods} from '#/reports/records/records';
-import {aheadNote} from '#/reports/records/status-texts';
+import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
 
 /** What may be missing from the customer's report on the object for these days. */
 export function reportChecks(
@@ -31,6 +32,7 @@ export function reportChecks(
   today: string,
 ): string[] {
   const ahead = firstDayAhead(db, objectId, today);
+  const left = leftBefore(db, objectId, period);
   const receipts = waitingReceipts(db, objectId);
   const used = new Set(periodWriteoffs(db, objectId, period).map(({source_id}) => source_id));
   const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
@@ -52,6 +54,7 @@ export function reportChecks(
   return [
     ...otherVersionsNotes(db, objectId, period),
     ...chargedBefore(db, objectId, period),
+    left !== null && leftBeforeNote(left.since, left.amount),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите или удалите в «Требует внимания».`,

@@ -151,7 +151,7 @@ test('what an accepted report lacks is billed with the next one, and counted onc
   expect(composeBrigadeReport(db, site, march(1, 1)).entries).toEqual([]);
   const next = readReportCard(db, site, draft(march(6, 10)).id, march(6, 10))!;
   expect(next.totals!.notes.at(-1)!.text.replaceAll(/\s/g, ' ')).toBe(
-    'Раньше, с 02.03.2026, есть записи без отчёта: 54 000 ₽. Сделайте отчёт и за те дни.',
+    'Раньше, с 02.03.2026, есть записи без отчёта: 54 000 ₽. Сделайте отчёт и за те дни, а если дата ошибочна, исправьте её.',
   );
   const second = await queued(march(6, 10));
   await pass();
