@@ -117,8 +117,7 @@ function unpriced(db: Database, objectId: string): Waiting[] {
 /** Written off on a day of a sent report, it would change what the customer may have paid already. */
 function lying(db: Database, objectId: string, today: string): Waiting[] {
   const open = nextReportPeriod(db, objectId, today) ?? {from: today, to: today};
-  const found = lyingMaterial(db, objectId, open);
-  return found ? [found] : [];
+  return lyingMaterial(db, objectId, open);
 }
 
 type Named = Pick<BuyRow, 'name' | 'qty' | 'unit'>;

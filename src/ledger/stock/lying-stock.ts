@@ -5,6 +5,8 @@ import {materials, materialStock, objects, purchases, writeoffs} from '#/db/sche
 import type {WriteoffAllocation} from '#/domain';
 import {qtyWithUnit, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import type {GivenSummaryLine} from '#/ledger/crews/reserve';
+import {givenSummary} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
@@ -16,8 +18,21 @@ import type {StockLine} from './warehouse';
  * another object without being there may have come from here: no more counts than there is of it altogether.
  */
 export function lyingStock(db: Database, objectId: string): StockLine[] {
-  if (isBrigadeObject(db, objectId) || isLeftThere(db, objectId)) return [];
-  const lines = movableStock(db, objectId);
+  return isAskedAfter(db, objectId) ? ofAllThereIs(db, movableStock(db, objectId)) : [];
+}
+
+/** The same of what crews there hold, by crew and material. */
+export function heldStock(db: Database, objectId: string): GivenSummaryLine[] {
+  return isAskedAfter(db, objectId) ? ofAllThereIs(db, givenSummary(db, {objectId})) : [];
+}
+
+const isAskedAfter = (db: Database, objectId: string) =>
+  !isBrigadeObject(db, objectId) && !isLeftThere(db, objectId);
+
+function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(
+  db: Database,
+  lines: readonly Line[],
+): Line[] {
   const ids = lines.map(line => line.material_id);
   const cards = db
     .select({id: materials.id, qty: OWN_QTY})
@@ -26,7 +41,7 @@ export function lyingStock(db: Database, objectId: string): StockLine[] {
     .all();
   const inAll = new Map(cards.map(({id, qty}) => [id, qty]));
   return lines
-    .map(line => ({...line, own: Math.min(line.own, inAll.get(line.material_id)!)}))
+    .map(line => ({...line, own: Math.min(line.own, inAll.get(line.material_id) ?? 0)}))
     .filter(({own}) => own > 0);
 }
 

@@ -1,4 +1,6 @@
 import {expect, test} from 'vitest';
+import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
+import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -47,11 +49,43 @@ test.each<[string, (site: Site) => unknown, string | null]>([
 ])('asks after material that lies on the object where %s', (_, happens, value) => {
   const site = openSite();
   happens(site);
-  const told = lyingMaterial(site.db, site.site, MARCH)?.text.replaceAll('\u00a0', ' ') ?? null;
+  const told = lyingMaterial(site.db, site.site, MARCH)[0]?.text.replaceAll('\u00a0', ' ') ?? null;
   expect(told).toBe(
     value &&
       `На объекте лежит материал на ${value} ₽: он не вошёл ни в маржу, ни в отчёт. Если он израсходован и ещё не списан, спишите его.`,
   );
+});
+
+test('what crews hold there is asked after as well, each by its name', () => {
+  const {db, deps, site, cable, dacha, spend, close} = openSite();
+  const give = (member_id: string, qty: number, object_id = site) => {
+    const given = {id: deps.newId(), member_id, object_id, material_id: cable, qty} as const;
+    addGiven(db, {...given, part: 'own', source: 'handover', ref_id: 'give'}, deps.now());
+  };
+  const crew = {id: 'ivan', name: 'Иван', objects: [site]};
+  saveBrigadeMap(db, buildBrigadeMap([crew]), deps);
+  const asked = () =>
+    lyingMaterial(db, site, MARCH).map(({text, way}) => [
+      text.replaceAll('\u00a0', ' ').split(':')[0],
+      way.route,
+    ]);
+  const materialOf = (id: string) => ({pathname: '/crew/[id]/material', params: {id}});
+  give('ivan', 40);
+  give('former', 60);
+  give('ivan', 5, dacha);
+  expect(asked()).toEqual([
+    ['У бригады на объекте материал на 5 520 ₽', materialOf('former')],
+    ['У бригады «Иван» на объекте материал на 3 680 ₽', materialOf('ivan')],
+  ]);
+  give('former', -60);
+  expect(asked()).toEqual([
+    ['На объекте лежит материал на 5 520 ₽', expect.anything()],
+    ['У бригады «Иван» на объекте материал на 3 680 ₽', materialOf('ivan')],
+  ]);
+  spend(100, dacha);
+  expect(asked()).toEqual([]);
+  close();
+  expect(asked()).toEqual([]);
 });
 
 test('material that may be written off under another name is not written off once more', () => {
@@ -62,7 +96,7 @@ test('material that may be written off under another name is not written off onc
     createManualWriteoff(db, {material_id, qty: 7.5, object_id}, deps);
     return material_id;
   };
-  const told = () => lyingMaterial(db, site, MARCH)!;
+  const told = () => lyingMaterial(db, site, MARCH)[0]!;
   spend('Плёнка', 'м');
   spend('Грунт', 'л', object('Дача'));
   expect(told().way.label).toBe('Списать израсходованное');
@@ -80,11 +114,11 @@ test('the customer’s cable is named as long as the work has taken the user’s
   buy(his, 60, 0, site, {is_customer_supplied: true});
   const laying = priced('Прокладка кабеля', 100_00, 'м');
   const record = work(laying, 50, '2026-03-12', {writeoffs: [{material_id: own, qty: 52.5}]});
-  const told = () => lyingMaterial(db, site, MARCH);
+  const told = () => lyingMaterial(db, site, MARCH)[0];
   expect(told()?.text.replaceAll('\u00a0', ' ')).toMatch(
     /^На объекте лежит от заказчика: «Кабель ВВГ 3×2,5», 60 м\. Если израсходован он, а не ваш «Кабель ВВГ 3×1,5»/,
   );
   expect(told()?.way.route).toMatchObject({params: {editId: record}});
   createManualWriteoff(db, {material_id: his, qty: 50, object_id: site}, deps);
-  expect(told()).toBeNull();
+  expect(told()).toBeUndefined();
 });

@@ -3,8 +3,9 @@ import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Period} from '#/domain';
-import {formatRub, isWorthReminding, unitsAgree} from '#/domain';
-import {customersInstead, lyingStock} from '#/ledger/stock/lying-stock';
+import {formatRub, groupBy, isWorthReminding, unitsAgree} from '#/domain';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import {customersInstead, heldStock, lyingStock} from '#/ledger/stock/lying-stock';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {objectStockValue} from '#/ledger/stock/warehouse';
 
@@ -15,11 +16,29 @@ export interface LyingMaterial {
 }
 
 /** Few works have norms that write their material off by themselves. */
-export function lyingMaterial(
-  db: Database,
-  objectId: string,
-  period: Period,
-): LyingMaterial | null {
+export function lyingMaterial(db: Database, objectId: string, period: Period): LyingMaterial[] {
+  const free = freeMaterial(db, objectId, period);
+  return [...(free ? [free] : []), ...heldMaterial(db, objectId)];
+}
+
+/** A crew may send its work without the material that it was handed for it. */
+function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
+  const crews = readBrigadeMap(db).get(objectId) ?? [];
+  return [...groupBy(heldStock(db, objectId), line => line.member_id)].flatMap(([id, held]) => {
+    const value = objectStockValue(db, objectId, held);
+    if (!isWorthReminding(value)) return [];
+    const name = crews.find(crew => crew.id === id)?.name;
+    return {
+      text: `У бригады${name ? ` «${name}»` : ''} на объекте материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. Если он израсходован, примите списание бригады или заберите остаток на склад и спишите сами.`,
+      way: {
+        label: 'Материал у бригады',
+        route: {pathname: '/crew/[id]/material', params: {id}},
+      },
+    };
+  });
+}
+
+function freeMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
   if (!isWorthReminding(value)) return usedInstead(db, objectId, period);

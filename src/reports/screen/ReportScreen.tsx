@@ -78,7 +78,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
   const isOpen = isDraft(session);
   const [lying] = useDbQuery(
-    () => (isOpen && period ? lyingMaterial(db, objectId, period) : null),
+    () => (isOpen && period ? lyingMaterial(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from, period?.to],
   );
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
@@ -181,17 +181,15 @@ function reportRows(
     lying,
     mode,
     setMode,
-  }: {lying: LyingMaterial | null; mode: EditMode; setMode: (mode: EditMode) => void},
+  }: {lying: readonly LyingMaterial[]; mode: EditMode; setMode: (mode: EditMode) => void},
 ) {
   return [
     ...(contents ? contentsRows(contents) : []),
-    ...(lying
-      ? [
-          <SpacedRow key="lying">
-            <LyingCard lying={lying} />
-          </SpacedRow>,
-        ]
-      : []),
+    ...lying.map(material => (
+      <SpacedRow key={material.text}>
+        <LyingCard lying={material} />
+      </SpacedRow>
+    )),
     ...(canEdit
       ? [
           <SpacedRow key="mode">
