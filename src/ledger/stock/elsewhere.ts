@@ -8,7 +8,7 @@ import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
-import {reserveOfPerson} from '#/ledger/crews/reserve';
+import {reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {isBrigadeMaterial, OWN_QTY} from './materials';
 import type {PlaceId} from './places';
@@ -33,7 +33,9 @@ export function elsewhere(db: Database, place: PlaceId, ...lacking: Named[]): st
         .map(material => givenBy(db, place, material) ?? leftOnAnother(db, place, material))
         .find(Boolean)
     : lacking.length > 0 &&
-      (lacking.map(material => onOtherObject(db, place, material)).find(Boolean) ??
+      (lacking
+        .map(material => heldThere(db, place, material) ?? onOtherObject(db, place, material))
+        .find(Boolean) ??
         underOtherName(lacking, ownStock(db)));
   if (found) return found;
   if (!hasOtherDevice(db)) return null;
@@ -76,6 +78,17 @@ export function hadOtherDevice(db: Database): boolean {
   return hasAny(db, teamState, eq(teamState.other_device, 1));
 }
 
+const TAKE_BACK = '(«Материал у бригады» → «Забрать остаток»), закупку не вносите';
+
+/** Only its own write-offs take what a crew holds. */
+function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | null {
+  const {own, customer} = reserveOf(db, place, id);
+  const held = roundQty(own + customer);
+  return held > 0
+    ? `На этом объекте ${qtyWithUnit(held, unit)} у бригады: заберите остаток ${TAKE_BACK}`
+    : null;
+}
+
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */
 function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
   const {material_id, object_id, own_qty} = materialStock;
@@ -96,7 +109,7 @@ function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string 
   }
   const [held] = lying;
   return held
-    ? `На объекте «${held.name}» ${qtyWithUnit(held.qty, unit)} у бригады: заберите на склад («Материал у бригады» → «Забрать остаток»), закупку не вносите`
+    ? `На объекте «${held.name}» ${qtyWithUnit(held.qty, unit)} у бригады: заберите на склад ${TAKE_BACK}`
     : null;
 }
 

@@ -7,8 +7,11 @@ import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
 import {addGiven, dropWriteoffGiven, reserveOf} from '#/ledger/crews/reserve';
-import {createMaterial} from '#/ledger/stock/materials';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {placeQty} from '#/ledger/stock/places';
+import {lyingMaterial} from '#/reports/lines/lying-material';
+import {noteOtherDevice} from '#/sync/capture/state';
 import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
 import type {TeamPhone} from '#/team/passes/team-phone';
@@ -60,6 +63,28 @@ test('a give is refused for the first rule that it breaks', async () => {
   ];
   give(40.5);
   for (const [changes, message] of cases) expectRefused(owner.db, () => give(1, changes), message);
+});
+
+test('the owner is led to what a crew has used without a word, and can then write it off', async () => {
+  const world = await handingOver();
+  const {owner, received, cable, house} = world;
+  const {db, deps} = owner;
+  const told = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    const issues = issuesOnObject(db, house, cards, [{material_id: cable, qty: 18}]);
+    const asked = lyingMaterial(db, house, {from: '2026-03-01', to: '2026-03-31'});
+    return [...issues, ...asked].map(({text}) => text.replaceAll('\u00a0', ' '));
+  };
+  await received(100);
+  noteOtherDevice(db, deps.now(), deps.now());
+  expect(told()).toEqual([
+    '«Кабель»: на объекте и складе 0 м, списываете 18. На этом объекте 100 м у бригады: заберите остаток («Материал у бригады» → «Забрать остаток»), закупку не вносите.',
+    expect.stringMatching(
+      /^У бригады на объекте материал на 4 700 ₽: .* заберите остаток на склад/,
+    ),
+  ]);
+  await takeBack(world);
+  expect(told()).toEqual([]);
 });
 
 test('a give that never left is reversed at once, and once', async () => {
