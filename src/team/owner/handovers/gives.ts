@@ -73,8 +73,14 @@ function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
   const limit = transferable(db, material_id, object_id, source, part);
   if (qty > limit + FLOAT_ERROR) {
     const where = source ? 'на объекте без уже выданного' : 'на складе';
+    const customers =
+      part === 'own' ? transferable(db, material_id, object_id, object_id, 'customer') : 0;
+    const orElse =
+      customers > 0
+        ? `. На объекте ${qtyWithUnit(customers, unit)} от заказчика: выберите «С этого объекта» и «Заказчика (давальческий)»`
+        : orFromThere(db, source, 'передайте');
     throw new DomainError(
-      `Передать «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько ${where}${orFromThere(db, source, 'передайте')}`,
+      `Передать «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько ${where}${orElse}`,
     );
   }
   const named = {name: name.slice(0, TEXT_MAX.name), unit: unit.slice(0, TEXT_MAX.unit)};

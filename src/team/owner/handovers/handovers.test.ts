@@ -65,6 +65,25 @@ test('a give is refused for the first rule that it breaks', async () => {
   for (const [changes, message] of cases) expectRefused(owner.db, () => give(1, changes), message);
 });
 
+test.each([false, true])(
+  'who gives the customer’s material as his own is told whose it is; from the object: %s',
+  async fromObject => {
+    const {owner, give, house} = await handingOver();
+    const {db, deps} = owner;
+    const card = {name: 'Ламинат', unit: 'м²', is_consumable: false};
+    const laminate = createMaterial(db, card, deps);
+    const items = [{material_id: laminate, qty: 46, price: 0}];
+    const bought = {doc_date: '2026-03-10', object_id: house, items, is_customer_supplied: true};
+    createManualPurchase(db, bought, deps);
+    const source_object_id = fromObject ? house : null;
+    const lines = (part: 'own' | 'customer') => [{material_id: laminate, qty: 46, part}];
+    expect(() => give(1, {source_object_id, lines: lines('own')})).toThrow(
+      'На объекте 46\u00a0м² от заказчика: выберите «С этого объекта» и «Заказчика (давальческий)»',
+    );
+    give(1, {source_object_id: house, lines: lines('customer')});
+  },
+);
+
 test('the owner is led to what a crew has used without a word, and can then write it off', async () => {
   const world = await handingOver();
   const {owner, received, cable, house} = world;
