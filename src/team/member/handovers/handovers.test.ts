@@ -8,7 +8,6 @@ import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {handoverNotices} from '#/team/member/notices';
-import {cancelHandover} from '#/team/owner/handovers/gives';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {expectRefused} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
