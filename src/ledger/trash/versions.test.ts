@@ -1,9 +1,12 @@
 import {expect, test} from 'vitest';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {openBooks} from '../../../tests/books/books';
 import {column} from '../../../tests/sync/syncing-books';
 import type {Act, Device} from '../../../tests/sync/three-devices';
 import {openDevices} from '../../../tests/sync/three-devices';
 import type {TrashKind} from './trash';
-import {recordNow} from './versions';
+import {ancestors, recordNow} from './versions';
 
 test.each<[Act, TrashKind, string]>([
   ['corrects the output to 4 m', 'output', 'outputs'],
@@ -24,4 +27,20 @@ test.each<[Act, TrashKind, string]>([
   const after = live();
   const [old] = before.filter(id => !after.includes(id));
   expect(after).toContain(recordNow(tablet.db, kind, old!));
+});
+
+test('a long receipt that was corrected often is given an object at once', () => {
+  const {db, deps, material, object} = openBooks('2026-03-10T09:00:00.000Z');
+  const items = Array.from({length: 20}, (_, i) => {
+    return {material_id: material({name: `Материал ${i}`}), qty: 1, price: 100};
+  });
+  const receipt = {doc_date: '2026-03-10', object_id: null, items};
+  let id = createManualPurchase(db, receipt, deps);
+  for (let minute = 10; minute < 20; minute++) {
+    deps.at(`2026-03-10T09:${minute}:00.000Z`);
+    id = updatePurchase(db, id, receipt, deps);
+  }
+  deps.at('2026-03-10T10:00:00.000Z');
+  id = updatePurchase(db, id, {...receipt, object_id: object('Дом')}, deps);
+  expect(ancestors(db, 'purchase', [id]).get(id)!.size).toBe(11);
 });

@@ -199,7 +199,7 @@ export function ancestors(
     );
     lines = lines.flatMap(({id, at}) => {
       const known = found.get(id)!;
-      const earlier = (parents.get(at) ?? []).filter(parent => parent !== id && !known.has(parent));
+      const earlier = [...parents.get(at)!].filter(parent => parent !== id && !known.has(parent));
       for (const parent of earlier) known.add(parent);
       return earlier.map(parent => ({id, at: parent}));
     });
@@ -207,7 +207,12 @@ export function ancestors(
   return found;
 }
 
-function parentsOf(db: Database, kind: TrashKind, ids: readonly string[]): Map<string, string[]> {
+/** Each once, though several of its moments may tell it: or a long story would double with every edit. */
+function parentsOf(
+  db: Database,
+  kind: TrashKind,
+  ids: readonly string[],
+): Map<string, ReadonlySet<string>> {
   const {table, made} = VERSIONED[kind]!;
   const edited = db.values<[string, string]>(sql`
     WITH made AS MATERIALIZED (
@@ -215,8 +220,8 @@ function parentsOf(db: Database, kind: TrashKind, ids: readonly string[]): Map<s
       CROSS JOIN (${sql.raw(made)}) r ON r.id = value)
     SELECT r.id, old.id FROM ${sql.raw(table)} old CROSS JOIN made ON made.at = old.deleted_at
     JOIN ${sql.raw(table)} r ON r.id = made.id`);
-  const parents = new Map(ids.map(id => [id, originalsOf(db, table, id)]));
-  for (const [id, parent] of edited) parents.get(id)!.push(parent);
+  const parents = new Map(ids.map(id => [id, new Set(originalsOf(db, table, id))]));
+  for (const [id, parent] of edited) parents.get(id)!.add(parent);
   return parents;
 }
 
