@@ -233,9 +233,10 @@ test.each(SEEDS)('what was done is billed or named as unbilled, and never both (
   const dice = diceOf(seed);
   let bills: ReturnType<typeof billing> | undefined;
   keepBooks(seed, 1, books => {
-    const {next, expectNamed} = (bills ??= billing(books, dice));
+    const {next, expectNamed, expectLaterWorkNamed} = (bills ??= billing(books, dice));
     if (dice.chance(0.2)) isBooked(books.db, next);
     if (dice.chance(0.2)) expectNamed();
+    if (dice.chance(0.05)) expectLaterWorkNamed();
   });
   bills?.expectSettled();
 });

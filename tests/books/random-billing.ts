@@ -1,12 +1,15 @@
 import {and, between, eq, isNotNull, isNull, notInArray, sql} from 'drizzle-orm';
 import {expect} from 'vitest';
+import type {Database} from '#/db/database';
 import {objects, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import type {Money, ReportLine} from '#/domain';
 import {lineAmount, linesToStore, markAdjusted, overrideLinePrice, sumKopecks} from '#/domain';
+import {createOutput} from '#/ledger/output/outputs';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {reportDraft, startLines} from '#/reports/lines/draft-lines';
+import {storedLines, reportDraft, startLines} from '#/reports/lines/draft-lines';
 import {workRows} from '#/reports/lines/period-model';
 import {changedReports} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
@@ -23,6 +26,20 @@ import type {Dice} from './random-bookkeeping';
 
 /** More than rounding makes of all lines of a report. */
 const NOTICEABLE: Money = 200;
+
+function undone<T>(db: Database, act: (tx: Database) => T): T {
+  let result: T;
+  const stop = new Error();
+  try {
+    db.transaction(tx => {
+      result = act(tx);
+      throw stop;
+    });
+  } catch (error) {
+    if (error !== stop) throw error;
+  }
+  return result!;
+}
 
 /** Bills go out at any moment, as the books have them or with figures of the user's own. */
 export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
@@ -148,6 +165,30 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     }
   }
 
+  /** Work that was taken off may be corrected or entered again later, and stays off. */
+  const isBilledWhole = ({id}: Report) =>
+    storedLines(db, id).every(line => line.kind !== 'work' || line.qty_billed > 0);
+
+  /** Whatever is done on its days after a bill went out asks for a new version of it. */
+  function expectLaterWorkNamed(): void {
+    for (const {id: site} of ownSites()) {
+      const changed = new Set(changedReports(db, site).map(change => change.id));
+      const upToDate = reportsOf(site).filter(({id, sent_at}) => sent_at && !changed.has(id));
+      for (const report of upToDate.filter(isBilledWhole)) {
+        for (const {object_work_id} of listObjectPrice(db, site)) {
+          const later = {object_id: site, work_date: report.period_to, writeoffs: []};
+          const items = [{object_work_id, qty: 3, price: 100_00}];
+          deps.at(new Date(Date.parse(deps.now()) + 1).toISOString());
+          const named = undone(db, tx => {
+            createOutput(tx, {...later, items}, deps);
+            return changedReports(tx, site, report.id).length;
+          });
+          expect(named).toBe(1);
+        }
+      }
+    }
+  }
+
   /** Nothing is left to say once each reminder is followed. */
   function expectSettled(): void {
     for (const {id: site} of ownSites()) {
@@ -155,7 +196,8 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
       expect(changedReports(db, site)).toEqual([]);
     }
     expectNamed();
+    expectLaterWorkNamed();
   }
 
-  return {next, expectNamed, expectSettled};
+  return {next, expectNamed, expectLaterWorkNamed, expectSettled};
 }
