@@ -2,7 +2,7 @@ import type {Page} from '@playwright/test';
 import {expectOnlyNamedFiles} from './captured-files';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {JPEG} from '../server/pictures';
-import {limitUntil, RECEIPT} from '../server/receipts';
+import {limitUntil, RECEIPT, receiptItem} from '../server/receipts';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, openBesideApp, openTabs, shown} from './opening';
@@ -505,6 +505,30 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
   await expect(page.getByLabel('Цена за единицу')).toHaveValue('77');
   expect(await filesIn(page, 'voice')).toHaveLength(1);
   expect(await page.evaluate(() => app.files.listFiles(`${app.files.cache}recorder/`))).toEqual([]);
+});
+
+test('a purchase that the user says he corrects is never booked on top unasked', async ({
+  page,
+  standIn,
+}) => {
+  const {writeoffs} = await openSite(page);
+  await giveConsent(page);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  const {material_match} = writeoffs[0]!;
+  const items = [receiptItem({name: 'кабель', material_match, unit: 'м', price: 60_00})];
+  const correction = {...RECEIPT, transcript: 'не 100, а 10', items, is_correction: true};
+  standIn.model.script('voice_receipt', correction, correction);
+  const correct = async () => {
+    await button(page, 'Приход голосом').click();
+    await dictate(page);
+    await button(page, 'Провести приход').click();
+  };
+  await correct();
+  await answer(page, /Такой закупки нет: она ещё ждёт в черновиках/, 'Провести как новую');
+  await expect(page).toHaveURL(/\/warehouse$/);
+  await correct();
+  await answer(page, /уже проведена.*исправьте саму закупку/s, 'Открыть закупку');
+  await expect(button(page, 'Сохранить изменения')).toBeVisible();
 });
 
 test('a day that was dictated on the wrong object is booked on the right one', async ({

@@ -58,7 +58,9 @@ export function bookedBefore(
 }
 
 const Corrected = z.object({is_correction: z.literal(true)});
-const isCorrection = (read: string | null) => Corrected.safeParse(storedJson(read)).success;
+/** The user has said that he corrects what he told before. */
+export const isCorrection = (read: string | null): boolean =>
+  Corrected.safeParse(storedJson(read)).success;
 
 /**
  * Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. Who says
