@@ -33,12 +33,12 @@ function openShop() {
   });
   const tell = (lines: Line[], values?: Partial<PurchaseInput>) =>
     createManualPurchase(db, bought(lines, values), deps);
-  const photograph = (paper: PurchaseInput, isDated = true) => {
+  const photograph = (paper: PurchaseInput, isDated = true, total = totalToStore(paper.items)) => {
     deps.at('2026-03-12T12:00:00.000Z');
     const id = enqueueReceipt(db, null, {photos: ['1']}, deps);
     takeJob(db, id, 0);
     const doc_date = isDated ? paper.doc_date : null;
-    const result_json = JSON.stringify({...RECEIPT, total: totalToStore(paper.items), doc_date});
+    const result_json = JSON.stringify({...RECEIPT, total, doc_date});
     settleJob(db, id, {status: 'done', result_json});
     const before = bookedBefore(db, paper, getJob(db, id));
     const told = before?.what === 'told' ? before.purchases.map(one => one.id) : [];
@@ -327,12 +327,13 @@ test.each([
   },
 );
 
-test.each<[string, Lines, Lines]>([
+test.each<[string, Lines, Lines, total?: number]>([
   ['alone', [], []],
+  ['on the other half of one receipt', [], [], 8300_00],
   ['with a bag that nobody told', [], [['clip', 1, 9_00]]],
   ['and a third thing was told', [['tape', 3, 90_00]], []],
   ['and a third thing was told without a price', [['tape', 3, 0]], []],
-])('what was told and used stays beside the paper of the other thing %s, until its own comes', (_, told, printed) => {
+])('what was told and used stays beside the paper of the other thing %s, until its own comes', (_, told, printed, total) => {
   const {db, deps, tell, photograph, bought, standing, object, at, cards} = openShop();
   const object_id = object();
   tell([['cable', 10, 510_00], ['box', 1, 3200_00], ...told], {object_id});
@@ -341,7 +342,7 @@ test.each<[string, Lines, Lines]>([
     lines => bought(lines as Lines, {object_id}),
   ) as [PurchaseInput, PurchaseInput];
   for (const paper of [first, second]) {
-    const found = photograph(paper);
+    const found = photograph(paper, true, total);
     expect(found).toMatchObject({what: 'told', isSure: true});
     found.take();
     expect([cards.cable, cards.box].map(card => at(card, object_id)[0])).toEqual([10, 0]);

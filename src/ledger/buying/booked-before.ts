@@ -49,12 +49,12 @@ export function bookedBefore(
   const papers = known.filter(one => one.hasPaper);
   const similar =
     likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
-  if (similar) {
-    return {what: isSamePaper(entered, similar) ? 'receipt' : 'similar', purchases: [similar]};
-  }
-  const told = known.filter(one => !one.hasPaper);
+  const what = similar && isSamePaper(entered, similar) ? 'receipt' : 'similar';
+  // The other half of one receipt has its sum, and may have been told, too.
+  const told = what === 'similar' && entered.hasPaper ? known.filter(one => !one.hasPaper) : [];
   const [first, ...more] = toldOnPaper(entered, told);
-  return first ? {what: 'told', purchases: [first, ...more]} : null;
+  if (first) return {what: 'told', purchases: [first, ...more]};
+  return similar ? {what, purchases: [similar]} : null;
 }
 
 const Corrected = z.object({is_correction: z.literal(true)});
