@@ -113,7 +113,7 @@ describe('a deleted purchase', () => {
     const given = {material_id: cable, object_id: site, part: 'own', qty: 2} as const;
     const event = {id: 'g', member_id: 'ivan', ref_id: 'h', source: 'handover'} as const;
     addGiven(db, {...given, ...event}, deps.now());
-    const message = `${RESERVED_MATERIAL}. «Кабель»: на объекте свободно 3\u00a0м, у бригады 2, в закупке 5 - отмените передачу или дождитесь возврата.`;
+    const message = `${RESERVED_MATERIAL}. «Кабель»: на объекте свободно 3\u00a0м, у бригады 2, в закупке 5 - отмените передачу или дождитесь возврата. Забрать самому: «Материал у бригады» → «Забрать остаток».`;
     expectRefused(db, () => deletePurchase(db, handed, deps), message);
   });
 });

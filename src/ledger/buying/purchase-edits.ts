@@ -11,7 +11,12 @@ import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews
 import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
-import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
+import {
+  FREE_RESERVED,
+  RESERVED_MATERIAL,
+  reservedOwnTotal,
+  reserveOf,
+} from '#/ledger/crews/reserve';
 import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {placesBefore} from '#/ledger/past/history';
@@ -102,8 +107,7 @@ function assertNotHeldByCrew(
     const {name, unit} = materialForRevert(tx, material_id);
     throw new DomainError(
       `${RESERVED_MATERIAL}. «${name}»: на объекте свободно ${qtyWithUnit(Math.max(0, free), unit)}, ` +
-        `у бригады ${formatQty(reserved)}, в закупке ${formatQty(qty)} - ` +
-        'отмените передачу или дождитесь возврата.',
+        `у бригады ${formatQty(reserved)}, в закупке ${formatQty(qty)} - ${FREE_RESERVED}`,
     );
   }
 }

@@ -12,6 +12,10 @@ import {crewsOfPerson} from './former-crews';
 
 export const RESERVED_MATERIAL =
   'Этот материал выдан бригаде и ещё у неё - сначала дождитесь списаний или возврата';
+/** What the owner can do himself. */
+export const TAKE_BACK = '«Материал у бригады» → «Забрать остаток»';
+/** Ends a refusal that says how much is lacking. */
+export const FREE_RESERVED = `отмените передачу или дождитесь возврата. Забрать самому: ${TAKE_BACK}.`;
 export const HANDOVER_MOVE =
   'Это перемещение передачи материала бригаде - его меняет только передача (отмена или возврат)';
 

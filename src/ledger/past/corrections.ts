@@ -8,7 +8,7 @@ import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
-import {isHandoverMove, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {FREE_RESERVED, isHandoverMove, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {amountToStore} from '#/ledger/limits';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
@@ -213,8 +213,7 @@ function refuse(
   const {id, name, unit} = card;
   if (!brigadeObjectIds(tx).has(place!)) {
     throw new DomainError(
-      `${RESERVED_MATERIAL}. «${name}»: на объекте не хватит ${qtyWithUnit(qty, unit)} - ` +
-        'отмените передачу или дождитесь возврата.',
+      `${RESERVED_MATERIAL}. «${name}»: на объекте не хватит ${qtyWithUnit(qty, unit)} - ${FREE_RESERVED}`,
     );
   }
   if (byOwner) return;

@@ -8,7 +8,7 @@ import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
-import {reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
+import {reserveOf, reserveOfPerson, TAKE_BACK} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {isBrigadeMaterial, OWN_QTY} from './materials';
 import type {PlaceId} from './places';
@@ -78,14 +78,12 @@ export function hadOtherDevice(db: Database): boolean {
   return hasAny(db, teamState, eq(teamState.other_device, 1));
 }
 
-const TAKE_BACK = '(«Материал у бригады» → «Забрать остаток»), закупку не вносите';
-
 /** Only its own write-offs take what a crew holds. */
 function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | null {
   const {own, customer} = reserveOf(db, place, id);
   const held = roundQty(own + customer);
   return held > 0
-    ? `На этом объекте ${qtyWithUnit(held, unit)} у бригады: заберите остаток ${TAKE_BACK}`
+    ? `На этом объекте ${qtyWithUnit(held, unit)} у бригады: пусть спишет сама или заберите остаток (${TAKE_BACK}), закупку не вносите`
     : null;
 }
 
@@ -109,7 +107,7 @@ function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string 
   }
   const [held] = lying;
   return held
-    ? `На объекте «${held.name}» ${qtyWithUnit(held.qty, unit)} у бригады: заберите на склад ${TAKE_BACK}`
+    ? `На объекте «${held.name}» ${qtyWithUnit(held.qty, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`
     : null;
 }
 

@@ -29,7 +29,7 @@ function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
     if (!isWorthReminding(value)) return [];
     const name = crews.find(crew => crew.id === id)?.name;
     return {
-      text: `У бригады${name ? ` «${name}»` : ''} на объекте материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. Если он израсходован, примите списание бригады или заберите остаток на склад и спишите сами.`,
+      text: `У бригады${name ? ` «${name}»` : ''} на объекте материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. Спросите, что израсходовано: пусть бригада спишет это или заберите остаток и спишите сами.`,
       way: {
         label: 'Материал у бригады',
         route: {pathname: '/crew/[id]/material', params: {id}},

@@ -5,7 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {formatRub, inRussian, tellApart} from '#/domain';
-import {memberHasGiven} from '#/ledger/crews/reserve';
+import {memberHasGiven, TAKE_BACK} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {Invite} from '#/server/formats/team/crews';
@@ -53,7 +53,7 @@ type OnServer = (api: TeamApi, space: string) => Promise<unknown>;
 const REVOKE_TEXT =
   'Бригада больше не увидит объекты. Её непринятые записи останутся у вас: их можно принять или отклонить.';
 const stillGivenText = (after: 'отзыва' | 'этого') =>
-  `У бригады остался выданный вами материал. После ${after} закройте его: «Материал у бригады» → «Забрать остаток».`;
+  `У бригады остался выданный вами материал. После ${after} закройте его: ${TAKE_BACK}.`;
 
 const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
 
