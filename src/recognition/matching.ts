@@ -1,5 +1,5 @@
 import {normalizeName, sizesOf} from '#/domain';
-import {similarMaterials} from '#/ledger/stock/similar-materials';
+import {alikeMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
   name: string;
@@ -29,7 +29,7 @@ export function matchMaterial<Material extends Named>(
   if (same.length > 0) return theOnly(same, 1);
 
   const signature = numberSignature(name);
-  const alike = similarMaterials(name, materials, Infinity).filter(
+  const alike = alikeMaterials(name, materials).filter(
     material => !signature || numberSignature(material.name) === signature,
   );
   return theOnly(alike, SIMILAR_CONFIDENCE);

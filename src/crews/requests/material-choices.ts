@@ -3,7 +3,9 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
 import type {MaterialLine} from '#/team/owner/apply/request-terms';
 import {entersBooks, materialLines, termsOf} from '#/team/owner/apply/request-terms';
-import {similarMaterials} from '#/ledger/stock/similar-materials';
+import {alikeMaterials} from '#/ledger/stock/similar-materials';
+
+const MOST_OFFERED = 3;
 
 interface Named {
   name: string;
@@ -30,8 +32,8 @@ export function candidatesOf<Material extends Named>(
   const key = namesakeKey(line);
   const namesakes = live.filter(material => namesakeKey(material) === key);
   if (namesakes.length > 1) return {materials: namesakes, areNamesakes: true};
-  const ofUnit = live.filter(material => material.unit === line.unit);
-  return {materials: similarMaterials(line.name, ofUnit), areNamesakes: false};
+  const ofUnit = live.filter(one => one.unit === line.unit && !namesakes.includes(one));
+  return {materials: alikeMaterials(line.name, ofUnit).slice(0, MOST_OFFERED), areNamesakes: false};
 }
 
 const choiceLine = ({key, name, unit}: MaterialLine) => ({key, name: name ?? '', unit: unit ?? ''});

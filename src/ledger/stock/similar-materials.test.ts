@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {likeFirst, similarMaterials} from './similar-materials';
+import {alikeMaterials, likeFirst, similarMaterials} from './similar-materials';
 
 const stock = [
   'Кабель ВВГнг 3х1,5',
@@ -33,6 +33,21 @@ test.each([
     'Коробка распаячная',
   ].map(name => ({name}));
   expect(similarMaterials(name, sized).map(material => material.name)).toEqual(found);
+});
+
+test.each([
+  ['Скотч малярный', 'Валик малярный', false],
+  ['Изолента ПВХ', 'Гофротруба ПВХ', false],
+  ['Краска Tikkurila Euro 7', 'Смеситель Grohe Eurosmart', false],
+  ['Саморез по гипсокартону', 'Гипсокартон 12,5 мм', false],
+  ['Tikkurila Euro 7', 'Краска Tikkurila Euro 7', true],
+  ['Алмазная коронка', 'Коронка 68 мм', true],
+  ['Плинтус МДФ белый 2,5 м', 'Плинтус', true],
+  ['Гофротруба ПВХ 20 мм', 'Гофра 20', true],
+  ['Провод ПВС 3х1,5', 'Кабель ПВС 3х1,5', true],
+])('«%s» can mean «%s»: %s', (name, card, can) => {
+  expect(alikeMaterials(name, [{name: card}])).toHaveLength(can ? 1 : 0);
+  expect(alikeMaterials(card, [{name}])).toHaveLength(can ? 1 : 0);
 });
 
 test('what a name can mean comes before the others', () => {

@@ -7,7 +7,7 @@ import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
-import {similarMaterials} from '#/ledger/stock/similar-materials';
+import {alikeMaterials} from '#/ledger/stock/similar-materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -79,7 +79,7 @@ export function withWorks(
   const besides = missing.length > 0 ? namedBesides(db, writeoffs, norms) : [];
   for (const [id, {material, qty}] of missing) {
     const ofUnit = besides.filter(({unit}) => unitsAgree(unit, material.unit));
-    const [instead] = material.is_reusable ? [] : similarMaterials(material.name, ofUnit);
+    const [instead] = material.is_reusable ? [] : alikeMaterials(material.name, ofUnit);
     if (instead) {
       besides.splice(besides.indexOf(instead), 1);
       continue;
