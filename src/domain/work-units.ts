@@ -47,6 +47,11 @@ export function unitKey(written: string): string {
   return normalizeUnit(written, {extra: true}) ?? plainUnit(written);
 }
 
+const MEASURES = new Set(['м', 'м²', 'м³', 'кг', 'л']);
+
+/** Shops count pieces and packs of what the books measure so. */
+export const isMeasure = (unit: string): boolean => MEASURES.has(unitKey(unit));
+
 /** Whether both are one unit: «метров» and «м», «м2» and «м²». One that wasn't said agrees with any. */
 export function unitsAgree(said: string | null, unit: string): boolean {
   return !said?.trim() || unitKey(said) === unitKey(unit);

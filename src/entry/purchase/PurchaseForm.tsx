@@ -140,7 +140,8 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const save = useSave((write: () => void) => write());
   const typed = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () =>
-    typed && askAboutSum(edited, typed.items, lines => saveLines({...typed, items: lines}));
+    typed &&
+    askAboutSum(edited, typed.items, materials, lines => saveLines({...typed, items: lines}));
   const saveLines = (savable: NonNullable<typeof typed>) => {
     const input = purchaseInput(entry, savable);
     const write = (along: readonly Along[] = []) =>

@@ -68,8 +68,28 @@ test.each([
   const read = {total: printed, items: before.map(({qty, price}) => ({name: 'Краска', qty, price}))};
   const purchase = {total: 18_500_00, source: 'receipt_llm', llm_raw: JSON.stringify(read)};
   const lines = [{material_id: 'paint', ...typed}, roller];
-  const doubt = sumDoubt({purchase}, lines, atPaidSum(before, lines));
+  const doubt = sumDoubt({purchase, items: before}, lines, atPaidSum(before, lines), []);
   expect(doubt && [doubt.text, doubt.paid]).toEqual(
     asked && [expect.stringMatching(asked[0] as RegExp), asked[1]],
   );
 }); // prettier-ignore
+
+test.each<[string, string, number, number, boolean]>([
+  ['sticks of 2,5 m', 'м', 16, 40, true],
+  ['sticks of 2 m', 'п.м', 6, 12, true],
+  ['packs of tiles', 'м²', 10, 14.4, true],
+  ['cans of 2,7 l', 'л', 3, 8.1, true],
+  ['a few metres more', 'м', 100, 120, false],
+  ['fewer metres', 'м', 40, 16, false],
+  ['what was measured before', 'м', 7.5, 15, false],
+  ['more pieces', 'шт', 16, 40, false],
+  ['packs of a hundred screws', 'шт', 2, 200, true],
+])('without a paper a corrected line is asked about: %s', (_, unit, old, qty, asked) => {
+  const dear = {material_id: 'boiler', qty: 1, price: 90_000_00};
+  const items = [{material_id: 'm', qty: old, price: 420_00}, dear];
+  const lines = [{...items[0]!, qty}, dear];
+  const purchase = {total: 0, source: 'manual', llm_raw: null};
+  const cards = [{id: 'm', unit}];
+  const doubt = sumDoubt({purchase, items}, lines, atPaidSum(items, lines), cards);
+  expect(doubt?.paid).toBe(asked ? lineAmount(old, 420_00) + dear.price : undefined);
+});

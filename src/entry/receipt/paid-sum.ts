@@ -2,12 +2,14 @@ import {printedTotal} from '#/assistant/audit/audited-purchases';
 import type {Money, Quantity} from '#/domain';
 import {
   formatRub,
+  isMeasure,
   lineAmount,
   MONEY_TOLERANCE,
   nearestKopeck,
   roundQty,
   sumKopecks,
 } from '#/domain';
+import type {Material} from '#/ledger/stock/materials';
 
 interface PricedLine {
   qty: Quantity;
@@ -49,42 +51,68 @@ interface BoughtLine extends PricedLine {
   material_id?: string | null;
 }
 
+/** Each line with what it was before: a quantity that is counted anew leaves the price. */
+function withOld<Line extends BoughtLine>(before: readonly BoughtLine[], lines: readonly Line[]) {
+  const left = [...before];
+  return lines.map(line => {
+    const isSame = (old: BoughtLine) =>
+      old.material_id === line.material_id && old.price === line.price;
+    const at = left.findIndex(isSame);
+    const [old = line] = at < 0 ? [] : left.splice(at, 1);
+    return {line, old};
+  });
+}
+
 /** Ten sacks that are 250 kilos still cost what was paid: the lines at prices per kilo, which make their old sums. */
 export function atPaidSum<Line extends BoughtLine>(
   before: readonly BoughtLine[],
   lines: readonly Line[],
 ): Line[] {
-  const left = [...before];
-  return lines.flatMap(line => {
-    const isSame = (old: BoughtLine) =>
-      old.material_id === line.material_id && old.price === line.price;
-    const at = left.findIndex(isSame);
-    const [old = line] = at < 0 ? [] : left.splice(at, 1);
+  return withOld(before, lines).flatMap(({line, old}) => {
     const amount = amountOf(old);
     return makingSum([{...line, price: nearestKopeck(amount / line.qty)}], amount);
   });
 }
 
-/** So many times as much is seldom bought than was written, and the smallest sack holds as many kilos. */
+/** So many times as much is seldom bought than was written: then packs have become what they hold. */
 const RECOUNTED = 5;
+/** Of what is measured a piece holds less: a stick of pipe 2 m, a pack of tiles 1,44 m². */
+const MEASURED = 1.4;
+
+type Card = Pick<Material, 'id' | 'unit'>;
+
+/** Whether a line can have counted pieces or packs, and counts now what they hold. */
+function isRecounted(
+  before: readonly BoughtLine[],
+  lines: readonly BoughtLine[],
+  cards: readonly Card[],
+): boolean {
+  return withOld(before, lines).some(({line, old}) => {
+    const unit = cards.find(({id}) => id === line.material_id)?.unit ?? '';
+    const least = isMeasure(unit) && Number.isInteger(old.qty) ? MEASURED : RECOUNTED;
+    return line.price > 0 && line.qty >= least * old.qty;
+  });
+}
 
 interface SavedPurchase {
+  items: readonly BoughtLine[];
   purchase: {total: Money; source: string; llm_raw: string | null};
 }
 
 /**
- * What to ask about a corrected purchase: its new sum isn't the printed one, or without any far above the old.
+ * What to ask about a corrected purchase: its new sum isn't the printed one, or without any its packs may be counted anew.
  * `paid` is what the `kept` lines come to, where that may be right instead.
  */
 export function sumDoubt(
-  {purchase: {total, source, llm_raw}}: SavedPurchase,
+  {purchase: {total, source, llm_raw}, items}: SavedPurchase,
   lines: readonly BoughtLine[],
   kept: readonly PricedLine[],
+  cards: readonly Card[],
 ): {text: string; paid: Money | null} | null {
   const [now, paid] = [lines, kept].map(own => sumKopecks(own.map(amountOf))) as [Money, Money];
   const printed = source === 'receipt_llm' ? printedTotal(llm_raw, lines) : null;
   if (printed === null) {
-    if (paid === 0 || now < RECOUNTED * paid) return null;
+    if (!isRecounted(items, lines, cards)) return null;
     return {text: `Закупка стоила ${formatRub(paid)}, а теперь ${formatRub(now)}.`, paid};
   }
   const isPrinted = (sum: Money) => Math.abs(sum - printed) <= MONEY_TOLERANCE;
