@@ -108,7 +108,9 @@ function onOtherPaper(
   const paid = isOfSum ? missing : without(printed, said);
   let unnamed = sumKopecks(paid.map(({amount}) => amount));
   const others = missing.filter(({amount}) => {
-    if (unnamed === 0 || (unnamed < amount && !isAboutSame(unnamed, amount))) return true;
+    // Told without a price, it isn't the bag that nobody told.
+    if (Math.min(amount, unnamed) === 0) return true;
+    if (unnamed < amount && !isAboutSame(unnamed, amount)) return true;
     unnamed = Math.max(unnamed - amount, 0);
     return false;
   });
@@ -247,8 +249,8 @@ export function changesByPaper(
     const [before, after] = amounts;
     if (before === after) return [];
     const texts = amounts.filter(qty => qty > 0).map(qty => qtyWithUnit(qty, unit));
-    const left = elsewhere.has(key) ? STAYS : 'Нет в чеке и уйдёт из закупки';
-    const kind = before === 0 ? ADDED : after === 0 ? left : 'Изменится';
+    const left = elsewhere.has(key) ? 'Нет в чеке и останется отдельной закупкой' : GOES;
+    const kind = before === 0 ? 'Добавится' : after === 0 ? left : 'Изменится';
     return {kind, text: `${name}, ${texts.join(' → ')}`};
   });
   const kinds = groupBy([...renamed, ...changed], ({kind}) => kind);
@@ -258,7 +260,11 @@ export function changesByPaper(
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));
-  const isToldInPart = !isGuess && changed.every(({kind}) => kind === ADDED || kind === STAYS);
+  // One number among several may be misheard.
+  const onBoth = [...was].filter(([key]) => is.has(key));
+  const misheard = onBoth.filter(([key, qty]) => !isAboutSame(qty, is.get(key)!));
+  const isHeard = misheard.length === 0 || misheard.length * 2 < onBoth.length;
+  const isToldInPart = !isGuess && isHeard && changed.every(({kind}) => kind !== GOES);
   return {
     texts: [...kinds].map(
       ([kind, ones]) => `${kind}: ${[...new Set(ones.map(({text}) => text))].join('; ')}.`,
@@ -267,5 +273,4 @@ export function changesByPaper(
   };
 }
 
-const ADDED = 'Добавится';
-const STAYS = 'Нет в чеке и останется отдельной закупкой';
+const GOES = 'Нет в чеке и уйдёт из закупки';

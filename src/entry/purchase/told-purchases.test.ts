@@ -160,6 +160,13 @@ test.each<[string, boolean, Told, Told]>([
   ['as sundries for a round sum', false, [[['sundries', 1, 6000_00]]], [CABLE]],
   ['with more than is printed', false, [CABLE], [[['cable', 5, 70_00]]]],
   ['with less than is printed', false, [CABLE], [[['cable', 150, 62_00]]]],
+  ['with a rounded number', true, [[['cable', 105, 62_00]]], [CABLE]],
+  [
+    'with one number of three misheard',
+    true,
+    [[...CABLE, ['tape', 4, 90_00], ['box', 50, 18_00]]],
+    [[...CABLE, ['tape', 3, 90_00], ['box', 50, 18_00]]],
+  ],
   ['in a shop of another name', true, [CABLE], [CABLE, {supplier: 'ИП Гаджиев Р.М.'}]],
   ['for another day', false, [CABLE, {doc_date: '2026-03-10'}], [CABLE]],
   [
@@ -333,6 +340,8 @@ test.each<[string, Lines, Lines, total?: number]>([
   ['with a bag that nobody told', [], [['clip', 1, 9_00]]],
   ['and a third thing was told', [['tape', 3, 90_00]], []],
   ['and a third thing was told without a price', [['tape', 3, 0]], []],
+  ['with a bag, and a third thing was told without a price', [['tape', 3, 0]], [['clip', 1, 9_00]]],
+  ['with a bag, of four that were told', [['tape', 3, 90_00], ['sundries', 1, 500_00]], [['clip', 1, 9_00]]],
 ])('what was told and used stays beside the paper of the other thing %s, until its own comes', (_, told, printed, total) => {
   const {db, deps, tell, photograph, bought, standing, object, at, cards} = openShop();
   const object_id = object();

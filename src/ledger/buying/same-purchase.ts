@@ -73,6 +73,15 @@ function isOnPaper(told: Bought, paper: Bought): boolean {
   return shared.length * 2 >= told.materials.length;
 }
 
+/** Of what was told in one breath each shop has its own paper, which may have a bag that nobody told. */
+function isMostlyTold(paper: Bought, told: Bought): boolean {
+  const known = paper.materials.filter(one =>
+    told.materials.some(other => other.key === one.key && isPrintedAs(other, one)),
+  );
+  const sumOf = (some: readonly BoughtMaterial[]) => sumKopecks(some.map(({amount}) => amount));
+  return known.length > 0 && sumOf(known) * 2 >= sumOf(paper.materials);
+}
+
 /**
  * Two papers that may be one are so for sure where both tell the day, and the same material. Some lines of one may have
  * been left out, or gone to another place.
@@ -99,8 +108,7 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   const isOfSum = told.sums.some(a =>
     paper.sums.some(b => a === b || (isRounded && isAboutSame(a, b))),
   );
-  // Of what was told in one breath each shop has its own paper.
-  const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && holdsAll(told, paper));
+  const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && isMostlyTold(paper, told));
   if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
   if (told.hasPaper) return isOfSum && isOfDay;
   if (!isOfDay) return isOfSum && isOfMaterial;
