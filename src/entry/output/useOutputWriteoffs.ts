@@ -3,7 +3,7 @@ import {parseRuDate, qtyWithUnit} from '#/domain';
 import {givenUsedFor} from '#/ledger/crews/carried-material';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
-import {spentWithoutWork, takenTwice} from '#/ledger/output/spent-without-work';
+import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -59,7 +59,7 @@ export function useOutputWriteoffs(
         return {...line, material, source};
       }),
       lines,
-      spent: again,
+      spent: surelySpent(again),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
         ...again.map(issue => issue.text),

@@ -1,7 +1,13 @@
 import {expect, it, test} from 'vitest';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {beyondSpent, spentWithoutWork, takenByWork, takenTwice} from './spent-without-work';
+import {
+  beyondSpent,
+  spentWithoutWork,
+  surelySpent,
+  takenByWork,
+  takenTwice,
+} from './spent-without-work';
 
 const DAY = '2026-03-10';
 
@@ -27,6 +33,8 @@ it('asks about material that was written off by hand for a day, until its work i
     '«Труба»: 24\u00a0м за этот день уже списано вручную. Не спишите второй раз.',
   ]);
   expect(asked(0)).toEqual([]);
+  const again = takenTwice(new Map([[pipe, 24]]), cards, [{material_id: pipe, qty: 30}]);
+  expect(surelySpent(again)).toMatchObject([{material_id: pipe, qty: 24}]);
   work(house, priced(house));
   expect(asked(24)).toEqual([]);
 });
@@ -44,7 +52,10 @@ test.each([
     takenTwice(new Map([['used', 18]]), cards, [{material_id: 'norm', qty: 17.85}], by);
   const text =
     '«Труба ППР 25 мм»: 18\u00a0м за этот день уже списано вручную. Не спишите второй раз.';
-  expect(asked('вручную')).toEqual(asks ? [{material_id: 'norm', qty: 18, text}] : []);
+  const again = {material_id: 'norm', qty: 18, text, isOther: true};
+  expect(asked('вручную')).toEqual(asks ? [again] : []);
+  // Both sizes may have been used.
+  expect(surelySpent(asked('вручную'))).toEqual([]);
   // What comes on top of the work is rightly another one.
   expect(asked('с работой')).toEqual([]);
 });

@@ -45,6 +45,11 @@ type Card = Pick<Material, 'name' | 'unit'>;
 const isAlike = (a: Card | undefined, b: Card) =>
   a !== undefined && unitsAgree(a.unit, b.unit) && alikeMaterials(a.name, [b]).length > 0;
 
+interface TakenTwice extends WriteoffIssue, WriteoffLine {
+  /** The record would take it from another card, which may be another material. */
+  isOther: boolean;
+}
+
 /**
  * Names what the record entered now would take a second time: the work, or a write-off by hand. A norm may
  * name another card than the one that was really used.
@@ -54,7 +59,7 @@ export function takenTwice(
   cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
   by: 'вручную' | 'с работой' = 'вручную',
-): (WriteoffIssue & WriteoffLine)[] {
+): TakenTwice[] {
   const taken = lines.filter(line => line.qty > 0).map(line => line.material_id);
   return [...spent].flatMap(([id, qty]) => {
     const card = cards.get(id);
@@ -64,9 +69,13 @@ export function takenTwice(
       (by === 'вручную' ? taken.find(other => isAlike(cards.get(other), card)) : undefined);
     if (!again) return [];
     const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано ${by}. Не спишите второй раз.`;
-    return [{material_id: again, qty, text}];
+    return [{material_id: again, qty, text, isOther: again !== id}];
   });
 }
+
+/** What one answer can leave out of the record. Of two cables only the user knows whether he has used both. */
+export const surelySpent = (again: readonly TakenTwice[]): readonly WriteoffLine[] =>
+  again.some(({isOther}) => isOther) ? [] : again;
 
 /** What the lines take beyond what was written off for them before. */
 export function beyondSpent(

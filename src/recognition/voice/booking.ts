@@ -12,6 +12,7 @@ import {
   beyondSpent,
   spentByHand,
   spentWithoutWork,
+  surelySpent,
   takenByWork,
   takenTwice,
 } from '#/ledger/output/spent-without-work';
@@ -119,7 +120,7 @@ export function previewWriteoffs(
   const again = takenTwice(byHand, byId, used);
   return {
     // Told alone, it may have come on top.
-    spent: isWorked ? again : [],
+    spent: isWorked ? surelySpent(again) : [],
     issues: [...again, ...byWork, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
