@@ -13,6 +13,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {repeatedEntries} from '#/ledger/money/repeated';
 import {enqueueCode, enqueueInstead, enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {openBooks} from '../../../tests/books/books';
 import {RECEIPT} from '../../../tests/server/receipts';
@@ -116,6 +117,22 @@ test.each<[string, Partial<PurchaseInput>, string | null, string]>([
   deps.at('2026-03-10T12:00:00.000Z');
   const job = getJob(db, roads.photo({doc_date: printed}));
   expect(bookedBefore(db, entry, job)?.what).toBe(what);
+});
+
+test.each([
+  ['of another receipt for the same is another purchase', '4022', undefined],
+  ['that is scanned again is known', '4021', 'receipt'],
+])('a code %s', (_, number, what) => {
+  const {db, deps, input, roads, book} = pocket();
+  book(roads.code({doc_date: '2026-03-09'}), input());
+  deps.at('2026-03-10T12:00:00.000Z');
+  const id = enqueueCode(db, null, CODE.replace('4021', number), deps);
+  takeJob(db, id, 0);
+  const [first] = db.select().from(purchases).all();
+  settleJob(db, id, {status: 'done', result_json: first!.llm_raw});
+  expect(bookedBefore(db, input(), getJob(db, id))?.what).toBe(what);
+  book(id, input());
+  expect(repeatedEntries(db)).toHaveLength(what ? 1 : 0);
 });
 
 test('a paper of which two lines in three were left out is the same when it is photographed again', () => {

@@ -1,13 +1,15 @@
 import type {SQL} from 'drizzle-orm';
-import {and, between, eq, isNull, sql} from 'drizzle-orm';
+import {and, between, eq, inArray, isNull, sql} from 'drizzle-orm';
 import {z} from 'zod';
 import {Read} from '#/content/answer-formats';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {groupBy, localDay} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
+import {fiscalCode} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {toldAt} from '#/ledger/output/recorded-work';
 import {standing} from '#/ledger/trash/versions';
@@ -37,6 +39,7 @@ export function bookedBefore(
     isReceipt: job?.kind === 'receipt',
     hasPhoto: Boolean(photo_uris?.length),
     read: job?.result_json ?? null,
+    codes: [fiscalCode(job) ?? []].flat(),
   };
   const entered = compared({doc_date, total: totalToStore(items)}, items, paper);
   const day = (shift: string) => sql`date(${doc_date}, ${shift})`;
@@ -97,11 +100,34 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Bo
   const isTheirs = and(isOneOf(purchaseItems.purchase_id, ids), isNull(purchaseItems.deleted_at));
   const lines = db.select().from(purchaseItems).where(isTheirs).all();
   const linesOf = groupBy(lines, line => line.purchase_id);
+  const codes = codesOf(
+    db,
+    found.flatMap(({llm_raw}) => llm_raw ?? []),
+  );
   return found.map(one => {
     const {source, photo_uri, llm_raw: read} = one;
-    const paper = {isReceipt: source === 'receipt_llm', hasPhoto: photo_uri !== null, read};
+    const isReceipt = source === 'receipt_llm';
+    const known = codes.get(read)?.map(({code}) => code) ?? [];
+    const paper = {isReceipt, hasPhoto: photo_uri !== null, read, codes: known};
     return {...one, ...compared(one, linesOf.get(one.id) ?? [], paper)};
   });
+}
+
+/** The receipts of two like purchases may have been answered alike. */
+function codesOf(db: Database, answers: readonly string[]) {
+  const jobs = db.select().from(llmJobs).where(inArray(llmJobs.result_json, answers)).all();
+  const known = jobs.flatMap(job => {
+    const code = fiscalCode(job);
+    return code ? {answer: job.result_json, code} : [];
+  });
+  return groupBy(known, ({answer}) => answer);
+}
+
+interface Paper {
+  isReceipt: boolean;
+  hasPhoto: boolean;
+  read: string | null;
+  codes: readonly string[];
 }
 
 /** Only the device that has read a paper knows what was printed. */
@@ -110,7 +136,7 @@ const Printed = z.object({total: Read.moneyOrNone, doc_date: Read.day});
 function compared(
   {doc_date, total}: Pick<Purchase, 'doc_date' | 'total'>,
   lines: readonly PurchaseLine[],
-  {isReceipt, hasPhoto, read}: {isReceipt: boolean; hasPhoto: boolean; read: string | null},
+  {isReceipt, hasPhoto, read, codes}: Paper,
 ): Bought {
   const printed = isReceipt ? Printed.safeParse(storedJson(read)).data : null;
   return {
@@ -118,5 +144,6 @@ function compared(
     sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
     materials: boughtMaterials(lines),
     hasPaper: isReceipt || hasPhoto,
+    codes,
   };
 }

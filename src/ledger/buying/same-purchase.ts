@@ -26,6 +26,8 @@ export interface Bought {
   materials: readonly BoughtMaterial[];
   /** Otherwise it was told: dictated, or typed from memory. */
   hasPaper: boolean;
+  /** The fiscal codes that its receipt may have, as far as they are known. */
+  codes: readonly string[];
 }
 
 /** A new material goes by its name. */
@@ -99,6 +101,8 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
  * by the evening, only a part, or another day.
  */
 export function mayBeSame(entered: Bought, other: Bought): boolean {
+  // Who needs one more sack has a receipt of the same sum that evening.
+  if (new Set([...entered.codes, ...other.codes]).size > 1) return false;
   const [told, paper] = entered.hasPaper ? [other, entered] : [entered, other];
   const isOfOneKind = told.hasPaper === paper.hasPaper;
   const later = told.day && paper.day ? daysSince(told.day, localNoon(paper.day)) : 0;

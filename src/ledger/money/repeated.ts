@@ -127,7 +127,8 @@ function repeatedPurchases(db: Database): RepeatedEntry[] {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
     const ofDays = [...groupBy(same, ({doc_date}) => doc_date).values()];
-    const repeated = isPair ? [same] : ofDays.filter(ones => ones.length > 1);
+    const receipts = new Set(same.flatMap(({codes}) => codes)).size;
+    const repeated = isPair ? [same] : ofDays.filter(ones => ones.length > Math.max(1, receipts));
     return repeated.map(ones => {
       const {id, doc_date: date, object_id, total: amount} = ones.at(-1)!;
       return {
