@@ -1,20 +1,14 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {sideId} from '#/db/deps';
 import {brigadeMaterials} from '#/db/schema/team';
-import type {MaterialQty} from '#/domain';
-import {kopecks, localDay, roundQty} from '#/domain';
+import {kopecks, roundQty} from '#/domain';
 import {enterPurchase} from '#/ledger/buying/purchases';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
-import {brigadeObjectIds} from '#/ledger/crews/links';
-import {repaidObjects} from '#/ledger/crews/terms';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
-import {insertMove} from '#/ledger/stock/moves';
-import {placeQty} from '#/ledger/stock/places';
-import {createManualWriteoff, previewWriteoff} from '#/ledger/stock/writeoff-booking';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {idsUnder} from '#/sync/name-ids';
 import {namedMaterial, summed} from '#/team/member/drafts/request-lines';
@@ -68,10 +62,9 @@ function enterOutput(
   );
   for (const work of proposed) addProposedLine(tx, object_id, work, now);
   const items = [...worked, ...proposed.map(({id, qty}) => ({object_work_id: id, qty}))];
-  const writeoffs = usedMaterial(tx, link.space, materials, deps);
-  bringLacking(tx, object_id, writeoffs, date, deps);
   const output = {
-    ...{object_id, work_date: date ?? '', items, note, writeoffs},
+    ...{object_id, work_date: date ?? '', items, note},
+    writeoffs: usedMaterial(tx, link.space, materials, deps),
     allow_removed_work_ids: items.map(item => item.object_work_id),
   };
   return createOutput(tx, output, deps);
@@ -103,35 +96,8 @@ function enterWriteoff(
   const qty = roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
   const named = lines.find(({ref}) => ref) ?? lines[0] ?? {};
   const material_id = cardsOf(tx, link.space, deps)(named);
-  bringLacking(tx, link.object_id, [{material_id, qty}], date, deps);
   const writeoff = {object_id: link.object_id, material_id, qty, for_date: date};
   return createManualWriteoff(tx, writeoff, deps);
-}
-
-/** Moves aren't sent: what was used and never came to the object, the member had carried there from another. */
-function bringLacking(
-  tx: Database,
-  to_object_id: string,
-  used: readonly MaterialQty[],
-  date: string | null,
-  deps: ServiceDeps,
-): void {
-  const besides = {...deps, newId: () => sideId(deps)};
-  const move_date = date ?? localDay(deps.now());
-  const repaid = repaidObjects(tx);
-  const others = [...brigadeObjectIds(tx)].filter(
-    id => id !== to_object_id && repaid.get(id) === repaid.get(to_object_id),
-  );
-  for (const {material_id, qty: wanted} of used) {
-    let {short} = previewWriteoff(tx, material_id, to_object_id, wanted);
-    for (const from_object_id of others) {
-      const qty = Math.min(short, placeQty(tx, material_id, from_object_id).own);
-      if (qty <= 0) continue;
-      const move = {material_id, from_object_id, to_object_id, qty, move_date};
-      insertMove(tx, move, besides, {agreed: true});
-      short = roundQty(short - qty);
-    }
-  }
 }
 
 /** What the lines of a request have used, on the member's own cards. */
