@@ -1,6 +1,5 @@
 import {expect, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
-import {writeoffs} from '#/db/schema/ledger';
 import {kopecks} from '#/domain';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
@@ -16,16 +15,13 @@ import {
   removeObjectWork,
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
-import {createMaterial, listMaterials} from '#/ledger/stock/materials';
-import {createMove} from '#/ledger/stock/moves';
+import {createMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {reportForPeriod} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
-import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {queueBrigadeReport} from '#/team/member/reports/queue';
 import {currentBrigadeReport} from '#/team/member/reports/report-rows';
 import {addProposedWork} from '#/team/proposals/propose';
@@ -124,67 +120,6 @@ test('a new phone has all that the member has sent, as it stands with the owner'
   expect(placeQty(next.db, membersCable, site)).toEqual({own: 0, customer: 23});
   const written = await tablesWrittenBy(next.db, next.pass);
   expect(written.sort()).toEqual(['_team_member_objects', '_team_state']);
-});
-
-/** A member on two objects of one owner, with conduit of his own. */
-async function onTwoObjects() {
-  const crew = await workingMember();
-  const {owner, member, space, site, db, deps, standIn} = crew;
-  await owner.team.scope(space, member.id, [owner.house.id, owner.garage.id]);
-  await crew.pass();
-  const garage = brigadeObjectId(space, owner.garage.id);
-  const material_id = createMaterial(db, {name: 'Гофра', unit: 'м', is_consumable: false}, deps);
-  const buy = (object_id: string, qty: number) => {
-    const items = [{material_id, qty, price: 20_00}];
-    createManualPurchase(db, {doc_date: DAY, object_id, items}, deps);
-  };
-  async function nextDay(): Promise<void> {
-    await crew.pass();
-    standIn.moveClock(86_400);
-  }
-  const lying = (on: Database) => {
-    const [conduit] = listMaterials(on);
-    return [site, garage].map(at => placeQty(on, conduit!.id, at).own);
-  };
-  return {...crew, garage, material_id, buy, nextDay, lying};
-}
-
-test('what he has carried to another object and used there is gone from the first one', async () => {
-  const crew = await onTwoObjects();
-  const {site, garage, db, deps, material_id, buy, lying} = crew;
-  buy(site, 30);
-  buy(garage, 2);
-  const carried = {material_id, from_object_id: site, to_object_id: garage, qty: 6};
-  createMove(db, {...carried, move_date: DAY}, deps);
-  createManualWriteoff(db, {object_id: garage, material_id, qty: 8, for_date: DAY}, deps);
-  await crew.nextDay();
-  buy(garage, 10);
-  await crew.pass();
-  const next = await nextPhone(crew);
-  await next.pass();
-  expect(lying(db)).toEqual([24, 10]);
-  expect(lying(next.db)).toEqual([24, 10]);
-
-  const [used] = next.db.select().from(writeoffs).all();
-  updateWriteoff(next.db, used!.id, {...used!, qty: 7}, next.deps);
-  expect(lying(next.db)).toEqual([24, 11]);
-});
-
-test('what he had bought for a correction has come from no other object', async () => {
-  const crew = await onTwoObjects();
-  const {site, garage, db, material_id, buy, lying} = crew;
-  buy(garage, 10);
-  buy(site, 10);
-  const worked = crew.work(7, {writeoffs: [{material_id, qty: 10}]});
-  await crew.nextDay();
-  buy(site, 20);
-  await crew.nextDay();
-  crew.edit(worked, 7, {writeoffs: [{material_id, qty: 15}]});
-  await crew.pass();
-  const next = await nextPhone(crew);
-  await next.pass();
-  expect(lying(db)).toEqual([15, 10]);
-  expect(lying(next.db)).toEqual([15, 10]);
 });
 
 test('what he had bought before serves nothing that he wants there by now', async () => {

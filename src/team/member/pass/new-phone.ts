@@ -20,7 +20,6 @@ import {allHandovers} from '#/team/member/handovers/sync-handovers';
 import {wholeList} from '#/team/member/lists';
 import type {OfferedObject} from '#/team/member/mirror/materialize';
 import {brigadeObjectId, offeredWorks} from '#/team/member/mirror/materialize';
-import {carryLacking} from '#/team/member/versions/carried-there';
 import {enterAnew} from '#/team/member/versions/entered-anew';
 import {isRecordLive} from '#/team/member/versions/owner-versions';
 import {srvOf, takeRequest, takeVersion} from './answers';
@@ -69,8 +68,6 @@ interface SentRecord {
   standing: MemberRequest;
   /** By the time when it was first sent; what was used had been bought before. */
   order: string;
-  /** By the time when it came to use what it says: that may have been bought since it was first sent. */
-  saidAt: string;
 }
 
 /**
@@ -87,19 +84,12 @@ export function enterSentWork(
   const records = lackingRecords(tx, account, requests);
   if (records.length === 0) return 0;
   const taken = takenOver(tx, account);
-  const entered = mergeEach(
+  return mergeEach(
     tx,
     records,
     (db, record) => enterRecord(db, record, taken.get(record.id), now),
     warnAs('crew record'),
   );
-  const asTheySay = [...records].sort((a, b) => (a.saidAt < b.saidAt ? -1 : 1));
-  carryLacking(
-    tx,
-    asTheySay.map(({id, standing}) => ({id, date: standing.date})),
-    now,
-  );
-  return entered;
 }
 
 /** In the order in which they are to be entered. */
@@ -136,10 +126,8 @@ function sentRecord(
   const link = brigadeLink(tx, brigadeObjectId(space_id, object_id));
   if (!link) return null;
   const [firstSent = ''] = revisions.map(({created_at}) => created_at ?? '').sort();
-  const isPurchase = entity === 'purchases';
-  const placeAt = (time: string) => `${time} ${isPurchase ? 0 : 1} ${id}`;
-  const saidAt = placeAt(isPurchase ? firstSent : (standing.created_at ?? ''));
-  return {id, entity, link, revisions, standing, order: placeAt(firstSent), saidAt};
+  const order = `${firstSent} ${entity === 'purchases' ? 0 : 1} ${id}`;
+  return {id, entity, link, revisions, standing, order};
 }
 
 /** Records of earlier accounts, by the ids that they get when this one takes them over. */
