@@ -187,6 +187,19 @@ test.each<[string, boolean, Told, Told]>([
   expect(photograph(bought(...printed))).toMatchObject({what: 'told', isSure});
 });
 
+test.each([
+  ['the very figures', 62_00, 'told'],
+  ['another price', 60_00, undefined],
+])(
+  'one thing of three that were told is known under the name of its own paper by %s',
+  (_, price, what) => {
+    const {tell, photograph, bought} = openShop();
+    tell([...CABLE, ['tape', 3, 90_00], ['box', 50, 18_00]]);
+    const items = [newLine('ВВГнг 3х2,5', 'м', 100, price), newLine('Пакет', 'шт', 1, 9_00)];
+    expect(photograph(bought([], {items})).what).toBe(what);
+  },
+);
+
 const PRIMER = newLine('Грунт контактный', 'шт', 1, 1400_00);
 const ROLLER = newLine('Ролик малярный', 'шт', 1, 200_00);
 const BAG = newLine('Пакет', 'шт', 1, 9_00);

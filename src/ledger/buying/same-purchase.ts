@@ -78,7 +78,11 @@ function isOnPaper(told: Bought, paper: Bought): boolean {
 /** Of what was told in one breath each shop has its own paper, which may have a bag that nobody told. */
 function isMostlyTold(paper: Bought, told: Bought): boolean {
   const known = paper.materials.filter(one =>
-    told.materials.some(other => other.key === one.key && isPrintedAs(other, one)),
+    told.materials.some(other =>
+      other.key === one.key
+        ? isPrintedAs(other, one)
+        : one.amount > 0 && other.amount === one.amount && other.qty === one.qty,
+    ),
   );
   const sumOf = (some: readonly BoughtMaterial[]) => sumKopecks(some.map(({amount}) => amount));
   return known.length > 0 && sumOf(known) * 2 >= sumOf(paper.materials);
