@@ -5,12 +5,15 @@ import {cashOps, materialUses, purchases, writeoffs} from '#/db/schema/ledger';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {dropWriteoffGiven, givenRowsOf} from '#/ledger/crews/reserve';
+import {createObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {addObjectWork, listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
+import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {openForTeam} from '#/sync/capture/opening';
 import {uuid5} from '#/sync/name-ids';
 import {everything, expectPlacesMatchCards} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
@@ -251,6 +254,30 @@ describe('material', () => {
     await apply(request);
     const card = listMaterials(db).find(material => material.name === name)!;
     expect(books.at(card.id, house)).toEqual([left, 0]);
+  });
+
+  test('that a crew has bought for its last object is accepted there before it is asked for here', async () => {
+    const books = openOwnerBooks();
+    const {db, deps, purchase, work, apply, house} = books;
+    const garage = createObject(db, {name: 'Гараж'}, deps);
+    openForTeam(db, garage, deps);
+    const line = itemLine({name: 'Краска', unit: 'л'});
+    const bought = purchase({status: 'pending', object_id: garage, lines: [line]});
+    const request = work({materials: [{name: 'Краска', unit: 'л', qty: 2}]});
+    await storeFeed(db, [request, bought]);
+    const advice = 'Он в закупке бригады от 09.03.2026 на объект «Гараж» - сначала примите её';
+    const message = `В справочнике нет «Краска» (л). ${advice}`;
+    await expectUntouched(books, request, {purchaseId: bought.id, message});
+
+    await apply({...bought, status: 'approved'});
+    await expect(apply(request)).rejects.toThrow(
+      /На объекте «Гараж» лежит 10\sл: переместите сюда/,
+    );
+    const paint = listMaterials(db).find(({name}) => name === 'Краска')!.id;
+    const carried = {material_id: paint, from_object_id: garage, to_object_id: house, qty: 2};
+    createMove(db, {...carried, move_date: '2026-03-10'}, deps);
+    await apply(request);
+    expect([garage, house].map(place => books.at(paint, place)[0])).toEqual([8, 0]);
   });
 
   test.each([

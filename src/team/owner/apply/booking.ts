@@ -47,7 +47,7 @@ function planMaterial(tx: Database, {request, choices}: Booking) {
   const lines = materialLines(request);
   const {terms} = termsOf(request);
   const asFarAsThereIs = terms !== 'compensate';
-  const resolve = writeoffMaterial_(tx, request.object_id, choices, asFarAsThereIs);
+  const resolve = writeoffMaterial_(tx, request, choices, asFarAsThereIs);
   const planner = writeoffPlanner(tx, request);
   const repaid = repaidRests(tx, request);
 

@@ -46,7 +46,7 @@ function materialFinder(db: Database) {
 /** Finds the owner's material behind a name that a crew has written off. */
 export function writeoffMaterial_(
   db: Database,
-  objectId: string,
+  crew: {object_id: string; member_id: string},
   choices: MaterialChoices,
   missingAllowed: boolean,
 ) {
@@ -56,7 +56,8 @@ export function writeoffMaterial_(
     if (choice && 'existing' in choice) return choice.existing;
     const found = find(line, {name, unit});
     if (found) return found;
-    const purchase = waitingPurchase(db, objectId, {name, unit});
+    const from = missingAllowed ? 'here' : 'anywhere';
+    const purchase = waitingPurchase(db, crew, {name, unit}, from);
     if (!purchase && missingAllowed) return null;
     const missing = purchase
       ? `В справочнике нет «${name}» (${unit}). ${purchase.advice}`

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {teamInbox} from '#/db/schema/team';
 import {formatDate, namesakeKey} from '#/domain';
+import {getObject} from '#/ledger/objects/objects';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 import {appliedGen} from './journal';
@@ -25,8 +26,9 @@ export class MaterialLacking extends DomainError {
  */
 export function waitingPurchase(
   db: Database,
-  objectId: string,
+  {object_id: place, member_id}: {object_id: string; member_id: string},
   material: {id?: string; name: string; unit: string},
+  from: 'here' | 'anywhere',
 ): {id: string; advice: string} | null {
   const {object_id, kind, status} = teamInbox;
   const mayWait = inArray(status, ['pending', 'approved']);
@@ -38,10 +40,16 @@ export function waitingPurchase(
   // Until the owner has decided on it, he may yet agree to repay it.
   const mayEnter = (request: OwnerRequest) =>
     entersBooks(request.status === 'pending' ? {...request, consent: true} : request);
-  const purchase = viewsWhere(db, and(eq(object_id, objectId), eq(kind, 'purchase'), mayWait)).find(
+  const isHere = (request: OwnerRequest) => request.object_id === place;
+  const where = from === 'here' ? eq(object_id, place) : undefined;
+  const waiting = viewsWhere(db, and(where, eq(kind, 'purchase'), mayWait)).filter(
     request => mayEnter(request) && appliedGen(db, request.id) === null && brings(request),
   );
+  // A crew takes what it has left to its next object.
+  const purchase = waiting.find(isHere) ?? waiting.find(request => request.member_id === member_id);
   if (!purchase) return null;
   const day = purchase.date ? ` от ${formatDate(purchase.date)}` : '';
-  return {id: purchase.id, advice: `Он в закупке бригады${day} - сначала примите её`};
+  const other = isHere(purchase) ? null : getObject(db, purchase.object_id ?? '');
+  const at = other ? ` на объект «${other.name}»` : '';
+  return {id: purchase.id, advice: `Он в закупке бригады${day}${at} - сначала примите её`};
 }

@@ -81,7 +81,8 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
     const {material, lying} = stock;
     if (material.is_reusable) return {material_id, qty: wanted};
     const taken = allocateObjectOnly(onObject(stock), wanted);
-    const purchase = taken.short > 0 ? waitingPurchase(db, object_id, material) : null;
+    const from = shortAllowed ? 'here' : 'anywhere';
+    const purchase = taken.short > 0 ? waitingPurchase(db, crew, material, from) : null;
     if (purchase || (taken.short > 0 && !shortAllowed)) {
       const free = qtyWithUnit(Math.max(0, wanted - taken.short), material.unit);
       const lack = `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}`;
