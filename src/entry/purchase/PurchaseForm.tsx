@@ -18,7 +18,7 @@ import {customerToggleAllowed} from '#/ledger/stock/places';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
-import {askDespite} from '#/ui/dialogs/ask-despite';
+import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -153,7 +153,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     if (!edited) return bookOnce(input, write);
     const store = () => askForWriteoffs(db, edited, input, write);
     const counted = countedAsBefore(items ?? [], lines, start.lines, materials);
-    askDespite('Проверьте количество', countDoubts(db, {items: counted}, 'в закупке'), {
+    askAboutCount(countDoubts(db, {items: counted}, 'в закупке'), {
       text: 'Сохранить всё равно',
       onPress: () => askAboutPrices(db, input, edited, store),
     });

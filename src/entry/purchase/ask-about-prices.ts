@@ -6,7 +6,6 @@ import {purchaseItems} from '#/db/schema/ledger';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
-import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {freeDoubts, slipDoubts} from './purchase-form';
 
@@ -28,13 +27,13 @@ export function askAboutPrices(
   const ids = bought.flatMap(line => line.material_id ?? []);
   const others = edited ? ne(purchase_id, edited.purchase.id) : undefined;
   const paid = pricesPaid(db, and(isOneOf(material_id, ids), others));
-  const askAboutSlips = () => {
-    const doubts = slipDoubts(bought, materials, edited, paid);
-    if (doubts.length === 0) return goOn();
-    // The way back comes first: such a price is hardly ever right.
-    const answers = [{text: 'Исправить'}, {text, style: 'destructive', onPress: goOn} as const];
-    appAlert('Проверьте цену', [...doubts, OF_A_PACK].join('\n\n'), answers, {cancelable: true});
-  };
+  const askAboutSlips = () =>
+    askDespite(
+      'Проверьте цену',
+      slipDoubts(bought, materials, edited, paid),
+      {text, onPress: goOn},
+      {advice: OF_A_PACK, mend: 'Исправить'},
+    );
   askDespite(
     'Цена 0 ₽?',
     freeDoubts(bought, materials, edited),

@@ -14,6 +14,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutPrices} from './ask-about-prices';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
@@ -60,7 +61,7 @@ export function useBookOnce(jobId?: string): Booking {
       write(input, book);
     };
     const proceed = {text: 'Провести всё равно', onPress};
-    askDespite('Проверьте количество', countDoubts(db, input, source, told), proceed);
+    askAboutCount(countDoubts(db, input, source, told), proceed);
   };
   const ask = (before: BookedBefore, input: PurchaseInput, book: () => void) => {
     const {what, purchases} = before;

@@ -13,6 +13,8 @@ export interface Help {
   advice?: string;
   /** Lead to what speaks against it, or take it away. */
   ways?: readonly DialogButton[];
+  /** Says what to do in the form, and comes first: what is doubted is hardly ever right. */
+  mend?: string;
 }
 
 /**
@@ -23,7 +25,7 @@ export function askDespite(
   title: string,
   doubts: readonly string[],
   {rehearse, ...proceed}: Proceeding,
-  {advice, ways = []}: Help = {},
+  {advice, ways = [], mend}: Help = {},
 ): void {
   if (doubts.length === 0) {
     proceed.onPress();
@@ -31,9 +33,7 @@ export function askDespite(
   }
   if (rehearse && !attempt(rehearse)) return;
   const message = advice ? [...doubts, advice] : doubts;
-  appAlert(title, message.join('\n\n'), [
-    ...ways,
-    {text: 'Вернуться', style: 'cancel'},
-    {...proceed, style: 'destructive'},
-  ]);
+  const back: DialogButton = mend ? {text: mend} : {text: 'Вернуться', style: 'cancel'};
+  const answers: DialogButton[] = [...ways, back, {...proceed, style: 'destructive'}];
+  appAlert(title, message.join('\n\n'), answers, {cancelable: true});
 }

@@ -12,6 +12,7 @@ import type {Help, Proceeding} from '#/ui/dialogs/ask-despite';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {askAboutCount} from './ask-about-count';
 
 interface Booking {
   /** On which the work was done. */
@@ -72,7 +73,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       );
     };
     const askAboutFigures = (bookIt: Booking['book']) =>
-      askDespite('Проверьте количество', doubts, {
+      askAboutCount(doubts, {
         text: 'Провести всё равно',
         onPress: () => askAboutMaterial(bookIt),
         ...refusal,
