@@ -219,25 +219,40 @@ test.each([false, true])(
 test.each([
   ['is all that is owed', 700_00, false],
   ['pays for some of the material, too', 1_000_00, true],
-  ['pays for all', 1_900_00, false],
+  ['pays for all', 1_300_00, false],
 ])(
   'names unbilled material of an object without a bill, before it is closed and after, where what was paid %s: %i',
   (_, amount, isNamed) => {
     const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     const pipe = material();
-    buy(pipe, 20, 60_00);
+    buy(pipe, 20, 30_00);
     const writeoffs = [{material_id: pipe, qty: 20}];
     work(priced('Розетка', 350_00), 2, '2026-03-10', {writeoffs});
     const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
     createCashOp(db, {...payment, amount, object_id: site}, deps);
     const told = expect.stringMatching(
-      /работы на 700\s₽, материал на 1\s200\s₽. Из этого уже получено 1\s000\s₽/,
+      /работы на 700\s₽, материал на 600\s₽. Из этого уже получено 1\s000\s₽/,
     ) as unknown;
     expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual(isNamed ? [told] : []);
     setObjectStatus(db, site, 'done', deps);
     expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isNamed ? [told] : []);
   },
 );
+
+it('asks for dear material before an object is closed whose work was paid week by week without a bill', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const tile = material({name: 'Плитка'});
+  buy(tile, 100, 1_500_00);
+  const laying = priced('Укладка', 1_500_00);
+  for (const op_date of ['2026-03-10', '2026-03-17']) {
+    work(laying, 20, op_date, {writeoffs: [{material_id: tile, qty: 50}]});
+    const payment = {kind: 'in', category: 'customer_payment', amount: 30_000_00} as const;
+    createCashOp(db, {...payment, op_date, object_id: site}, deps);
+  }
+  expect(whatWaits(db, site, TODAY).map(({text}) => text)).toEqual([
+    expect.stringMatching(/материал на 150\s000\s₽. Из этого уже получено 60\s000\s₽/),
+  ]);
+});
 
 it('names material that was written off after the last bill of a closed object', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);

@@ -120,13 +120,13 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     return {work, perhaps, material, versions: isUnbilled ? [{id, from, to}] : []};
   });
   const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
-  // Whoever has paid just that and never saw a bill has settled the job, material and all.
-  const isPaidOnTheSpot =
-    sent.length === 0 && received > 0 && !isWorthReminding(Math.abs(received - work));
   const material = sumKopecks([
     materialIn([...(next?.lines ?? []), ...linesAhead]),
     ...inSent.map(report => report.material),
   ]);
+  // Whoever has paid just the work and never saw a bill has settled the job, unless its material alone cost more.
+  const isPaidOnTheSpot =
+    sent.length === 0 && received > material && !isWorthReminding(Math.abs(received - work));
   return {
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
