@@ -8,7 +8,12 @@ import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
-import {FREE_RESERVED, isHandoverMove, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {
+  FREE_RESERVED,
+  givenRowsOf,
+  isHandoverMove,
+  RESERVED_MATERIAL,
+} from '#/ledger/crews/reserve';
 import {amountToStore} from '#/ledger/limits';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
@@ -190,15 +195,33 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
   const idsOf = (record: StockRecord) =>
     record.kind === 'used' && record.output_id ? [record.id, record.output_id] : [record.id];
   let origins: ReturnType<typeof recordOrigins> | undefined;
+  let moments: Map<string, readonly StockRecord[]> | undefined;
+  // All at once, since there may be years of them.
+  const originOf = (record: StockRecord) => {
+    origins ??= recordOrigins(tx, records.flatMap(idsOf));
+    return idsOf(record)
+      .map(id => origins!.get(id))
+      .find(origin => origin?.member_id);
+  };
   return {
     isCrewObject: place => place !== null && crewObjects.has(place),
     isCrews(record) {
       if (record.kind === 'moved') {
         return isHandoverMove(tx, record.id) || isCarriedForCrew(tx, record.id);
       }
-      // All at once, since there may be years of them.
-      origins ??= recordOrigins(tx, records.flatMap(idsOf));
-      return idsOf(record).some(id => origins!.get(id)?.member_id);
+      return originOf(record) !== undefined;
+    },
+    handed(record) {
+      const used = {own: 0, customer: 0};
+      // Beside another line of its material nothing tells which of them has used it.
+      moments ??= groupBy(records, ({kind, at}) => `${kind} ${at}`);
+      if (moments.get(`used ${record.at}`)!.length > 1) return used;
+      for (const row of givenRowsOf(tx, originOf(record)!.request_id, 'writeoff')) {
+        if (row.object_id !== record.place || row.material_id !== record.material_id) continue;
+        const part = row.part === 'own' ? 'own' : 'customer';
+        used[part] = roundQty(used[part] - row.qty);
+      }
+      return used;
     },
   };
 }

@@ -23,6 +23,8 @@ export interface Ground {
   isCrewObject: (place: Place) => boolean;
   /** Accepted from a crew, or carried to or from one: what it took is the crew's word. */
   isCrews: (record: Used | Moved) => boolean;
+  /** What a crew had been handed there of what it used. */
+  handed: (record: Used) => PlaceQty;
 }
 
 export interface Replayed {
@@ -200,9 +202,12 @@ class Replay {
       return {customer, own: roundQty(own + short - warehouse)};
     }
     if (this.ground.isCrews(record)) {
-      const took = roundQty(record.customer + record.own);
+      // An earlier correction may have left it something else, which the next one takes back.
+      const handed = this.ground.handed(record);
+      const isHanded = roundQty(handed.customer + handed.own) >= qty;
+      const took = isHanded ? qty : roundQty(record.customer + record.own);
       if (took <= 0) return {customer: 0, own: 0};
-      const {customer, objectOwn} = allocateGiven(lying, record, took);
+      const {customer, objectOwn} = allocateGiven(lying, isHanded ? handed : record, took);
       return {customer, own: objectOwn};
     }
     const {own: reservedOwn, customer: reservedCustomer} = now.heldAt(place);

@@ -104,35 +104,41 @@ test('a purchase that a crew has partly used names where the rest lies and what 
   expect([await finish(used), await finish(bought)]).toEqual(['done', 'done']);
 });
 
-test("material that turns out to be the customer's costs nothing in a crew's work, undone or not", async () => {
-  const {db, deps, house, buy, at, figures, work, apply, finish, ...books} = undoingBooks();
-  const named = {name: 'Плитка', unit: 'м²'};
-  const tile = books.material(named);
-  const bought = buy(tile, 20, 1200_00, house);
-  const handed = {object_id: house, member_id: CREW, material_id: tile, qty: 12};
-  addGiven(db, {...handed, id: uuid(1), part: 'own', source: 'handover', ref_id: uuid(2)}, AT);
-  const request = work({materials: [{...named, qty: 12, ref: tile}]});
-  await apply(request);
-  const state = () => [figures(), at(tile, house), at(tile, null), reserveOf(db, house, tile)];
-  const none = {own: 0, customer: 0};
-  const before = [{...WORKED, material: 14_400_00}, [8, 0], [0, 0], none];
-  expect(state()).toEqual(before);
+test.each([0, 30])(
+  "material that turns out to be the customer's costs nothing in a crew's work, undone or not: beside %d m² of his",
+  async lying => {
+    const {db, deps, house, buy, at, figures, work, apply, finish, ...books} = undoingBooks();
+    const named = {name: 'Плитка', unit: 'м²'};
+    const tile = books.material(named);
+    if (lying > 0) buy(tile, lying, 0, house, {is_customer_supplied: true});
+    const bought = buy(tile, 20, 1200_00, house);
+    const handed = {object_id: house, member_id: CREW, material_id: tile, qty: 12};
+    addGiven(db, {...handed, id: uuid(1), part: 'own', source: 'handover', ref_id: uuid(2)}, AT);
+    const request = work({materials: [{...named, qty: 12, ref: tile}]});
+    await apply(request);
+    const state = () => [figures(), at(tile, house), at(tile, null), reserveOf(db, house, tile)];
+    const none = {own: 0, customer: 0};
+    const before = [{...WORKED, material: 14_400_00}, [8, lying], [0, 0], none];
+    expect(state()).toEqual(before);
 
-  const supplied = (id: string, is_customer_supplied: boolean) => {
-    const {purchase} = getPurchaseForEdit(db, id)!;
-    const items = [{material_id: tile, qty: 20, price: 1200_00}];
-    return updatePurchase(db, id, {...purchase, items, is_customer_supplied}, deps);
-  };
-  const theirs = supplied(bought, true);
-  const right = [WORKED, [0, 8], [0, 0], none];
-  expect(state()).toEqual(right);
-  expect(await finish(request)).toBe('done');
-  await apply({...request, apply_gen: 2});
-  expect(state()).toEqual(right);
+    const supplied = (id: string, is_customer_supplied: boolean, qty = 20) => {
+      const {purchase} = getPurchaseForEdit(db, id)!;
+      const items = [{material_id: tile, qty, price: 1200_00}];
+      return updatePurchase(db, id, {...purchase, items, is_customer_supplied}, deps);
+    };
+    const theirs = supplied(bought, true);
+    const right = [WORKED, [0, 8 + lying], [0, 0], none];
+    expect(state()).toEqual(right);
+    expect(await finish(request)).toBe('done');
+    await apply({...request, apply_gen: 2});
+    expect(state()).toEqual(right);
 
-  supplied(theirs, false);
-  expect(state()).toEqual(before);
-});
+    const own = supplied(theirs, false);
+    expect(state()).toEqual(before);
+    supplied(supplied(own, false, 10), false);
+    expect(state()).toEqual(before);
+  },
+);
 
 test('a stored undo that the owner has answered with "kept" since reverses nothing', async () => {
   const {db, api, known, work, apply, reconcile, figures} = undoingBooks();
