@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {consumeJob, enqueueJob} from '#/ledger/jobs/jobs';
+import {consumeJob, discardJob, enqueueJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
@@ -43,5 +43,19 @@ it('keeps the pages of a receipt for as long as its job is there', () => {
   const job = enqueueJob(db, {payload_uri: 'file:///receipts/top.jpg', context}, deps);
   expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
   consumeJob(db, job, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(false);
+});
+
+it.each([
+  ['of its pages', {extra_uris: [PHOTO]}, {}],
+  ['that was taken for its form', {}, {photos: [PHOTO]}],
+])('keeps a photo %s for a discarded job, while that can come back', (_, pages, form) => {
+  const {db, deps} = openBooks('2026-03-10T09:00:00.000Z');
+  const context = {kind: 'receipt' as const, object_id: null, ctx: {}, ...pages};
+  const job = enqueueJob(db, {payload_uri: null, context}, deps);
+  saveJobDraft(db, job, form, deps);
+  discardJob(db, job, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+  deps.at('2026-04-10T09:00:00.000Z');
   expect(isPhotoInUse(db, PHOTO, deps)).toBe(false);
 });

@@ -1,9 +1,10 @@
+import type {SQL} from 'drizzle-orm';
 import {and, eq, gte, isNull, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
-import {trash} from '#/db/schema/records';
+import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {jobFiles, listJobs} from '#/ledger/jobs/jobs';
 import {trashCutoff} from '#/ledger/trash/trash';
@@ -32,7 +33,23 @@ export function isPhotoInUse(db: Database, uri: string, {now}: Pick<ServiceDeps,
     isNamedBy(purchasePhotos, purchasePhotos.uri, purchasePhotos.purchase_id) ||
     isNamedBy(purchases, purchases.photo_uri, purchases.id) ||
     isOnWayToOwner(db, uri) ||
+    isOfDiscardedJob(db, uri, restorable) ||
     listJobs(db).some(job => jobFiles(job).includes(uri))
+  );
+}
+
+/** It comes back with its form, and with the photos that were taken for that. */
+function isOfDiscardedJob(db: Database, uri: string, restorable: SQL | undefined): boolean {
+  const {id, payload_uri, context_json, draft_json} = llmJobs;
+  const isIn = (text: SQLiteColumn) => sql`instr(${text}, ${uri}) > 0`;
+  return (
+    db
+      .select({id})
+      .from(llmJobs)
+      .innerJoin(trash, and(eq(trash.record_id, id), restorable))
+      .where(or(isIn(payload_uri), isIn(context_json), isIn(draft_json)))
+      .limit(1)
+      .all().length > 0
   );
 }
 
