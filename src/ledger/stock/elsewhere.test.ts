@@ -39,21 +39,26 @@ test('a crew member is led to what the owner has handed over, and to no purchase
 });
 
 test.each([
-  [{space: 'space'}, true],
-  [{revoked_at: '2026-03-09'}, true],
-  [{space: 'other'}, false],
+  ['compensate', {}, 'переместите его сюда'],
+  ['compensate', {revoked_at: '2026-03-09'}, 'переместите его сюда'],
+  ['compensate', {space: 'other'}, null],
+  ['compensate', {material_terms: 'member'}, null],
+  ['member', {material_terms: 'member'}, 'переместите его сюда'],
+  ['member', {}, 'попросите заказчика переместить его сюда и передать вам'],
 ])(
-  'what a crew has left on another object of the owner is not to be bought again: %o',
-  (link, isMeant) => {
+  'what a crew has left on another object of the owner is not to be bought again: %s, %o',
+  (terms, link, way) => {
     const {db, material, crewObject, buy} = openBooks();
-    const [here, there] = [crewObject(), crewObject()];
+    const [here, there] = [crewObject({material_terms: terms}), crewObject()];
     const [grout, namesake] = [material({name: 'Затирка'}), material({name: 'затирка'})];
     buy(grout, 2, 200_00, there);
-    db.update(brigadeLinks).set(link).where(eq(brigadeLinks.object_id, there)).run();
+    db.update(brigadeLinks)
+      .set({material_terms: 'compensate', ...link})
+      .where(eq(brigadeLinks.object_id, there))
+      .run();
     for (const id of [grout, namesake]) {
       const found = elsewhere(db, here, {id, name: 'затирка', unit: 'м'});
-      const way = 'На объекте «Объект бригады» лежит 2\u00a0м: переместите его сюда';
-      if (isMeant) expect(found).toContain(way);
+      if (way) expect(found).toContain(`На объекте «Объект бригады» лежит 2\u00a0м: ${way}`);
       else expect(found).toBeNull();
     }
   },

@@ -9,6 +9,7 @@ import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOf, reserveOfPerson, TAKE_BACK} from '#/ledger/crews/reserve';
+import {repaidObjects} from '#/ledger/crews/terms';
 import type {Material} from './materials';
 import {isBrigadeMaterial, OWN_QTY} from './materials';
 import type {PlaceId} from './places';
@@ -141,12 +142,17 @@ function givenBy(db: Database, objectId: string, material: Named): string | null
   return lying && `На объекте лежит ${lying} от заказчика: спишите его, закупку не вносите`;
 }
 
-/** What the crew has bought for another object of the same owner. */
+/**
+ * What the crew has bought for another object of the same owner. It moves between objects with the same terms;
+ * what the owner has repaid he can hand over on any.
+ */
 function leftOnAnother(db: Database, objectId: string, material: Named): string | null {
   const {id, name, unit} = materials;
   const key = namesakeKey(material);
-  const [left] = db
-    .select({id, name, unit, qty: materialStock.own_qty, object: objects.name})
+  const repaid = repaidObjects(db);
+  const isAlike = (place: string) => repaid.get(place) === repaid.get(objectId);
+  const lying = db
+    .select({id, name, unit, qty: materialStock.own_qty, object: objects.name, place: objects.id})
     .from(brigadeLinks)
     .innerJoin(objects, eq(objects.id, brigadeLinks.object_id))
     .innerJoin(materialStock, eq(materialStock.object_id, brigadeLinks.object_id))
@@ -160,9 +166,13 @@ function leftOnAnother(db: Database, objectId: string, material: Named): string 
     )
     .all()
     .filter(line => line.id === material.id || namesakeKey(line) === key);
-  return left
-    ? `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: переместите его сюда, второй раз закупку не вносите`
-    : null;
+  const left =
+    lying.find(({place}) => isAlike(place)) ?? lying.find(({place}) => repaid.has(place));
+  if (!left) return null;
+  const way = isAlike(left.place)
+    ? 'переместите его сюда'
+    : 'попросите заказчика переместить его сюда и передать вам';
+  return `На объекте «${left.object}» лежит ${qtyWithUnit(left.qty, left.unit)}: ${way}, второй раз закупку не вносите`;
 }
 
 function lyingOfOwner(db: Database, objectId: string): (Named & {qty: Quantity})[] {
