@@ -20,6 +20,8 @@ import {uuid} from '../../../../tests/server/team-replies';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
 import {itemLine, openOwnerBooks, storeFeed} from '../../../../tests/team/owner-books';
 import {dropFromJournal} from './journal';
+import {knownChoices, noteChoices} from './known-choices';
+import {MATERIAL_LINE} from './request-terms';
 
 const times = <T>(count: number, make: (index: number) => T) =>
   Array.from({length: count}, (_, index) => make(index));
@@ -254,6 +256,22 @@ describe('material', () => {
     await apply(request);
     const card = listMaterials(db).find(material => material.name === name)!;
     expect(books.at(card.id, house)).toEqual([left, 0]);
+  });
+
+  test('that the crew calls otherwise comes with its purchase, too', async () => {
+    const books = openOwnerBooks();
+    const {db, deps, purchase, work, apply, cable, house} = books;
+    const wire = {name: 'ВВГ', unit: 'м'};
+    const bought = purchase({status: 'pending', lines: [itemLine(wire)]});
+    const request = work({materials: [{...wire, qty: 105}]});
+    noteChoices(db, request, {[MATERIAL_LINE]: {existing: cable}}, deps);
+    await storeFeed(db, [request, bought]);
+    const use = () => apply(request, knownChoices(db, request));
+    await expect(use()).rejects.toMatchObject({purchaseId: bought.id});
+
+    await apply({...bought, status: 'approved'}, knownChoices(db, bought));
+    await use();
+    expect(books.at(cable, house)).toEqual([5, 0]);
   });
 
   test('that a crew has bought for its last object is accepted there before it is asked for here', async () => {

@@ -7,7 +7,8 @@ import {getObject} from '#/ledger/objects/objects';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 import {appliedGen} from './journal';
-import {entersBooks, itemLines} from './request-terms';
+import {knownChoices} from './known-choices';
+import {entersBooks, materialLines} from './request-terms';
 
 /** A crew has used what the owner's books don't have. */
 export class MaterialLacking extends DomainError {
@@ -32,11 +33,14 @@ export function waitingPurchase(
 ): {id: string; advice: string} | null {
   const {object_id, kind, status} = teamInbox;
   const mayWait = inArray(status, ['pending', 'approved']);
-  const brings = (request: OwnerRequest) =>
-    itemLines(request).some(({ref, name, unit}) => {
+  function brings(request: OwnerRequest): boolean {
+    const meant = knownChoices(db, request);
+    return materialLines(request).some(({key, ref, name, unit}) => {
+      const card = ref ?? meant[key]?.existing;
       const named = {name: name ?? '', unit: unit ?? ''};
-      return ref ? ref === material.id : namesakeKey(named) === namesakeKey(material);
+      return card ? card === material.id : namesakeKey(named) === namesakeKey(material);
     });
+  }
   // Until the owner has decided on it, he may yet agree to repay it.
   const mayEnter = (request: OwnerRequest) =>
     entersBooks(request.status === 'pending' ? {...request, consent: true} : request);
