@@ -30,8 +30,9 @@ function isSameThing(a: string, b: string): boolean {
     wordsOf(name.replace(PURPOSE, '').replace(WIRE, 'кабель')),
   ) as [string[], string[]];
   const isIn = (words: string[], others: string[]) => {
-    const thing = words.find(word => !ADJECTIVE.test(word)) ?? words[0];
-    return thing !== undefined && others.some(word => isOneWord(wordStem(thing), wordStem(word)));
+    const thing = words.find(word => !ADJECTIVE.test(word)) ?? words[0] ?? '';
+    const named = others.filter(word => ADJECTIVE.test(word) === ADJECTIVE.test(thing));
+    return thing !== '' && named.some(word => isOneWord(wordStem(thing), wordStem(word)));
   };
   return isIn(one, other) || isIn(other, one);
 }
