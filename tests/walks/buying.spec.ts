@@ -95,9 +95,9 @@ test('material is bought, brought by the customer, corrected and split', async (
   await openHistory(page);
   const purchase = page.getByRole('button', {name: /^Закупка · База/});
   await openLine(purchase);
-  await quantities(page).last().fill('20');
+  await quantities(page).last().fill('12');
   await pressTwice(page, 'Сохранить изменения');
-  await expect(purchase).toHaveAccessibleName(/5\s250/);
+  await expect(purchase).toHaveAccessibleName(/5\s150/);
 
   await openLine(purchase);
   await page.getByRole('button', {name: /^Разделить на два места/}).click();
@@ -106,10 +106,10 @@ test('material is bought, brought by the customer, corrected and split', async (
   await pressTwice(page, 'Разделить');
   await expect(purchase).toHaveCount(2);
   expect(await books(page)).toEqual([
-    'Гофра склад 20',
+    'Гофра склад 12',
     'Кабель Дом 100+7',
     'Коронка склад 1',
-    '6250 ₽',
+    '6150 ₽',
   ]);
 });
 
@@ -294,6 +294,27 @@ test('what was bought under a new name is typed once', async ({page}) => {
   await page.getByLabel('Из номенклатуры - поиск, от 3 букв').fill('Герметик');
   await button(page, 'Записать «Герметик»').click();
   await expect(page.getByLabel('Или название')).toHaveValue('Герметик');
+});
+
+test('sticks that were typed as metres are counted anew for the sum that was paid', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.goto('/purchase/new');
+  await button(page, 'Новый материал').click();
+  await page.getByLabel('Название *').fill('Гофра жёсткая 2,5 м');
+  await page.getByRole('button', {name: /^Гофра.*это он$/}).click();
+  await answer(page, /10 шт по 2,5\s?м - это 25\s?м\. Цена тоже за м\./);
+  await quantities(page).fill('16');
+  await page.getByLabel('Цена за единицу, ₽').fill('420');
+  await button(page, 'Провести приход').click();
+  await expect.poll(() => books(page)).toContain('Гофра склад 16');
+  await openHistory(page);
+  await openLine(page.getByRole('button', {name: /^Закупка.*6\s720/}));
+  await quantities(page).fill('40');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, /Закупка стоила 6\s720\s₽, а теперь 16\s800\s₽/, 'Оставить 6\u00a0720\u00a0₽');
+  await expect.poll(() => books(page)).toEqual(['Гофра склад 40', 'Коронка склад 1', '7720 ₽']);
 });
 
 test('no second card is made of a material unasked', async ({page}) => {

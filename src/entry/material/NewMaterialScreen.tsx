@@ -1,9 +1,11 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {normalizeName, qtyWithUnit} from '#/domain';
+import {normalizeName, qtyWithUnit, roundQty} from '#/domain';
+import {packSize} from '#/entry/receipt/receipt-lines';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -29,6 +31,15 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
     ({id}: Material) => id,
     id => (back ? giveBack(id) : router.replace({pathname: '/material/[id]', params: {id}})),
   );
+  // Whoever has typed the name of a piece goes on to type pieces.
+  const pick = (known: Material) => {
+    const {name: cardName, unit} = known;
+    const held = back ? packSize(form.fields.name, unit) : null;
+    if (held === null) return take(known);
+    const [one, ten] = [held, roundQty(10 * held)].map(qty => qtyWithUnit(qty, unit));
+    const text = `«${cardName}» на складе считается в ${unit}: 10 шт по ${one} - это ${ten}. Цена тоже за ${unit}.`;
+    appAlert('Считайте не в штуках', text, [{text: 'Понятно', onPress: () => take(known)}]);
+  };
   const add = (card: MaterialCard) => {
     const key = normalizeName(card.name);
     const namesakes = materials.filter(material => normalizeName(material.name) === key);
@@ -41,7 +52,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
       {
         ways: namesakes
           .slice(0, 1)
-          .map(one => ({text: back ? 'Взять его' : 'Открыть его', onPress: () => take(one)})),
+          .map(one => ({text: back ? 'Взять его' : 'Открыть его', onPress: () => pick(one)})),
       },
     );
   };
@@ -51,7 +62,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
         form={form}
         submitTitle="Добавить"
         onSubmit={add}
-        known={{materials, onPick: take}}
+        known={{materials, onPick: pick}}
       />
     </Screen>
   );

@@ -187,11 +187,15 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
   });
 }
 
-/** What one package holds, where its printed name says it once: «Клей плиточный 25 кг». */
-function packSize(name: string, unit: string): number | null {
-  const amounts = name.matchAll(/(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л)(?!\p{L})/giu);
+/** A coil is longer, and shops print «шт» for the metres cut from it, too. */
+const LONGEST_STICK = 6;
+
+/** What one package or piece holds, where its name says it once: «Клей плиточный 25 кг», «Плинтус 2,5 м». */
+export function packSize(name: string, unit: string): number | null {
+  const amounts = name.matchAll(/(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л|м²|м2|м)(?![\p{L}\d])/giu);
   const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
-  return amount && more.length === 0 ? parseQty(amount[1]!) : null;
+  const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
+  return size !== null && unitsAgree('м', unit) && size > LONGEST_STICK ? null : size;
 }
 
 /** Another quantity for the same sum. */
