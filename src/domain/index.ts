@@ -2,6 +2,7 @@ export * from './money';
 export * from './quantity';
 export * from './dates';
 export * from './ids';
+export * from './in-quotes';
 export * from './plural';
 export * from './alphabet';
 export * from './group-by';

@@ -28,6 +28,8 @@ import {
   usualPrices,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
+import {workByObject} from '#/ledger/bills/billed-work';
+import {readReportsInForce} from '#/ledger/bills/billing';
 import {objectBalances, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
@@ -274,7 +276,9 @@ function readManualWriteoffs(
 }
 
 function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
-  const balances = objectBalances(db);
+  const ids = objects.map(({id}) => id);
+  const reports = readReportsInForce(db, ids);
+  const balances = objectBalances(db, reports, workByObject(db, reports, ids));
   const payments = ownPayments(db);
   const today = toIsoDate(new Date());
   const openLines = objectsWithOpenLines(db, () => true);

@@ -142,6 +142,12 @@ const newLine = (name: string, unit: string, qty: number, price: number): Purcha
 };
 const DRILLS = newLine('Сверло', 'шт', 2, 300_00);
 
+test('of two that are alike the paper corrects the one of its day', () => {
+  const {tell, photograph, bought} = openShop();
+  const [, ofDay] = ['2026-03-07', '2026-03-09'].map(doc_date => tell(CABLE, {doc_date}));
+  expect(photograph(bought(CABLE, {doc_date: '2026-03-09'})).told).toEqual([ofDay]);
+});
+
 test.each<[string, Told, Told]>([
   ['other material for another sum', [CABLE], [[['tape', 5, 70_00]]]],
   ['a purchase two days later', [CABLE, {doc_date: '2026-03-11'}], [[['cable', 150, 62_00]]]],

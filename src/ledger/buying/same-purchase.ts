@@ -123,12 +123,15 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   return isOfSum || holdsAll(entered, other) || holdsAll(other, entered);
 }
 
-/** Of those that may be the same purchase the one of the nearest sum. */
+const daysBetween = ({day}: Bought, other: Bought) =>
+  day && other.day ? Math.abs(daysSince(day, localNoon(other.day))) : 0;
+
+/** Of those that may be the same purchase the one of the nearest sum, and of the nearest day. */
 export function likest<Other extends Bought>(one: Bought, others: readonly Other[]) {
   const distance = ({sums: [sum = 0]}: Other) => Math.abs(sum - (one.sums[0] ?? 0));
   const [first] = others
     .filter(other => mayBeSame(one, other))
-    .sort((a, b) => distance(a) - distance(b));
+    .sort((a, b) => distance(a) - distance(b) || daysBetween(a, one) - daysBetween(b, one));
   return first;
 }
 

@@ -45,7 +45,8 @@ export function worksFor(db: Database, space: string): boolean {
 }
 
 export function brigadeObjectIds(db: Database): Set<string> {
-  return new Set(objectOwners(db).keys());
+  const links = db.select({id: brigadeLinks.object_id}).from(brigadeLinks).all();
+  return new Set(links.map(({id}) => id));
 }
 
 /** The owner's space by the member's object. */

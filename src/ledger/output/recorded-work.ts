@@ -11,6 +11,7 @@ import {
   dayInWords,
   formatRub,
   groupBy,
+  inQuotes,
   isAboutSame,
   localDay,
   qtyWithUnit,
@@ -79,7 +80,7 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
 /** «В ванной не одиннадцать, а десять» names no day. */
 function lastDayWith(db: Database, {object_id, work_date, items, note}: NewWork) {
   const works = items.map(line => line.object_work_id);
-  return db
+  const recorded = db
     .select({day: outputs.work_date, room: outputs.note})
     .from(outputs)
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
@@ -93,7 +94,8 @@ function lastDayWith(db: Database, {object_id, work_date, items, note}: NewWork)
     )
     .orderBy(desc(outputs.work_date))
     .all()
-    .find(({room}) => !isOtherRoom(room, note))?.day;
+    .filter(({room}) => !isOtherRoom(room, note));
+  return (recorded.find(({room}) => room && note) ?? recorded[0])?.day;
 }
 
 /** When the user said what the records hold, of those that were dictated: they may have waited for a network. */
@@ -184,12 +186,9 @@ const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(
 const growthOf = (there: Quantity, here: Quantity): Quantity =>
   isAboutSame(there, here) ? 0 : roundQty(Math.max(here - there, 0));
 
-const MOST_SAID = 60;
-
 /** A room that was told without its name stands in the user's words. */
 function whereInWords({note, transcript}: Output): string | null {
-  if (note || !transcript) return note;
-  return `«${transcript.length > MOST_SAID ? `${transcript.slice(0, MOST_SAID)}…` : transcript}»`;
+  return note || !transcript ? note : inQuotes(transcript);
 }
 
 function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums): string {

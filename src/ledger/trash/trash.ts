@@ -20,7 +20,7 @@ import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {kopecks, localDay, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
+import {inQuotes, kopecks, localDay, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
 import {isBackFromElsewhere} from './versions';
@@ -179,7 +179,9 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     const job = db.select().from(llmJobs).where(eq(llmJobs.id, id)).get();
     if (!job) return null;
     const {object_id} = (storedJson(job.context_json) ?? {}) as {object_id?: string | null};
-    return {label: JOB_KIND_LABEL[job.kind], record_date: localDay(job.created_at), object_id};
+    const {transcript} = (storedJson(job.result_json) ?? {}) as {transcript?: string | null};
+    const label = joined(JOB_KIND_LABEL[job.kind], transcript ? inQuotes(transcript) : null);
+    return {label, record_date: localDay(job.created_at), object_id};
   },
 };
 

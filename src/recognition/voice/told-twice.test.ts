@@ -119,7 +119,11 @@ test('the room that was told stays with the work, and more of it in another one 
   };
   expect([tell('кухня', 7), tell('спальня', 12)]).toEqual([null, null]);
   expect(tell('Кухня', 9)?.text).toContain('кухня');
-  expect(listOutputs(db).map(({note}) => note)).toEqual(['Кухня', 'спальня', 'кухня']);
+  book(dictate('2026-03-12T17:00:00.000Z', [[socket, 5]], [])());
+  const told = {room: 'спальня', is_correction: true};
+  const correction = dictate('2026-03-12T18:00:00.000Z', [[socket, 10]], [], told)();
+  expect(asked(correction)?.text).toMatch(/^10 марта · спальня/);
+  expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'спальня', 'кухня']);
 });
 
 test.each([

@@ -82,7 +82,8 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const entered = closing.isBegun() ? null : work;
     const recorded = entered && recordedWork(db, entered);
     if (!entered || !recorded) {
-      const doubts = entered?.is_correction ? [CORRECTED_ELSEWHERE] : [];
+      const isElsewhere = entered?.is_correction && entered.items.length > 0;
+      const doubts = isElsewhere ? [CORRECTED_ELSEWHERE] : [];
       return askDespite('Вы поправляете записанное', doubts, {
         text: 'Провести как новую',
         onPress: () => askAboutFigures(book),
@@ -127,11 +128,12 @@ export function correctRecord(record: string | undefined): Help {
 
 /** Nobody can know whether a day is told anew or what was done since. */
 export function askAboutRecorded(
-  {records: [editId], text, isToCorrect}: RecordedWork,
+  {records, text, isToCorrect}: RecordedWork,
   proceed: Proceeding,
   {advice, ways = []}: Help = {},
 ): void {
-  const open = openRecord(editId);
+  // What was told last is corrected first.
+  const open = openRecord(isToCorrect ? records.at(-1) : records[0]);
   const besides = `Если это сделано сверх записанного, нажмите «${proceed.text}».`;
   askDespite('Эта работа уже записана', [text], proceed, {
     advice: isToCorrect ? CORRECT_THERE : [advice, besides].filter(Boolean).join(' '),
