@@ -193,7 +193,7 @@ test('sacks are counted as kilos, and whoever goes back to count is asked once w
   await expect(line(page, 1).getByLabel('Кол-во, кг')).toHaveValue('100');
   await button(page, 'Провести приход').click();
   await answer(page, 'Похожая закупка уже проведена', 'Провести ещё раз');
-  await answer(page, /«Грунтовка», 1 л: в чеке «шт»/, 'Вернуться');
+  await answer(page, /«Грунтовка», 1 л: в чеке «шт»/, 'Пересчитать');
   await line(page, 2).getByLabel('Кол-во, л').fill('10');
   await book(page);
   expect((await booked(page)).stock).toEqual([
@@ -207,7 +207,7 @@ test('sacks are counted as kilos, and whoever goes back to count is asked once w
   await purchase.click({force: true, position: {x: 80, y: 16}});
   await page.getByRole('radio', {name: 'Кабель'}).last().click();
   await button(page, 'Сохранить изменения').click();
-  await answer(page, '«Кабель», 10 м: в закупке «л»', 'Вернуться');
+  await answer(page, '«Кабель», 10 м: в закупке «л»', 'Пересчитать');
 });
 
 test('a package is counted in packages and needs its price', async ({page, standIn}) => {
