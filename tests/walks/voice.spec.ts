@@ -415,7 +415,7 @@ test('a recording waits for consent, network, a limit and the server, and is nev
   await expect(ready).toHaveCount(3);
 
   await page.goto('/trash');
-  await button(page, 'Вернуть «Голос»').click();
+  await button(page, /^Вернуть «Голос/).click();
   await expect(shown(page, 'Корзина пуста.')).toBeVisible();
   await page.goto('/jobs');
   await expect(ready).toHaveCount(4);
