@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
-import {jsonBytes} from '#/domain';
+import {inQuotes, jsonBytes} from '#/domain';
 
 /** What a customer wrote under a report that he opened by its link; all as the server sent it. */
 export interface LinkComment {
@@ -75,13 +75,11 @@ export function commentLine({author, text}: LinkComment): string {
 
 /** What the user sends to complain about a comment; the reason is his to write. */
 export function complaintText({author, text, created_at}: LinkComment): string {
-  const letters = [...text];
-  const quote = letters.length > MAX_QUOTE ? `${letters.slice(0, MAX_QUOTE).join('')}…` : text;
   return [
     'Жалоба на комментарий к отчёту по ссылке.',
     `Автор: ${author}`,
     `Время: ${created_at}`,
-    `Текст: «${quote}»`,
+    `Текст: ${inQuotes(text, MAX_QUOTE)}`,
     'Причина: ',
   ].join('\n');
 }

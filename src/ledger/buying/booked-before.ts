@@ -1,17 +1,15 @@
 import type {SQL} from 'drizzle-orm';
-import {and, between, eq, inArray, isNull, sql} from 'drizzle-orm';
+import {and, between, eq, isNull, sql} from 'drizzle-orm';
 import {z} from 'zod';
 import {Read} from '#/content/answer-formats';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
-import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {groupBy, localDay} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {fiscalCode} from '#/ledger/jobs/jobs';
+import {fiscalCode, jobsAnswered} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {toldAt} from '#/ledger/output/recorded-work';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
 import type {Bought, BoughtMaterial} from './same-purchase';
@@ -76,12 +74,13 @@ function comesBackTo(
   job: Job | null,
 ) {
   if (job?.kind !== 'voice_receipt') return undefined;
-  const told = toldAt(db, known);
+  const jobs = jobsAnswered(db, known);
   const day = entered.day!;
   const isMeant = ({doc_date, llm_raw, created_at}: Purchase) => {
     if (isCorrection(job.result_json)) return doc_date <= day;
     if (isCorrection(llm_raw)) return doc_date >= day;
-    const isToldLater = localDay(told.get(llm_raw) ?? created_at) !== localDay(job.created_at);
+    const toldAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? created_at;
+    const isToldLater = localDay(toldAt) !== localDay(job.created_at);
     return doc_date === day && isToldLater;
   };
   const isShared = ({key}: BoughtMaterial) => entered.materials.some(one => one.key === key);
@@ -100,27 +99,15 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Bo
   const isTheirs = and(isOneOf(purchaseItems.purchase_id, ids), isNull(purchaseItems.deleted_at));
   const lines = db.select().from(purchaseItems).where(isTheirs).all();
   const linesOf = groupBy(lines, line => line.purchase_id);
-  const codes = codesOf(
-    db,
-    found.flatMap(({llm_raw}) => llm_raw ?? []),
-  );
+  // The receipts of two like purchases may have been answered alike.
+  const jobs = jobsAnswered(db, found);
   return found.map(one => {
     const {source, photo_uri, llm_raw: read} = one;
     const isReceipt = source === 'receipt_llm';
-    const known = codes.get(read)?.map(({code}) => code) ?? [];
-    const paper = {isReceipt, hasPhoto: photo_uri !== null, read, codes: known};
+    const codes = jobs.get(read)?.flatMap(job => fiscalCode(job) ?? []) ?? [];
+    const paper = {isReceipt, hasPhoto: photo_uri !== null, read, codes};
     return {...one, ...compared(one, linesOf.get(one.id) ?? [], paper)};
   });
-}
-
-/** The receipts of two like purchases may have been answered alike. */
-function codesOf(db: Database, answers: readonly string[]) {
-  const jobs = db.select().from(llmJobs).where(inArray(llmJobs.result_json, answers)).all();
-  const known = jobs.flatMap(job => {
-    const code = fiscalCode(job);
-    return code ? {answer: job.result_json, code} : [];
-  });
-  return groupBy(known, ({answer}) => answer);
 }
 
 interface Paper {

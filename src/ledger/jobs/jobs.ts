@@ -7,7 +7,7 @@ import {llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
-import {localDay} from '#/domain';
+import {groupBy, localDay} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
 import {putInTrash} from '#/ledger/trash/trash';
 
@@ -239,6 +239,13 @@ export function confirmJob<Result>(
 export function fiscalCode(job: Pick<Job, 'context_json'> | null): string | null {
   const context = job && jobContext(job);
   return (context?.kind === 'receipt' && context.qr) || null;
+}
+
+/** The jobs that these records were made from, by their answers: most are booked by now. */
+export function jobsAnswered(db: Database, records: readonly {llm_raw: string | null}[]) {
+  const answers = records.flatMap(({llm_raw}) => llm_raw ?? []);
+  const jobs = db.select().from(llmJobs).where(inArray(llmJobs.result_json, answers)).all();
+  return groupBy(jobs, job => job.result_json);
 }
 
 /** The caller removes the job's files. */

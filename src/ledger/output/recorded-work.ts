@@ -2,7 +2,6 @@ import {and, count, desc, eq, gt, inArray, isNull, lte, or, sql} from 'drizzle-o
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
-import {llmJobs} from '#/db/schema/records';
 import {unindexed} from '#/db/unindexed';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
@@ -19,6 +18,7 @@ import {
   sumKopecks,
   zoneKey,
 } from '#/domain';
+import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {standing} from '#/ledger/trash/versions';
 import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
@@ -98,18 +98,6 @@ function lastDayWith(db: Database, {object_id, work_date, items, note}: NewWork)
   return (recorded.find(({room}) => room && note) ?? recorded[0])?.day;
 }
 
-/** When the user said what the records hold, of those that were dictated: they may have waited for a network. */
-export function toldAt(
-  db: Database,
-  records: readonly Pick<Output, 'llm_raw'>[],
-): ReadonlyMap<string | null, string> {
-  const {result_json, created_at} = llmJobs;
-  const answers = records.flatMap(({llm_raw}) => llm_raw ?? []);
-  const jobs = db.select({result_json, created_at}).from(llmJobs);
-  const told = jobs.where(inArray(result_json, answers)).all();
-  return new Map(told.map(job => [job.result_json, job.created_at]));
-}
-
 /**
  * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
  * dictated again may have grown; less of a work is a further portion only if the other one was told earlier on the
@@ -135,14 +123,15 @@ function recordsOf(db: Database, entered: NewWork) {
     records.map(({id}) => id),
   );
   const here = volumes(entered);
-  const told = toldAt(db, records);
+  const jobs = jobsAnswered(db, records);
   return records.flatMap(record => {
     const {items, writeoffs} = detailsOf(record.id);
     const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
     const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
     const works = items.filter(line => here.has(line.object_work_id));
-    const before = told.get(record.llm_raw) ?? record.created_at;
+    // A dictation may have waited for a network.
+    const before = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? record.created_at;
     const isFurther =
       said_at === undefined ||
       (!is_correction && before <= said_at && localDay(before) === localDay(said_at));

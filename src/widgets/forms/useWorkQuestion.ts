@@ -83,8 +83,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const recorded = entered && recordedWork(db, entered);
     if (!entered || !recorded) {
       const isElsewhere = entered?.is_correction && entered.items.length > 0;
-      const doubts = isElsewhere ? [CORRECTED_ELSEWHERE] : [];
-      return askDespite('Вы поправляете записанное', doubts, {
+      return askDespite('Вы поправляете записанное', isElsewhere ? [CORRECTED_ELSEWHERE] : [], {
         text: 'Провести как новую',
         onPress: () => askAboutFigures(book),
         ...refusal,
