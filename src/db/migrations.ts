@@ -52,6 +52,7 @@ import m0050 from './migrations/0050_whose_warehouse';
 import m0051 from './migrations/0051_device_in_use';
 import m0052 from './migrations/0052_few_of_many';
 import m0053 from './migrations/0053_whose_purchase';
+import m0054 from './migrations/0054_material_checked';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -115,4 +116,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798495200000, text: m0051},
   {when: 1798498800000, text: m0052},
   {when: 1798502400000, text: m0053},
+  {when: 1798531200000, text: m0054},
 ];

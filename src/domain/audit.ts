@@ -338,14 +338,9 @@ function priceOutlier(
   ];
 }
 
-/** For work of which the user has said that it took none of his material. */
-export function bareWorkId(outputId: string): string {
-  return `noWo:${outputId}`;
-}
-
 function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {
   return outputs.map(({id, object_id, object_name, work_date}) => ({
-    id: bareWorkId(id),
+    id: `noWo:${id}`,
     kind: 'output_without_writeoff',
     severity: 'info',
     title: `Выработка без списания · ${object_name}, ${formatDate(work_date)}`,

@@ -323,6 +323,7 @@ test.each<[string, (site: Site) => void]>([
   const site = openSite();
   happens(site);
   expect(site.advice()).toEqual([]);
+  expect(readDismissed(site.db)).toEqual([]);
 });
 
 it('takes what was bought for a closed object to the warehouse, and says so', () => {

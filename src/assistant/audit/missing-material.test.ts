@@ -4,6 +4,8 @@ import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {setVersions} from '#/sync/pass/versions';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {openOwnerBooks, storeFeed} from '../../../tests/team/owner-books';
 import {workWithoutMaterial} from './missing-material';
 
@@ -24,4 +26,15 @@ test.each<[MaterialTerms, missing: number]>([
   const {output, items} = getOutputForEdit(db, id)!;
   updateOutput(db, id, {...output, items, writeoffs: []}, deps);
   expect(workWithoutMaterial(db)).toHaveLength(missing);
+});
+
+test('leaves the question to the device that the work was entered on', () => {
+  const {db, deps, object, material, priced, work} = openWorkBooks();
+  const site = object();
+  const output = work(site, priced(site));
+  const work_type_id = listWorkTypes(db)[0]!.id;
+  upsertNorm(db, {work_type_id, material_id: material(), qty_per_unit: 1}, deps);
+  expect(workWithoutMaterial(db)).toMatchObject([{id: output}]);
+  setVersions(db, [{entity: 'outputs', id: output, revision: 2, base_revision: 1}]);
+  expect(workWithoutMaterial(db)).toEqual([]);
 });

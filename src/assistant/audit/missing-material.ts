@@ -10,6 +10,7 @@ import {
   outputs,
   writeoffs,
 } from '#/db/schema/ledger';
+import {teamVersions} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {daysBeside, groupBy, writeoffDay} from '#/domain';
@@ -24,7 +25,8 @@ interface Work {
 /**
  * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
  * that was written off on its object and day in another way, nor by hand on a day beside it that has no work
- * of its own. A crew may bring its own.
+ * of its own. Whoever has seen what they ask for has left it out on purpose, and a crew may bring its own.
+ * Only the device that the work was entered on knows.
  */
 export function workWithoutMaterial(db: Database): Work[] {
   const wanted = wantedMaterial(db);
@@ -78,11 +80,17 @@ function wantedMaterial(db: Database): (Work & {material_id: string})[] {
     .select({id: writeoffs.id})
     .from(writeoffs)
     .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
-  const {id, object_id, work_date} = outputs;
+  const {id, object_id, work_date, material_checked} = outputs;
+  const {entity, record_id, made_here} = teamVersions;
+  const enteredElsewhere = db
+    .select({record_id})
+    .from(teamVersions)
+    .where(and(eq(entity, 'outputs'), eq(record_id, id), eq(made_here, 0)));
+  const isUnchecked = and(eq(material_checked, false), notExists(enteredElsewhere));
   const works = db
     .select({id, object_id, work_date})
     .from(outputs)
-    .where(and(isNull(outputs.deleted_at), notExists(writtenOff)))
+    .where(and(isNull(outputs.deleted_at), isUnchecked, notExists(writtenOff)))
     .orderBy(storageOrder(outputs))
     .all();
   if (works.length === 0) return [];

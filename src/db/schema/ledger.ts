@@ -191,6 +191,8 @@ export const outputs = sqliteTable(
     llm_raw: text(),
     total: integer().notNull(),
     note: text(),
+    /** The user has seen what the norms ask for. It stays on this device. */
+    material_checked: flag(),
   },
   t => [
     index('outputs_object_idx').on(t.object_id),

@@ -341,6 +341,7 @@ export function outputInput(
     writeoffs,
     photo_uris: photos,
     note,
+    material_checked: true,
     allow_removed_work_ids: move ? [] : edited?.items.map(line => line.object_work_id),
   };
 }

@@ -1,10 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {bareWorkId} from '#/domain';
 import {MATERIAL_MISSING} from '#/ledger/buying/purchases';
-import {hideFinding} from '#/ledger/dismissed-findings';
-import {normMaterials} from '#/ledger/output/norm-material';
 import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
@@ -48,12 +45,8 @@ export function postOutput(
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
-    const id = edited
-      ? updateOutput(tx, edited.output.id, input, deps, state.move?.plan)
-      : createOutput(tx, input, deps);
-    // The form has shown what the norms ask for, and the user has left it out.
-    const isBare = !writeoffs.some(({qty}) => qty > 0) && normMaterials(tx, items).size > 0;
-    if (isBare) hideFinding(tx, bareWorkId(id), deps);
+    if (edited) updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
+    else createOutput(tx, input, deps);
   });
 }
 

@@ -56,6 +56,8 @@ export interface OutputInput {
   transcript?: string | null;
   llm_raw?: string | null;
   note?: string | null;
+  /** Whoever entered it has seen what the norms ask for: what is missing was left out on purpose. */
+  material_checked?: boolean;
   /** Works that an earlier version of the record holds, though they have left the price list since. */
   allow_removed_work_ids?: readonly string[] | null;
   /** The output that an edit takes out for this one. */
@@ -179,6 +181,7 @@ export function writeOutput(db: Database, input: OutputInput, deps: ServiceDeps)
       llm_raw: input.llm_raw ?? null,
       note: input.note?.trim().slice(0, NOTE_MAX) || null,
       total: totalToStore(lines),
+      material_checked: input.material_checked ?? false,
     };
     tx.insert(outputs).values(output).run();
     for (const line of lines) {

@@ -23,7 +23,7 @@ function twoRecords() {
   const lines = [cable, pipe].map(material_id => ({material_id, qty: 1, price: 100}));
   const purchase = buy(cable, 1, 100, site, {items: lines});
   const wiring = priced(site);
-  const output = work(site, wiring);
+  const output = work(site, wiring, {material_checked: true});
 
   /** Fills every column that was left empty, so that a new one can't be forgotten here either. */
   function filled(table: typeof purchases | typeof outputs, id: string) {
@@ -60,7 +60,7 @@ test('a new version of a purchase has all that its edit doesn’t name', () => {
 
 test('a new version of an output has all that its edit doesn’t name', () => {
   const {db, deps, output, wiring, site, filled, version, restore} = twoRecords();
-  const before = filled(outputs, output);
+  const before = {...filled(outputs, output), material_checked: true};
   const items = [{object_work_id: wiring, qty: 2}];
   const input = {object_id: site, work_date: DAY, items, writeoffs: []};
   const edited = updateOutput(db, output, input, deps);

@@ -185,6 +185,8 @@ export function postDictation(
     llm_raw: job.result_json,
     photo_uris: draft.photos,
     note: draft.note,
+    // An answer without any may have forgotten it.
+    material_checked: draft.writeoffs.length > 0,
   };
   const book = (tx: Database) => {
     saveBuys(tx);

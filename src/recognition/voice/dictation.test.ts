@@ -210,6 +210,19 @@ describe('booking', () => {
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
   });
 
+  it.each([
+    ['switched off: on purpose', true],
+    ['not in the answer: perhaps forgotten', false],
+  ])('books work without its material, which was %s', (_, isNamed) => {
+    const {db, deps, open} = dictated();
+    const opened = open();
+    const off = opened.start.writeoffs.map(line => ({...line, include: false}));
+    const draft = {...opened.start, writeoffs: isNamed ? off : []};
+    postDictation(db, opened, draft, TODAY, deps);
+    const {output, writeoffs} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
+    expect([output.material_checked, writeoffs]).toEqual([isNamed, []]);
+  });
+
   it('adds only to the buy list when no work is switched on, and lets the photos go', () => {
     const {db, cable, post, edited, card} = dictated();
     const edits = {work: {include: false}, used: {include: false}, date: null};
