@@ -14,7 +14,7 @@ afterEach(() => void vi.useRealTimers());
 function openWorkday() {
   vi.setSystemTime(today(12));
   const books = openBilledBooks(today(9).toISOString());
-  books.work(books.object(), '2026-03-10', 100);
+  books.overdraw('Клей', {output_id: books.work(books.object(), '2026-03-10', 100)});
   const scheduled = new Map<string, Date>();
   const phone: ReminderNotifications = {
     cancel: id => Promise.resolve(void scheduled.delete(id)),

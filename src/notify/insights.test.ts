@@ -2,12 +2,12 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
-import {materials, writeoffs} from '#/db/schema/ledger';
+import {materials} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {consumeJob} from '#/ledger/jobs/jobs';
-import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
@@ -31,14 +31,6 @@ function openHome() {
       const job = {...stamp(deps), kind};
       db.insert(llmJobs).values(job).run();
       return job.id;
-    },
-    /** More than ever came in. */
-    overdraw: (name: string, values: Partial<typeof writeoffs.$inferInsert> = {}) => {
-      const material_id = books.material({name});
-      db.update(materials).set({stock_qty: -1.5}).where(eq(materials.id, material_id)).run();
-      const row = {...stamp(deps), material_id, qty: 1.5, cost: 0, ...values};
-      db.insert(writeoffs).values(row).run();
-      return material_id;
     },
     titles: (now = NOW) =>
       collectInsights(db, now).map(card => card.title.replaceAll('\u00a0', ' ')),
@@ -228,30 +220,53 @@ describe('money that waits', () => {
 describe('work without receipts', () => {
   const title = 'Сегодня была работа, а чеков нет';
 
+  /** A day on which more cable was used than ever came in. */
+  function openDay() {
+    const books = openHome();
+    const {object, work, overdraw, titles} = books;
+    overdraw('Кабель', {output_id: work(object(), '2026-03-10', 100)});
+    const asked = (now = evening(60)) => titles(now).filter(text => text.startsWith('Сегодня'));
+    return {...books, asked};
+  }
+
   it('is mentioned in the evening', () => {
-    const {db, object, work, titles} = openHome();
-    work(object(), '2026-03-10', 100);
-    expect([evening(59), evening(60)].map(titles)).toEqual([[], [title]]);
+    const {db, asked} = openDay();
+    expect([evening(59), evening(60)].map(asked)).toEqual([[], [title]]);
     noteOtherDevice(db, '2026-03-10', '2026-03-10');
-    expect(titles(evening(60))).toEqual(['Сегодня была работа, а чеков здесь нет']);
+    expect(asked()).toEqual(['Сегодня была работа, а чеков здесь нет']);
   });
 
   it('is not, once a receipt came in today, also one already dealt with', () => {
-    const {db, deps, object, work, photograph, titles} = openHome();
-    work(object(), '2026-03-10', 100);
+    const {db, deps, photograph, asked} = openDay();
     consumeJob(db, photograph(), deps);
-    expect(titles(evening(60))).toEqual([]);
+    expect(asked()).toEqual([]);
   });
 
   it('is not after a purchase of today, whatever day its document has', () => {
-    const {object, work, material, buy, deps, titles} = openHome();
-    work(object(), '2026-03-10', 100);
+    const {material, buy, deps, asked} = openDay();
     deps.at('2026-03-09T20:59:59.999Z');
     buy(material(), 1, 100);
-    expect(titles(evening(60))).toEqual([title]);
+    expect(asked()).toEqual([title]);
     deps.at('2026-03-09T21:00:00.000Z');
     buy(material(), 1, 100, null, {doc_date: '2026-03-01'});
+    expect(asked()).toEqual([]);
+  });
+
+  it('is not where no purchase was needed: without material, or with some from stock', () => {
+    const {db, deps, object, work, buy, material, titles} = openHome();
+    const output_id = work(object(), '2026-03-10', 100);
     expect(titles(evening(60))).toEqual([]);
+    deps.at('2026-03-09T09:00:00.000Z');
+    const cable = material();
+    buy(cable, 10, 100);
+    writeoffMaterial(db, {material_id: cable, qty: 10, object_id: null, output_id}, deps);
+    expect(titles(evening(60))).toEqual([]);
+  });
+
+  it('is not after the work of a crew', async () => {
+    const {db, work, apply} = openOwnerBooks();
+    await apply(work({date: '2026-03-11', materials: [{name: 'Кабель', unit: 'м', qty: 10}]}));
+    expect(collectInsights(db, new Date(2026, 2, 11, 19))).toEqual([]);
   });
 });
 

@@ -1,4 +1,4 @@
-import {and, eq, gte, inArray} from 'drizzle-orm';
+import {and, eq, gte, inArray, isNull} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
@@ -316,14 +316,19 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
   ];
 }
 
-/** A receipt that was photographed and already dealt with counts as one. */
+/**
+ * Whether work of today has used what never came in: any other may have needed no purchase. A receipt that
+ * was photographed and already dealt with counts as one.
+ */
 export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
   const today = toIsoDate(now);
   const dayBegan = new Date(localNoon(today).setHours(0)).toISOString();
   const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
+  const isOfToday = and(eq(outputs.work_date, today), isNull(outputs.deleted_at));
+  const work = db.select({id: outputs.id}).from(outputs).where(isOfToday);
   return (
-    hasLive(db, outputs, eq(outputs.work_date, today)) &&
     !hasLive(db, purchases, gte(purchases.created_at, dayBegan)) &&
-    !hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan)))
+    !hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan))) &&
+    overdrawnMaterials(db, inArray(writeoffs.output_id, work)).length > 0
   );
 }

@@ -1,6 +1,6 @@
 import {stamp} from '#/db/deps';
 import {and, between, eq, isNull, lte, sql} from 'drizzle-orm';
-import {cashOps, outputs} from '#/db/schema/ledger';
+import {cashOps, materials, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {openBooks} from './books';
 
@@ -38,6 +38,14 @@ export function openBilledBooks(iso?: string) {
         .values({source: 'manual', ...row})
         .run();
       return row.id;
+    },
+    /** More than ever came in. */
+    overdraw: (name: string, values: Partial<typeof writeoffs.$inferInsert> = {}) => {
+      const material_id = books.material({name});
+      db.update(materials).set({stock_qty: -1.5}).where(eq(materials.id, material_id)).run();
+      const row = {...stamp(deps), material_id, qty: 1.5, cost: 0, ...values};
+      db.insert(writeoffs).values(row).run();
+      return material_id;
     },
     /** Without lines for work it holds all that was recorded of its days by then. */
     report: (

@@ -2,17 +2,22 @@ import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
-/** A house on which work was done so many days ago and never billed. */
-async function bookWork(page: Page, daysAgo: number): Promise<void> {
-  await page.evaluate(days => {
-    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
-    ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 30_000}, deps);
-    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
-    const [line] = expoDb.getAllSync<{id: string}>('SELECT id FROM object_works');
-    const items = [{object_work_id: line!.id, qty: 100}];
-    const work_date = new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv');
-    ledger.createOutput(db, {object_id, work_date, items, writeoffs: []}, deps);
-  }, daysAgo);
+/** A house on which work was done so many days ago and never billed, with cable that nobody has bought. */
+async function bookWork(page: Page, daysAgo: number, cable = 0): Promise<void> {
+  await page.evaluate(
+    ([days, qty]) => {
+      const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+      ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 30_000}, deps);
+      const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
+      const [line] = expoDb.getAllSync<{id: string}>('SELECT id FROM object_works');
+      const items = [{object_work_id: line!.id, qty: 100}];
+      const work_date = new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv');
+      const card = {name: 'Кабель', unit: 'м', is_consumable: false};
+      const writeoffs = [{material_id: ledger.createMaterial(db, card, deps), qty}];
+      ledger.createOutput(db, {object_id, work_date, items, writeoffs}, deps);
+    },
+    [daysAgo, cable] as const,
+  );
 }
 
 test('home leads a new user on, names what waits, and opens the margin of any period', async ({
@@ -61,7 +66,7 @@ test('the last payment comes once the only object is closed', async ({page}) => 
 test('an app that was left in the afternoon asks for receipts in the evening', async ({page}) => {
   await page.clock.setSystemTime('2026-03-18T15:00:00+03:00');
   await openTabs(page);
-  await bookWork(page, 0);
+  await bookWork(page, 0, 5);
   await page.getByRole('tab', {name: 'Ещё'}).click();
   await page.getByRole('tab', {name: 'Главная'}).click();
   await expect(page.getByRole('heading', {name: 'Сфотографируйте чек с закупки'})).toBeVisible();
