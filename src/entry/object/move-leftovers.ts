@@ -4,6 +4,7 @@ import {toIsoDate} from '#/domain';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import {movableStock, moveAllFromObject} from '#/ledger/stock/moves';
+import {objectStock} from '#/ledger/stock/warehouse';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {leftoverDialog} from './object-menu';
@@ -23,7 +24,12 @@ export function moveLeftovers(db: Database, objectId: string): void {
   };
   const repaid = repaidObjects(db);
   const others = listObjects(db).filter(({id}) => id !== objectId && !repaid.has(id));
-  const {title, message, destinations} = leftoverDialog(movableStock(db, objectId), others);
+  const stock = objectStock(db, objectId);
+  const {title, message, destinations} = leftoverDialog(
+    movableStock(db, objectId, stock),
+    others,
+    stock.some(({customer}) => customer > 0),
+  );
   appAlert(title, message, [
     ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),
     {text: 'Отмена', style: 'cancel'},

@@ -45,8 +45,13 @@ describe('finishing an object', () => {
 
 it('offers the warehouse and the five newest objects for what is left', () => {
   const objects = ['1', '2', '3', '4', '5', '6'].map(id => ({id, name: `Дача ${id}`}));
-  const {message, destinations} = leftoverDialog([line('Кабель', 5), line('Труба', 2)], objects);
-  expect(message.split('\n').slice(0, 3)).toEqual(['Кабель - 5\u00a0м', 'Труба - 2\u00a0м', '']);
+  const own = [line('Кабель', 5), line('Труба', 2)];
+  const {message, destinations} = leftoverDialog(own, objects, false);
+  const oneByOne = 'По одной позиции - плитка «Переместить».';
+  expect(message.split('\n')).toEqual(['Кабель - 5\u00a0м', 'Труба - 2\u00a0м', '', oneByOne]);
+  expect(leftoverDialog(own, objects, true).message).toContain(
+    `Материал заказчика останется на объекте. ${oneByOne}`,
+  );
   expect(destinations.map(({to}) => to)).toEqual([null, '1', '2', '3', '4', '5']);
   expect(destinations[1]?.text).toBe('На «Дача 1»');
 });

@@ -94,10 +94,11 @@ interface LeftoverDialog {
 export function leftoverDialog(
   lines: readonly StockLine[],
   objects: readonly {id: string; name: string}[],
+  hasCustomers: boolean,
 ): LeftoverDialog {
   const amounts = lines.map(line => `${line.name} - ${qtyWithUnit(line.own, line.unit)}`);
-  const advice =
-    'Материал заказчика останется на объекте. По одной позиции - плитка «Переместить».';
+  const staying = hasCustomers ? 'Материал заказчика останется на объекте. ' : '';
+  const advice = `${staying}По одной позиции - плитка «Переместить».`;
   return {
     title: 'Куда переместить остатки?',
     message: `${amounts.join('\n')}\n\n${advice}`,
