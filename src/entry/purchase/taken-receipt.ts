@@ -260,10 +260,10 @@ export function changesByPaper(
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));
-  // One number among several may be misheard.
-  const onBoth = [...was].filter(([key]) => is.has(key));
-  const misheard = onBoth.filter(([key, qty]) => !isAboutSame(qty, is.get(key)!));
-  const isHeard = misheard.length === 0 || misheard.length * 2 < onBoth.length;
+  // Two are printed of three that were told. Whoever told a hundred may have needed five more.
+  const onBoth = [...was].flatMap(([key, qty]) => (is.has(key) ? [[qty, is.get(key)!]] : []));
+  const farOff = onBoth.filter(both => Math.min(...both) * 2 < Math.max(...both));
+  const isHeard = farOff.length * 2 <= onBoth.length;
   const isToldInPart = !isGuess && isHeard && changed.every(({kind}) => kind !== GOES);
   return {
     texts: [...kinds].map(

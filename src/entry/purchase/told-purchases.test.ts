@@ -165,7 +165,9 @@ test.each<[string, boolean, Told, Told]>([
   ['as sundries for the very sum', true, [[['sundries', 1, 6200_00]]], [CABLE]],
   ['as sundries for a round sum', false, [[['sundries', 1, 6000_00]]], [CABLE]],
   ['with more than is printed', false, [CABLE], [[['cable', 5, 70_00]]]],
-  ['with less than is printed', false, [CABLE], [[['cable', 150, 62_00]]]],
+  ['with far less than is printed', false, [CABLE], [[['cable', 250, 62_00]]]],
+  ['with less than is printed', true, [CABLE], [[['cable', 150, 62_00]]]],
+  ['with one more than is printed', true, [[['tape', 3, 200_00]]], [[['tape', 2, 200_00]]]],
   ['with a rounded number', true, [[['cable', 105, 62_00]]], [CABLE]],
   [
     'with one number of three misheard',
@@ -212,8 +214,8 @@ const BAG = newLine('Пакет', 'шт', 1, 9_00);
 
 test.each<[string, number, boolean, Lines, PurchaseLine[]]>([
   ['and a bag that nobody told', 9, true, [['tape', 1, 1400_00], ['box', 1, 200_00]], [PRIMER, ROLLER, BAG]],
-  ['and a sack more than was told', 8, false, [['tape', 1, 1400_00]], [PRIMER]],
-  ['and fewer sacks than were told', 12, false, [['tape', 1, 1400_00]], [PRIMER, BAG]],
+  ['and a sack more than was told', 8, true, [['tape', 1, 1400_00]], [PRIMER]],
+  ['and fewer sacks than were told', 12, true, [['tape', 1, 1400_00]], [PRIMER, BAG]],
 ])('both of two told purchases are found by their paper with other names %s', (_, sacks, isSure, more, printed) => {
   const {tell, photograph, bought, standing} = openShop();
   const told = [tell([['clip', sacks, 560_00]]), tell(more)];
