@@ -212,18 +212,18 @@ const PRIMER = newLine('Грунт контактный', 'шт', 1, 1400_00);
 const ROLLER = newLine('Ролик малярный', 'шт', 1, 200_00);
 const BAG = newLine('Пакет', 'шт', 1, 9_00);
 
-test.each<[string, number, boolean, Lines, PurchaseLine[]]>([
-  ['and a bag that nobody told', 9, true, [['tape', 1, 1400_00], ['box', 1, 200_00]], [PRIMER, ROLLER, BAG]],
-  ['and a sack more than was told', 8, true, [['tape', 1, 1400_00]], [PRIMER]],
-  ['and fewer sacks than were told', 12, true, [['tape', 1, 1400_00]], [PRIMER, BAG]],
-])('both of two told purchases are found by their paper with other names %s', (_, sacks, isSure, more, printed) => {
+test.each<[string, number, Lines, PurchaseLine[]]>([
+  ['and a bag that nobody told', 9, [['tape', 1, 1400_00], ['box', 1, 200_00]], [PRIMER, ROLLER, BAG]],
+  ['and a sack more than was told', 8, [['tape', 1, 1400_00]], [PRIMER]],
+  ['and fewer sacks than were told', 12, [['tape', 1, 1400_00]], [PRIMER, BAG]],
+])('both of two told purchases are found by their paper with other names %s', (_, sacks, more, printed) => {
   const {tell, photograph, bought, standing} = openShop();
   const told = [tell([['clip', sacks, 560_00]]), tell(more)];
   // Of that day, too, and half of it is printed.
   tell([['box', 1, 1400_00], ['cable', 20, 62_00]]);
   const paper = bought([], {items: [...bought([['clip', 9, 560_00]]).items, ...printed]});
   const found = photograph(paper);
-  expect(found).toMatchObject({told, isSure});
+  expect(found).toMatchObject({told, isSure: true});
   found.take();
   expect(standing().map(({total}) => total)).toEqual([2640_00, totalToStore(paper.items)]);
 }); // prettier-ignore
