@@ -1,5 +1,5 @@
 import {expect, it, test} from 'vitest';
-import {duplicates, normalizeName, pairKey, similarMaterialPairs, wordsMore} from './audit-names';
+import {duplicates, normalizeName, pairKey, similarMaterialPairs} from './audit-names';
 
 test.each([
   ['Кабель ВВГ 3х2,5', 'кабель ВВГ-3x2.5', true],
@@ -90,21 +90,4 @@ test.each([
 ])('«%s» and «%s» look like one material: %s', (a, b, alike) => {
   const pairs = similarMaterialPairs([card('a', a, {}), card('b', b, {})], new Set());
   expect(pairs).toHaveLength(alike ? 1 : 0);
-});
-
-test.each<[string, string, number | null]>([
-  ['Гофротруба ПВХ 20 мм', 'Гофра 20', 1],
-  ['Гофротруба ПВХ 20 мм', 'Гофра 25', null],
-  ['Труба ППР 20 мм', 'Труба PPR 20 PN20', 1],
-  ['Труба ППР 20 мм', 'Труба PPR 20 мм', 0],
-  ['Кабель ВВГнг 3х1,5', 'Кабель ВВГнг-LS 3х1,50', 1],
-  ['Кабель ВВГнг 3х1,5', 'Кабель ВВГнг 5х1,5', null],
-  ['Угол ППР 20', 'Муфта ППР 20', null],
-  ['Муфта 20 НР', 'Муфта 20 ВР', null],
-  ['Автомат ABB C16', 'Автомат B16', null],
-  ['Кабель UTP', 'Кабель ВВГ 3х1,5', null],
-  ['Шпаклёвка финишная 20 кг', 'Шпаклёвка стартовая 20 кг', null],
-])('«%s» may be «%s» by that many words: %s', (a, b, more) => {
-  expect(wordsMore(card('a', a, {}), card('b', b, {}))).toBe(more);
-  expect(wordsMore(card('b', b, {}), card('a', a, {unit: 'шт'}))).toBeNull();
 });

@@ -28,6 +28,10 @@ function kindKey(record: AuditedName, ...names: string[]): string {
   return [unitKey(record.unit), record.is_reusable ? 'r' : '', ...names].join('\0');
 }
 
+/** Whether the books of one could go over to the other. */
+export const isCountedAlike = (a: AuditedName, b: AuditedName): boolean =>
+  a.id !== b.id && kindKey(a) === kindKey(b);
+
 /** Pairs of the record to keep, the one with more references, and one entered again. */
 export function duplicates<Item extends AuditedName & {refs: number}>(
   records: readonly Item[],
@@ -39,7 +43,8 @@ export function duplicates<Item extends AuditedName & {refs: number}>(
   });
 }
 
-const isNumber = (token: string | undefined) => token !== undefined && /^\d/.test(token);
+export const isNumber = (token: string | undefined): boolean =>
+  token !== undefined && /^\d/.test(token);
 
 const CABLE_WORD = /(?:^|\s)(?:кабель|провод)(?=\s|$)/i;
 
@@ -55,7 +60,8 @@ export function wordStem(word: string): string {
   return word.slice(0, 5).replace(/^(.{4})[аеиоуыюя]$/, '$1');
 }
 
-function tokensOf(name: string): string[] {
+/** Its numbers and letter groups, in one alphabet. */
+export function tokensOf(name: string): string[] {
   const text = inOneAlphabet(name.toLowerCase().replaceAll('ё', 'е'))
     .replaceAll('²', '2')
     .replaceAll('³', '3')
@@ -67,15 +73,6 @@ function tokensOf(name: string): string[] {
 export function sizesOf(name: string): string[] {
   const numbers = tokensOf(name).filter(isNumber);
   return numbers.map(number => String(Number(number.replace(',', '.'))));
-}
-
-const isWithin = (some: readonly string[], all: readonly string[]) =>
-  some.every(one => all.includes(one));
-
-/** Whether each name gives a size that the other hasn't: one that leaves some out can mean any. */
-export function isOtherSize(a: string, b: string): boolean {
-  const [one, other] = [sizesOf(a), sizesOf(b)];
-  return !isWithin(one, other) && !isWithin(other, one);
 }
 
 /**
@@ -92,19 +89,6 @@ function makingOf(name: string): string[] | null {
   });
   if (!groups.some(group => group.length >= 3)) return null;
   return [...new Set(groups.map(wordStem))].sort();
-}
-
-/**
- * How many words one name has more than the other of the same sizes: «Гофротруба ПВХ 20 мм» may be the «Гофра 20».
- * Null where each says something of its own.
- */
-export function wordsMore(a: AuditedName, b: AuditedName): number | null {
-  if (kindKey(a) !== kindKey(b)) return null;
-  const sizes = [sizesOf(a.name), sizesOf(b.name)] as const;
-  if (!isWithin(...sizes) || !isWithin(sizes[1], sizes[0])) return null;
-  const [one, other] = [makingOf(a.name), makingOf(b.name)];
-  if (!one || !other || !(isWithin(one, other) || isWithin(other, one))) return null;
-  return Math.abs(one.length - other.length);
 }
 
 /** Materials of the same words and sizes in any order, without the pairs to skip. */

@@ -24,6 +24,7 @@ export * from './name-search';
 export * from './tell-apart';
 export * from './audit';
 export * from './audit-names';
+export * from './alike-materials';
 export * from './report-model';
 export * from './report-lines';
 export * from './report-lines-markup';

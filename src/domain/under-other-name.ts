@@ -1,5 +1,6 @@
+import {perhapsSame} from './alike-materials';
 import type {AuditedName} from './audit-names';
-import {wordsMore} from './audit-names';
+import {isCountedAlike} from './audit-names';
 import type {Quantity} from './quantity';
 import {qtyWithUnit} from './quantity';
 
@@ -21,13 +22,10 @@ export function underOtherName(
 ): string | null {
   const stocked = cards.filter(({stock_qty}) => stock_qty > 0);
   for (const one of lacking) {
-    const alike = stocked.flatMap(card => {
-      const more = card.id === one.id ? null : wordsMore(one, card);
-      return more === null ? [] : {card, more};
-    });
-    const [other] = alike.sort((a, b) => a.more - b.more);
+    const others = stocked.filter(card => isCountedAlike(card, one));
+    const [other] = perhapsSame(one.name, others);
     if (other) {
-      const {name, stock_qty, unit} = other.card;
+      const {name, stock_qty, unit} = other;
       return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда объедините карточки, закупку не вносите`;
     }
   }

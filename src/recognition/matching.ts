@@ -1,5 +1,4 @@
-import {normalizeName, sizesOf} from '#/domain';
-import {alikeMaterials} from '#/ledger/stock/similar-materials';
+import {normalizeName, perhapsSame} from '#/domain';
 
 interface Named {
   name: string;
@@ -15,9 +14,6 @@ const NO_MATCH = {material: null, confidence: 0};
 /** Below `LOW_CONFIDENCE`: the user is always asked to look at it. */
 const SIMILAR_CONFIDENCE = 0.6;
 
-/** Whatever their order: «3х1,50» and «1.5 на 3» agree. */
-const numberSignature = (name: string) => sizesOf(name).sort().join(' ');
-
 /** The one material that a recognised name can mean; of several, none is guessed. */
 export function matchMaterial<Material extends Named>(
   name: string,
@@ -27,12 +23,7 @@ export function matchMaterial<Material extends Named>(
   if (!key) return NO_MATCH;
   const same = materials.filter(material => normalizeName(material.name) === key);
   if (same.length > 0) return theOnly(same, 1);
-
-  const signature = numberSignature(name);
-  const alike = alikeMaterials(name, materials).filter(
-    material => !signature || numberSignature(material.name) === signature,
-  );
-  return theOnly(alike, SIMILAR_CONFIDENCE);
+  return theOnly(perhapsSame(name, materials), SIMILAR_CONFIDENCE);
 }
 
 function theOnly<Material>(found: Material[], confidence: number): MaterialMatch<Material> {

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {namesakeKey, qtyWithUnit, similarMaterialPairs} from '#/domain';
+import {perhapsSame, qtyWithUnit, unitsAgree} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
@@ -26,12 +26,6 @@ export function givenBefore(db: Database, req: OwnerRequest): string | null {
   return `Вы уже передали бригаде: ${names.join(', ')}. Проверьте, не это ли она внесла как закупку: тогда вы заплатите за свой материал.`;
 }
 
-function isLike({ref, ...line}: RequestItemLine, {material_id, name, unit}: Given): boolean {
-  const bought = {id: 'bought', name: line.name ?? '', unit: line.unit ?? ''};
-  const given = {id: material_id, name, unit};
-  return (
-    ref === material_id ||
-    namesakeKey(bought) === namesakeKey(given) ||
-    similarMaterialPairs([bought, given], new Set()).length > 0
-  );
-}
+const isLike = ({ref, name, unit}: RequestItemLine, given: Given): boolean =>
+  ref === given.material_id ||
+  (unitsAgree(unit ?? '', given.unit) && perhapsSame(name ?? '', [given]).length > 0);

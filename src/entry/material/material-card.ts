@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {normalizeName, unitsAgree} from '#/domain';
+import {isCountedAlike, likeFirst} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
@@ -8,7 +8,6 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {ReusableState} from '#/ledger/stock/reusable';
 import {reusableState} from '#/ledger/stock/reusable';
 import {materialHasMovements} from '#/ledger/trash/deletion';
-import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 export interface MaterialCardData {
   material: Material;
@@ -45,12 +44,9 @@ type Mergeable = Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>;
 
 /** The materials whose books can take over those of this one; what was likely entered twice comes first. */
 export function mergeTargets<T extends Mergeable>(
-  {id, name, unit, is_reusable}: Mergeable,
+  material: Mergeable,
   materials: readonly T[],
 ): T[] {
-  const targets = materials.filter(
-    other => other.id !== id && unitsAgree(other.unit, unit) && other.is_reusable === is_reusable,
-  );
-  const namesakes = targets.filter(other => normalizeName(other.name) === normalizeName(name));
-  return [...new Set([...namesakes, ...similarMaterials(name, targets), ...targets])];
+  const targets = materials.filter(other => isCountedAlike(other, material));
+  return likeFirst(material.name, targets);
 }

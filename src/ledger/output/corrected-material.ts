@@ -1,10 +1,9 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit, roundQty} from '#/domain';
+import {likeFirst, qtyWithUnit, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {isInUse} from '#/ledger/stock/reusable';
-import {similarMaterials} from '#/ledger/stock/similar-materials';
 import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
 import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
@@ -91,7 +90,7 @@ export function takenInstead(
       if (!material || material.is_reusable || known.has(id)) return [];
       return material.unit === unit && usedQty === qty ? material : [];
     });
-    const taken = similarMaterials(name, others)[0] ?? others[0];
+    const taken = likeFirst(name, others)[0];
     if (!taken) continue;
     known.add(taken.id);
     instead.set(material_id, taken.id);

@@ -3,9 +3,8 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit, roundQty, unitsAgree, writeoffDay} from '#/domain';
+import {alikeMaterials, qtyWithUnit, roundQty, unitsAgree, writeoffDay} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
-import {alikeMaterials} from '#/ledger/stock/similar-materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {summedQty} from './corrected-material';
 

@@ -3,14 +3,13 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {WriteoffAllocation} from '#/domain';
-import {qtyWithUnit, unitsAgree} from '#/domain';
+import {alikeMaterials, qtyWithUnit, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
-import {alikeMaterials} from './similar-materials';
 import type {StockLine} from './warehouse';
 
 /**

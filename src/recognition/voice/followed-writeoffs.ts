@@ -1,13 +1,12 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {roundQty, unitsAgree} from '#/domain';
+import {alikeMaterials, roundQty, unitsAgree} from '#/domain';
 import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
-import {alikeMaterials} from '#/ledger/stock/similar-materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';

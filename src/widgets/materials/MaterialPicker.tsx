@@ -1,11 +1,10 @@
 import {useMemo} from 'react';
 import type {Database} from '#/db/database';
 import {keptReading} from '#/db/kept-reading';
-import {tellApart} from '#/domain';
+import {likeFirst, tellApart} from '#/domain';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import type {UsageCounts} from '#/ledger/output/usage-frequency';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
-import {likeFirst} from '#/ledger/stock/similar-materials';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
 import type {MissingName} from './ItemPicker';

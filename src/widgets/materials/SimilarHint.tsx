@@ -1,8 +1,7 @@
 import {View} from 'react-native';
-import {isOtherSize, qtyWithUnit} from '#/domain';
+import {perhapsSame, qtyWithUnit} from '#/domain';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
-import {alikeMaterials} from '#/ledger/stock/similar-materials';
 
 type StockedMaterial = {id: string; name: string; unit: string; stock_qty: number};
 
@@ -18,9 +17,7 @@ export function SimilarHint<T extends StockedMaterial>({
   existing,
   onPick,
 }: SimilarHintProps<T>) {
-  const similar = alikeMaterials(name, existing)
-    .filter(material => !isOtherSize(name, material.name))
-    .slice(0, 3);
+  const similar = perhapsSame(name, existing).slice(0, 3);
   if (similar.length === 0) return null;
   return (
     <View>

@@ -1,0 +1,119 @@
+import {inRussian} from './alphabet';
+import {isNumber, sizesOf, tokensOf, wordStem} from './audit-names';
+import {normalizeUnit} from './work-units';
+
+interface Named {
+  name: string;
+}
+
+const SHORTEST_WORD = 3;
+const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
+/** A shop calls either the other. */
+const WIRE = /^провод$/;
+const PURPOSE = /\s(?:для|под|по|на|к|с|в|от|из)\s/i;
+
+/** The beginnings of the words of a name: «кабеля» and «кабель» share one. */
+interface NameParts {
+  /** What it is; empty for «Распаячная». */
+  thing: string;
+  /** The same with its maker, mark and series. */
+  marks: string[];
+  /** «плиточный» and «для плитки». */
+  kinds: string[];
+  sizes: string[];
+}
+
+/** Without the «мм» of «20 мм», the «А» of «16А» and the «х» of «3х1,5», which belong to their number. */
+function wordsOf(text: string): string[] {
+  const tokens = tokensOf(text);
+  const isMeasure = (word: string) =>
+    word.length === 1 || word === 'мм' || normalizeUnit(word) !== null;
+  return tokens.filter(
+    (word, i) => !isNumber(word) && !(isNumber(tokens[i - 1]) && isMeasure(word)),
+  );
+}
+
+function partsOf(name: string): NameParts {
+  const [named = '', ...purposes] = name.split(PURPOSE);
+  const words = wordsOf(named);
+  const marks = words.filter(word => !ADJECTIVE.test(word));
+  const kinds = [...words.filter(word => ADJECTIVE.test(word)), ...purposes.flatMap(wordsOf)];
+  const thing = marks.find(word => word.length >= SHORTEST_WORD) ?? marks[0] ?? '';
+  return {
+    thing: wordStem(thing.replace(WIRE, 'кабель')),
+    marks: marks.map(wordStem),
+    kinds: kinds.map(wordStem),
+    sizes: sizesOf(name),
+  };
+}
+
+/** A short mark counts to the letter: the B of «B16», the «НР» of a coupling. */
+const isOneWord = (a: string, b: string) =>
+  Math.min(a.length, b.length) < SHORTEST_WORD ? a === b : a.startsWith(b) || b.startsWith(a);
+
+const isIn = (word: string, words: readonly string[]) =>
+  words.some(other => isOneWord(word, other));
+
+/** Whether what one name calls the thing stands in the other: masking tape is no masking roller. */
+const isSameThing = (a: NameParts, b: NameParts) =>
+  a.thing && b.thing
+    ? isIn(a.thing, b.marks) || isIn(b.thing, a.marks)
+    : a.kinds.some(kind => isIn(kind, b.kinds));
+
+/** Whether each gives a size that the other hasn't: one that leaves some out can mean any. */
+const isOtherSize = ({sizes: a}: NameParts, {sizes: b}: NameParts) =>
+  a.some(size => !b.includes(size)) && b.some(size => !a.includes(size));
+
+/** Whether each says something of its own: one paint is no other, and «Краска» can be either. */
+function isOtherMake(a: NameParts, b: NameParts): boolean {
+  const hasOwnMark = (one: NameParts, other: NameParts) =>
+    one.marks.some(mark => mark !== one.thing && !isIn(mark, other.marks));
+  const hasOwnKind = (one: NameParts, other: NameParts) =>
+    one.kinds.some(kind => !isIn(kind, other.kinds));
+  return (hasOwnMark(a, b) && hasOwnMark(b, a)) || (hasOwnKind(a, b) && hasOwnKind(b, a));
+}
+
+/** The most alike first, and those of another size last. */
+function matching<T extends Named>(
+  name: string,
+  materials: readonly T[],
+  isMatch: (a: NameParts, b: NameParts) => boolean,
+): T[] {
+  const wanted = partsOf(name);
+  const words = [...wanted.marks, ...wanted.kinds];
+  return materials
+    .flatMap(material => {
+      const parts = partsOf(material.name);
+      const own = [...parts.marks, ...parts.kinds];
+      const shared = words.filter(word => isIn(word, own)).length;
+      if (shared === 0 || !isMatch(wanted, parts)) return [];
+      const isOther = Number(isOtherSize(wanted, parts));
+      return {material, shared, more: own.length - shared, isOther};
+    })
+    .sort(
+      (a, b) =>
+        a.isOther - b.isOther ||
+        b.shared - a.shared ||
+        a.more - b.more ||
+        inRussian(a.material.name, b.material.name),
+    )
+    .map(({material}) => material);
+}
+
+/** Those that may be the very material of this name. */
+export const perhapsSame = <T extends Named>(name: string, materials: readonly T[]): T[] =>
+  matching(
+    name,
+    materials,
+    (a, b) => isSameThing(a, b) && !isOtherSize(a, b) && !isOtherMake(a, b),
+  );
+
+/** Those that can be used for it: the same thing, be it of another make or size. */
+export const alikeMaterials = <T extends Named>(name: string, materials: readonly T[]): T[] =>
+  matching(name, materials, isSameThing);
+
+/** The list with those first that can be used for it, and the others in their order. */
+export function likeFirst<T extends Named>(name: string, materials: readonly T[]): T[] {
+  const like = new Set(alikeMaterials(name, materials));
+  return [...like, ...materials.filter(material => !like.has(material))];
+}
