@@ -12,7 +12,7 @@ import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
-import {mergeTargets} from './material-card';
+import {countedOtherwise, mergeTargets} from './material-card';
 
 const TEXTS = {
   placeholder: 'кабель 2,5, гофра 25…',
@@ -46,10 +46,13 @@ export function MergeMaterial({material, save}: MergeMaterialProps) {
 
 function MergeCard({material, save}: MergeMaterialProps) {
   const db = useWorkspaceDb();
-  const [targets] = useDbQuery(
+  const [{targets, otherwise}] = useDbQuery(
     () => {
       const others = byFrequency(nameableMaterials(db), materialFrequency(db), other => other.id);
-      return mergeTargets(material, others);
+      return {
+        targets: mergeTargets(material, others),
+        otherwise: countedOtherwise(material, others),
+      };
     },
     [db, material],
     {still: true},
@@ -73,6 +76,11 @@ function MergeCard({material, save}: MergeMaterialProps) {
   };
   return (
     <Card>
+      {otherwise && (
+        <Muted>
+          {`«${otherwise.name}» считается в «${otherwise.unit}», а не в «${unit}», и не объединится. Откройте записи в движениях выше, выберите в них «${otherwise.name}» и пересчитайте количество.`}
+        </Muted>
+      )}
       {targets.length > 0 ? (
         <>
           <Muted>{`Куда перенести «${name}» (остатки, история, нормы)`}</Muted>
@@ -88,7 +96,9 @@ function MergeCard({material, save}: MergeMaterialProps) {
           />
         </>
       ) : (
-        <Muted>{`Объединять не с чем: другого такого материала в «${unit}» нет.`}</Muted>
+        !otherwise && (
+          <Muted>{`Объединять не с чем: другого такого материала в «${unit}» нет.`}</Muted>
+        )
       )}
     </Card>
   );

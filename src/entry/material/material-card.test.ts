@@ -3,7 +3,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {createUse} from '#/ledger/stock/reusable';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {openBooks} from '../../../tests/books/books';
-import {mergeTargets, readMaterialCard} from './material-card';
+import {countedOtherwise, mergeTargets, readMaterialCard} from './material-card';
 
 it('offers to merge into live materials of the same unit and kind, likely doubles first', () => {
   const {db, deps, material} = openBooks();
@@ -14,6 +14,14 @@ it('offers to merge into live materials of the same unit and kind, likely double
   deleteMaterial(db, material({name: 'Провод'}), deps);
   const {material: card} = readMaterialCard(db, cable)!;
   expect(mergeTargets(card, listMaterials(db)).map(({id}) => id)).toEqual([namesake, alike, other]);
+});
+
+it('knows the card that counts the same material in kilos', () => {
+  const {db, material} = openBooks();
+  const sacks = material({name: 'Клей плиточный Ceresit CM11 25 кг', unit: 'шт'});
+  for (const name of ['Клей обойный', 'Клей плиточный']) material({name, unit: 'кг'});
+  const {material: card} = readMaterialCard(db, sacks)!;
+  expect(countedOtherwise(card, listMaterials(db))?.name).toBe('Клей плиточный');
 });
 
 it('follows the books: movements, and the wear of a reusable material', () => {

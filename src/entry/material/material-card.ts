@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {isCountedAlike, likeFirst} from '#/domain';
+import {isCountedAlike, likeFirst, perhapsSame, unitsAgree} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
@@ -49,4 +49,15 @@ export function mergeTargets<T extends Mergeable>(
 ): T[] {
   const targets = materials.filter(other => isCountedAlike(other, material));
   return likeFirst(material.name, targets);
+}
+
+/** The card that counts the same material in another unit, such as sacks: no books go over to it. */
+export function countedOtherwise<T extends Mergeable>(
+  {name, unit}: Mergeable,
+  materials: readonly T[],
+): T | undefined {
+  return perhapsSame(
+    name,
+    materials.filter(other => !unitsAgree(other.unit, unit)),
+  )[0];
 }
