@@ -95,6 +95,21 @@ test.each<[string, price: number, {written?: string; before?: number}, isAsked: 
   },
 );
 
+test.each<[string, number, written: string | undefined, paid: number[], isAsked: boolean]>([
+  ['sacks', 3, undefined, [], true],
+  ['the kilos of three sacks', 75, undefined, [], false],
+  ['half a kilo', 0.5, undefined, [], false],
+  ['kilos on the paper', 3, 'кг', [], false],
+  ['what it has cost before', 3, undefined, [510_00], false],
+])('asks about a first purchase of glue that may be %s', (_, qty, written_unit, paid, isAsked) => {
+  const cards = [{id: 'glue', name: 'Клей плиточный 25 кг', unit: 'кг'}];
+  const items = [{material_id: 'glue', qty, price: 500_00, written_unit}];
+  const doubts = slipDoubts(items, cards, null, new Map([['glue', paid]]));
+  expect(doubts.map(doubt => doubt.replaceAll('\u00a0', ' '))).toEqual(
+    isAsked ? ['«Клей плиточный 25 кг»: 500 ₽ за кг. Если куплено 3 шт по 25 кг, это 75 кг.'] : [],
+  );
+});
+
 it('needs every line to be whole, and adds an empty one with a key of its own', () => {
   const lines = withNewLine([{...line('2', '100'), key: 4}]);
   expect(new Set(lines.map(({key}) => key)).size).toBe(2);

@@ -6,9 +6,11 @@ import {
   likelyPrice,
   lineAmount,
   perUnit,
+  qtyWithUnit,
   roundQty,
   sumKopecks,
 } from '#/domain';
+import {packSize} from '#/entry/receipt/receipt-lines';
 import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
@@ -122,7 +124,7 @@ export function freeDoubts(
   return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
 }
 
-/** What to ask before the price of a coil is booked for each of its metres. */
+/** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
 export function slipDoubts(
   items: readonly PurchaseLine[],
   materials: readonly Pick<Material, 'id' | 'name' | 'unit'>[],
@@ -130,13 +132,20 @@ export function slipDoubts(
   /** By material, what other purchases paid. */
   paid: ReadonlyMap<string, readonly Money[]>,
 ): string[] {
-  return newlyPriced(items, edited).flatMap(({price, material_id: own, written_unit}) => {
+  return newlyPriced(items, edited).flatMap(({qty, price, material_id: own, written_unit}) => {
     const card = materials.find(({id}) => id === own);
     // What still counts in sacks is asked about for that.
     if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
-    const usual = likelyPrice(price, paid.get(card.id) ?? []);
-    if (usual === null) return [];
-    return `«${card.name}»: ${formatRub(price)} ${perUnit(card.unit)}, а раньше было ${formatRub(usual)}.`;
+    const {name, unit} = card;
+    const before = paid.get(card.id) ?? [];
+    const usual = likelyPrice(price, before);
+    const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
+    if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
+    // Without an earlier price only the name can tell.
+    const pack = written_unit || before.length > 0 ? null : packSize(name, unit);
+    if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
+    const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
+    return `${asked}. Если куплено ${qty} шт по ${held}, это ${all}.`;
   });
 }
 
