@@ -1,4 +1,4 @@
-import {and, count, desc, eq, gt, inArray, isNotNull, isNull, lt, lte, sql} from 'drizzle-orm';
+import {and, count, desc, eq, gt, isNull, lt, lte, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
@@ -14,13 +14,10 @@ import {
 } from '#/db/schema/ledger';
 import {isOneOf} from '#/db/one-of';
 import {storageOrder} from '#/db/storage-order';
-import {unindexed} from '#/db/unindexed';
 import type {AuditData, AuditFinding, Money} from '#/domain';
 import {
   duplicates,
   groupBy,
-  isIsoDate,
-  localDay,
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
@@ -41,7 +38,7 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
-import {materialWithoutWork, packed, workWithoutMaterial} from './missing-material';
+import {materialWithoutWork, workWithoutMaterial} from './missing-material';
 
 /** All but what takes too long for one step. */
 type Readers = {
@@ -245,31 +242,7 @@ function readManualWriteoffs(
   objects: readonly BuildingObject[],
 ): AuditData['manualWriteoffs'] {
   const nameOf = namesOf(objects);
-  const {object_id, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
-  // A tool wears out on days without work, too.
-  const used = db
-    .select({id: materials.id})
-    .from(materials)
-    .where(eq(materials.is_reusable, false));
-  const isByHand = and(isNull(output_id), eq(from_report, false), isNotNull(object_id));
-  const day = sql`coalesce(nullif(${for_date}, ''), ${created_at})`;
-  const spent = db
-    .select({
-      object_id: sql<string>`${object_id}`,
-      uses: packed<[moment: string, material_id: string]>(
-        sql`json_array(${day}, ${writeoffs.material_id}) order by ${storageOrder(writeoffs)}`,
-      ),
-    })
-    .from(writeoffs)
-    .where(and(isNull(deleted_at), isByHand, inArray(unindexed(writeoffs.material_id), used)))
-    .groupBy(object_id)
-    .all();
-  const byHand = spent.flatMap(({object_id, uses}) =>
-    uses.map(([moment, material_id]) => {
-      return {object_id, material_id, date: isIsoDate(moment) ? moment : localDay(moment)};
-    }),
-  );
-  const days = groupBy(materialWithoutWork(db, byHand), ({object_id, date}) => object_id + date);
+  const days = groupBy(materialWithoutWork(db), ({object_id, date}) => object_id + date);
   return Array.from(days.values(), ([{object_id, date}]) => {
     return {object_id, object_name: nameOf(object_id), date};
   });

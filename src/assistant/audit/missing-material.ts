@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNull, lte, notExists, sql} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, isNull, lte, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -13,14 +13,26 @@ import {
 import {teamVersions} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
+import {unindexed} from '#/db/unindexed';
 import {daysBeside, groupBy, writeoffDay} from '#/domain';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
+
+/** A material on an object's day. */
+interface Use {
+  object_id: string;
+  date: string;
+  material_id: string;
+}
 
 interface Work {
   id: string;
   object_id: string;
   work_date: string;
 }
+
+const keyOf = ({object_id, date, material_id}: Use) => [object_id, date, material_id].join('|');
+
+const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, date}));
 
 /**
  * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
@@ -31,56 +43,38 @@ interface Work {
 export function workWithoutMaterial(db: Database): Work[] {
   const wanted = wantedMaterial(db);
   if (wanted.length === 0) return [];
-  const spent = spentMaterial(db, wanted);
-  const worked = workedDays(db);
-  const isSpent = (objectId: string, materialId: string, day: string) =>
-    spent.has(keyOf(objectId, materialId, day)) ||
-    daysBeside(day).some(
-      other => !worked.get(objectId)!.has(other) && spent.has(keyOf(objectId, materialId, other)),
-    );
-  const works = new Map<string, Work>();
-  const served = new Set<string>();
-  for (const {material_id, ...work} of wanted) {
-    works.set(work.id, work);
-    if (isSpent(work.object_id, material_id, work.work_date)) served.add(work.id);
-  }
-  const missing = [...works.values()].filter(({id}) => !served.has(id));
-  const notOurs = withCrewsMaterial(
-    db,
-    missing.map(({id}) => id),
+  const hasWork = workedDays(db);
+  const spent = spentOnDaysOf(db, wanted, usesWithoutOutput(db));
+  const isSpent = (use: Use) => spent.has(keyOf(use));
+  const works = new Map(
+    wanted.map(({id, object_id, date}) => [id, {id, object_id, work_date: date}]),
   );
-  return missing.filter(({id}) => !notOurs.has(id));
-}
-
-const keyOf = (...parts: (string | null)[]) => parts.join('|');
-
-interface Use {
-  object_id: string;
-  material_id: string;
-  date: string;
+  for (const use of wanted) {
+    if (isSpent(use) || beside(use).some(other => !hasWork(other) && isSpent(other)))
+      works.delete(use.id);
+  }
+  const notOurs = withCrewsMaterial(db, [...works.keys()]);
+  return [...works.values()].filter(({id}) => !notOurs.has(id));
 }
 
 /** What was written off by hand on days without work, and not for the work of a day beside them either. */
-export function materialWithoutWork<Spent extends Use>(db: Database, byHand: Spent[]): Spent[] {
-  const worked = workedDays(db);
-  const hasWork = ({object_id}: Use, day: string) => worked.get(object_id)?.has(day) ?? false;
-  const lone = byHand.filter(use => !hasWork(use, use.date));
-  const beside = lone.filter(use => daysBeside(use.date).some(day => hasWork(use, day)));
-  const spent = spentMaterial(db, beside);
+export function materialWithoutWork(db: Database): Use[] {
+  const hasWork = workedDays(db);
+  const free = usesWithoutOutput(db);
+  const lone = free.filter(use => !use.isFromReport && !hasWork(use));
+  const spent = spentOnDaysOf(db, lone.flatMap(beside).filter(hasWork), free);
   const isOfWork = (use: Use) =>
-    daysBeside(use.date).some(
-      day => hasWork(use, day) && !spent.has(keyOf(use.object_id, use.material_id, day)),
-    );
+    beside(use).some(other => hasWork(other) && !spent.has(keyOf(other)));
   return lone.filter(use => !isOfWork(use));
 }
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
-function wantedMaterial(db: Database): (Work & {material_id: string})[] {
+function wantedMaterial(db: Database): (Use & {id: string})[] {
   const writtenOff = db
     .select({id: writeoffs.id})
     .from(writeoffs)
     .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
-  const {id, object_id, work_date, material_checked} = outputs;
+  const {id, object_id, work_date: date, material_checked} = outputs;
   const {entity, record_id, made_here} = teamVersions;
   const enteredElsewhere = db
     .select({record_id})
@@ -88,7 +82,7 @@ function wantedMaterial(db: Database): (Work & {material_id: string})[] {
     .where(and(eq(entity, 'outputs'), eq(record_id, id), eq(made_here, 0)));
   const isUnchecked = and(eq(material_checked, false), notExists(enteredElsewhere));
   const works = db
-    .select({id, object_id, work_date})
+    .select({id, object_id, date})
     .from(outputs)
     .where(and(isNull(outputs.deleted_at), isUnchecked, notExists(writtenOff)))
     .orderBy(storageOrder(outputs))
@@ -127,51 +121,65 @@ function wantedMaterial(db: Database): (Work & {material_id: string})[] {
   );
 }
 
-function workedDays(db: Database): Map<string, Set<string>> {
+function workedDays(db: Database): (day: Use) => boolean {
   const worked = db
     .select({id: outputs.object_id, days: packed(sql`distinct ${outputs.work_date}`)})
     .from(outputs)
     .where(isNull(outputs.deleted_at))
     .groupBy(outputs.object_id)
     .all();
-  return new Map(worked.map(({id, days}) => [id, new Set(days)]));
+  const daysOf = new Map(worked.map(({id, days}) => [id, new Set(days)]));
+  return ({object_id, date}) => daysOf.get(object_id)?.has(date) ?? false;
 }
 
 /** The values of a group: fetching them row by row takes several times as long. */
-export function packed<Value = string>(values: SQL) {
+function packed<Value = string>(values: SQL) {
   return sql`json_group_array(${values})`.mapWith((text: string) => JSON.parse(text) as Value[]);
 }
 
-/** Where and when any of that material was written off. */
-function spentMaterial(
-  db: Database,
-  wanted: readonly {object_id: string; material_id: string}[],
-): Set<string> {
-  const valuesOf = (column: 'object_id' | 'material_id') => [
-    ...new Set(wanted.map(row => row[column])),
-  ];
-  const rows = db
-    .select({
-      object_id: writeoffs.object_id,
-      material_id: writeoffs.material_id,
-      work_date: outputs.work_date,
-      for_date: writeoffs.for_date,
-      created_at: writeoffs.created_at,
-    })
+/** What was written off on objects by hand or for a bill. Tools aren't among it: they wear out on any day. */
+function usesWithoutOutput(db: Database): (Use & {isFromReport: boolean})[] {
+  const {object_id, material_id, for_date, created_at, from_report} = writeoffs;
+  const used = db
+    .select({id: materials.id})
+    .from(materials)
+    .where(eq(materials.is_reusable, false));
+  const use = sql`json_array(${object_id}, ${material_id}, ${for_date}, ${created_at}, ${from_report})`;
+  type Row = [object: string, material: string, for_date: string | null, at: string, report: 0 | 1];
+  const [spent] = db
+    .select({uses: packed<Row>(sql`${use} order by ${object_id}, ${storageOrder(writeoffs)}`)})
     .from(writeoffs)
-    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
     .where(
       and(
         isNull(writeoffs.deleted_at),
-        isNull(outputs.deleted_at),
-        isOneOf(writeoffs.object_id, valuesOf('object_id')),
-        isOneOf(writeoffs.material_id, valuesOf('material_id')),
+        isNull(writeoffs.output_id),
+        isNotNull(object_id),
+        inArray(unindexed(material_id), used),
       ),
     )
     .all();
-  return new Set(
-    rows.map(({object_id, material_id, work_date, ...writeoff}) =>
-      keyOf(object_id, material_id, work_date ?? writeoffDay(writeoff)),
-    ),
-  );
+  return spent!.uses.map(([object_id, material_id, for_date, created_at, report]) => {
+    const date = writeoffDay({for_date, created_at});
+    return {object_id, date, material_id, isFromReport: report === 1};
+  });
+}
+
+/** The keys of what the work of those days took, and of what was written off without work. */
+function spentOnDaysOf(db: Database, uses: readonly Use[], free: readonly Use[]): Set<string> {
+  const day = sql`${outputs.object_id} || '|' || ${outputs.work_date}`;
+  const days = new Set(uses.map(({object_id, date}) => `${object_id}|${date}`));
+  const [byWork] = db
+    .select({keys: packed(sql`${day} || '|' || ${writeoffs.material_id}`)})
+    .from(outputs)
+    .crossJoin(writeoffs)
+    .where(
+      and(
+        isOneOf(day, [...days]),
+        isNull(outputs.deleted_at),
+        eq(writeoffs.output_id, outputs.id),
+        isNull(writeoffs.deleted_at),
+      ),
+    )
+    .all();
+  return new Set([...byWork!.keys, ...free.map(keyOf)]);
 }
