@@ -276,6 +276,40 @@ test('a day that was told twice without a network is booked once, with what the 
   await expectShown(page, 'Выручка 5 500 ₽');
 });
 
+test('what is corrected in passing changes the record, and the price said aloud is asked about', async ({
+  page,
+  standIn,
+}) => {
+  const {items, ...heard} = await openSite(page);
+  const [cable, sockets] = items;
+  const day = {...heard, writeoffs: [], buys: [], warnings: []};
+  const correction = {...sockets!, qty: 12, is_correction: true, was_qty: 10};
+  standIn.model.script(
+    'voice_output',
+    {...day, items: [sockets]},
+    {...day, items: [{...cable, qty: 20}, correction]},
+  );
+  await giveConsent(page);
+  const tell = async () => {
+    await button(page, 'Надиктовать выработку').click();
+    await dictate(page);
+    await button(page, 'Провести выработку').click();
+  };
+  await tell();
+  await tell();
+  await answer(page, /Какая цена верна\?.*вы сказали 110\s₽/s, 'По сказанной цене');
+  await expectShown(page, 'Выручка 5 700 ₽');
+  await shown(page, /^Черновик выработки · голос/).click();
+  await expect(button(page, 'Готово')).toBeDisabled();
+  await button(page, /^Исправить: 10.шт → 12.шт$/).click();
+  await expect(page.getByLabel(/^Объём, шт/)).toHaveValue('12');
+  await button(page, 'Сохранить изменения').click();
+  await expectShown(page, 'Исправлено: 12 шт.');
+  await button(page, 'Готово').click();
+  await expectShown(page, 'Выручка 6 400 ₽');
+  await expect(shown(page, /^Черновик выработки/)).toHaveCount(0);
+});
+
 test('of a day told again with its material, the material is written off in the unit of its card', async ({
   page,
   standIn,
@@ -548,6 +582,7 @@ test('a day that was dictated on the wrong object is booked on the right one', a
   await page.getByRole('radio', {name: 'Гараж'}).click();
   await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
   await button(page, 'Провести выработку').click();
+  await answer(page, 'Какая цена верна?', 'По прайсу');
   await expect(page).toHaveURL(/\/object\//);
   const booked = await page.evaluate(() =>
     app.expoDb

@@ -8,7 +8,9 @@ import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
-import {copiedOutput, editedOutput, newOutput} from './output-state';
+import {changeWorks, copiedOutput, editedOutput, newOutput} from './output-state';
+import type {PickedWorks} from './output-works';
+import {volumesOf} from './output-works';
 import {recognizeSwaps} from './output-writeoffs';
 
 /** The parameters of the route. */
@@ -20,6 +22,9 @@ export interface OutputParams {
   jobId?: string;
   /** The day of the work, by default today. */
   workDate?: string;
+  /** A work of the edited record, and the volume that it is to have. */
+  workId?: string;
+  volume?: string;
 }
 
 /** What the form starts from. */
@@ -43,7 +48,7 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
-  {objectId, editId, copyId, jobId, workDate}: OutputParams,
+  {objectId, editId, copyId, jobId, workDate, workId, volume}: OutputParams,
   today: string,
 ): OpenedOutput | null {
   const given = objectId && getObject(db, objectId) ? objectId : null;
@@ -55,10 +60,13 @@ export function openOutput(
     const materials = new Map(listMaterials(db).map(material => [material.id, material]));
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
+    const asSaved = {...state, entry: {...entry, ...swaps}};
+    const withVolume = (old: PickedWorks) =>
+      workId && volume ? {...old, qty: {...old.qty, [workId]: volume}} : old;
     return {
       mode: editId ? 'edit' : 'copy',
       saved,
-      start: {...state, entry: {...entry, ...swaps}},
+      start: changeWorks(asSaved, withVolume, qty => normMaterials(db, volumesOf(qty))),
       objectIsGiven: !editId && given !== null,
     };
   }

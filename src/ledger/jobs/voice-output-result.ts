@@ -11,6 +11,9 @@ export const VoiceOutputItemSchema = z.object({
   confidence: Read.confidence,
   /** The price the user said aloud. */
   spoken_price: Read.moneyOrNone,
+  /** «Вчера было не 22 метра, а 12»: what another telling had is corrected, and what it was, if he says so. */
+  is_correction: orUnread(z.boolean(), false).optional(),
+  was_qty: Read.qtyOrNone.optional(),
 });
 
 export const VoiceOutputWriteoffSchema = z.object({
@@ -47,8 +50,6 @@ export const VoiceOutputResultSchema = inKopecks(
     bought: Read.texts.optional(),
     /** Where all of it was done: «кухня». */
     room: Read.textIfAny.optional(),
-    /** «Не 22 метра, а 12». */
-    is_correction: orUnread(z.boolean(), false).optional(),
     warnings: Read.texts,
   }),
 );

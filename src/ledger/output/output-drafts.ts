@@ -327,10 +327,9 @@ function voiceDraftSummary(
     const result = VoiceOutputResultSchema.safeParse(jobResult(job));
     if (!result.success) return summaryOf([]);
     return summaryOf(
-      result.data.items.map(({qty, price, work_match}) => ({
-        qty,
-        price: prices.get(work_match) ?? price,
-      })),
+      result.data.items
+        .filter(({is_correction}) => !is_correction)
+        .map(({qty, price, work_match}) => ({qty, price: prices.get(work_match) ?? price})),
     );
   }
   const form = storedJson(job.draft_json);

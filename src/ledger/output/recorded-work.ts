@@ -1,4 +1,4 @@
-import {and, count, desc, eq, gt, inArray, isNull, lte, or, sql} from 'drizzle-orm';
+import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
@@ -30,8 +30,6 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   writeoffs: readonly OutputMaterial[];
   /** When it was dictated: what came into the books later, the user hadn't seen there. */
   said_at?: string;
-  /** The user has said that he corrects what he told before. */
-  is_correction?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
 }
@@ -47,12 +45,10 @@ export interface RecordedWork {
   left: ReadonlyMap<string, Quantity>;
   /** Names those works of which some is new. */
   growth: readonly string[];
-  /** What the user said that he corrects still stands there as it was. */
-  isToCorrect: boolean;
 }
 
 /** A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. */
-function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
+export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
   const notes = [recorded, entered];
   return [notes.map(crewInNote), notes.map(note => zoneKey(customerZone(note)))].some(
     ([one, other]) => Boolean(one && other) && one !== other,
@@ -77,37 +73,15 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
   return [work_date, localDay(new Date(Date.parse(said_at) - NIGHT_MS).toISOString())];
 }
 
-/** «В ванной не одиннадцать, а десять» names no day. */
-function lastDayWith(db: Database, {object_id, work_date, items, note}: NewWork) {
-  const works = items.map(line => line.object_work_id);
-  const recorded = db
-    .select({day: outputs.work_date, room: outputs.note})
-    .from(outputs)
-    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
-    .where(
-      and(
-        eq(outputs.object_id, object_id),
-        lte(outputs.work_date, work_date),
-        isNull(outputs.deleted_at),
-        isOneOf(outputItems.object_work_id, works),
-      ),
-    )
-    .orderBy(desc(outputs.work_date))
-    .all()
-    .filter(({room}) => !isOtherRoom(room, note));
-  return (recorded.find(({room}) => room && note) ?? recorded[0])?.day;
-}
-
 /**
  * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
- * dictated again may have grown; less of a work is a further portion only if the other one was told earlier on the
- * same day, and isn't corrected. What came into the books after it was told may stand under another day, too: there
+ * dictated again may have grown; with less of a work, what was told later on the same day is a further portion,
+ * whichever of the two is booked first. What came into the books after it was told may stand under another day, too: there
  * one has to hold all works of the other in their very volumes.
  */
 function recordsOf(db: Database, entered: NewWork) {
-  const {object_id, said_at, is_correction, left_out = []} = entered;
-  const corrected = is_correction && lastDayWith(db, entered);
-  const days = corrected ? [corrected] : daysMeant(entered);
+  const {object_id, said_at, left_out = []} = entered;
+  const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
   const mayHold = or(inArray(outputs.work_date, days), later);
   const known = standing(db, 'output', left_out);
@@ -131,12 +105,15 @@ function recordsOf(db: Database, entered: NewWork) {
     const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
     const works = items.filter(line => here.has(line.object_work_id));
     // A dictation may have waited for a network.
-    const before = jobs.get(record.llm_raw)?.at(-1)?.created_at ?? record.created_at;
+    const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
+    const toldAt = told ?? record.created_at;
+    const isLater = said_at !== undefined && toldAt > said_at;
     const isFurther =
-      said_at === undefined ||
-      (!is_correction && before <= said_at && localDay(before) === localDay(said_at));
-    const isToldAgain = ({object_work_id: id}: WorkVolume) =>
-      said_at !== undefined && holds(here.get(id)!, there.get(id)!);
+      said_at === undefined || (localDay(toldAt) === localDay(said_at) && (!isLater || told));
+    const isToldAgain = ({object_work_id: id}: WorkVolume) => {
+      const [one, other] = isLater ? [there, here] : [here, there];
+      return said_at !== undefined && holds(one.get(id)!, other.get(id)!);
+    };
     const isRecorded = isOfDay
       ? !isFurther || works.some(line => isSame(line) || isToldAgain(line))
       : [items, entered.items].some(lines => lines.every(isSame));
@@ -157,15 +134,12 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     const more = left.get(object_work_id)!;
     return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
   });
-  const isAsHere = (record: Lines) =>
-    [...volumes({...record, writeoffs: []})].every(([id, there]) => here.get(id) === there);
   return {
     records: found.map(({record}) => record.id),
     total: first.record.total,
     text: found.map(({record, ...lines}) => inWords(record, lines, here)).join('\n\n'),
     left,
     growth: [...new Set(growth)],
-    isToCorrect: Boolean(entered.is_correction) && !found.some(isAsHere),
   };
 }
 

@@ -3,11 +3,11 @@ import type {ReactElement} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import {writtenRows} from '#/db/kept-reading';
-import {formatRub} from '#/domain';
+import {formatRub, parseRubles} from '#/domain';
 import {discardJob, getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
-import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -17,6 +17,7 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {DateField} from '#/ui/dates/DateField';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -42,10 +43,22 @@ import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {postDictation, previewWriteoffs, saidWork, unitDoubts, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
+import {CorrectionCard} from './CorrectionCard';
+import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
-import type {VoiceConfirmDraft} from './draft';
-import {hasRest, hasUnbooked, included, isBuysOnly, isIdle, liveId, mainButton} from './draft';
+import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import {
+  hasRest,
+  hasUnbooked,
+  included,
+  isBuysOnly,
+  isCorrectionOnly,
+  isIdle,
+  liveId,
+  mainButton,
+  unheededPrices,
+} from './draft';
 import {staleWriteoffs} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
 import {moveDictation} from './other-object';
@@ -145,17 +158,28 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
 
       <Title>Работы</Title>
       {result.items.length === 0 && <Muted>{noWorkText(result)}</Muted>}
-      {draft.items.map(line => (
-        <WorkCard
-          key={line.key}
-          line={line}
-          works={works}
-          dictation={dictation}
-          onChange={form.changeWork}
-          onWorkAdded={readWorks}
-          proposeWork={proposeWork}
-        />
-      ))}
+      {draft.items.map(line => {
+        const work = line.corrects && works.find(({id}) => id === line.work_match);
+        return work ? (
+          <CorrectionCard
+            key={line.key}
+            line={line}
+            work={work}
+            dictation={dictation}
+            onChange={form.changeWork}
+          />
+        ) : (
+          <WorkCard
+            key={line.key}
+            line={line}
+            works={works}
+            dictation={dictation}
+            onChange={form.changeWork}
+            onWorkAdded={readWorks}
+            proposeWork={proposeWork}
+          />
+        );
+      })}
       {hasRest(draft) && (
         <Card>
           <Toggle
@@ -219,6 +243,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         warnings={warnings}
         spent={spent}
         leaveOut={form.leaveOut}
+        takeSpokenPrices={form.takeSpokenPrices}
       />
     </Screen>
   );
@@ -258,9 +283,11 @@ type FinishProps = {
   warnings: readonly WriteoffIssue[];
   /** Material of the work that was written off by hand before. */
   spent: readonly WriteoffLine[];
-  /** Gives what is left then. */
-  leaveOut: (recorded: RecordedWork) => VoiceConfirmDraft;
-};
+} & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
+
+function priceText({said, spoken, price}: VoiceWorkLine): string {
+  return `${said}: вы сказали ${formatRub(spoken ?? 0)}, в прайсе объекта ${formatRub(parseRubles(price) ?? 0)}.`;
+}
 
 /** The three ways out: book, go on later, discard. */
 function Finish({
@@ -271,6 +298,7 @@ function Finish({
   warnings: issues,
   spent,
   leaveOut,
+  takeSpokenPrices,
 }: FinishProps) {
   const warnings = issues.map(issue => issue.text);
   const db = useWorkspaceDb();
@@ -278,36 +306,50 @@ function Finish({
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
   const goBack = () => leave(objectRoute);
 
+  const [waiting] = useDbQuery(
+    () => openCorrections(db, dictation, draft).length,
+    [db, dictation, draft.items],
+  );
+
   const askToBook = useWorkQuestion();
-  const book = (tx: Database, taken?: readonly WriteoffLine[]) =>
-    postDictation(tx, dictation, draft, workDate, seedDeps, taken);
+  const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>
+    postDictation(tx, dictation, said, workDate, seedDeps, taken);
   const {askAbout, sheet} = useOldPriceQuestion(db);
   const post = useSave(
-    (taken?: readonly WriteoffLine[]) => {
+    (said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) => {
       const before = listObjectPrice(db, dictation.object.id);
-      book(db, taken).forEach(deleteFile);
+      book(db, said, taken).forEach(deleteFile);
       refreshQueueCounts();
       return correctedSince(db, dictation.object.id, before);
     },
     // With a spoken price that was to be the object's.
     corrected => askAbout(corrected, () => router.replace(objectRoute)),
   );
-  const askToPost = () => {
-    if (isBuysOnly(draft)) return post();
+  const askToBookAt = (said: VoiceConfirmDraft) =>
     askToBook({
       day: workDate,
-      work: saidWork(dictation, draft, workDate),
-      doubts: unitDoubts(draft, pricedWorks(db, dictation.object.id), listMaterials(db)),
+      work: saidWork(dictation, said, workDate),
+      doubts: unitDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       record: issues.find(issue => issue.record)?.record,
       spent,
-      write: tx => void book(tx),
-      book: post,
+      write: tx => void book(tx, said),
+      book: taken => post(said, taken),
       leaveOut: recorded => {
-        if (!hasUnbooked(leaveOut(recorded))) askToDiscard();
+        if (!hasUnbooked(leaveOut(recorded)) && waiting === 0) askToDiscard();
       },
     });
+  const askToPost = () => {
+    if (isBuysOnly(draft) || isCorrectionOnly(draft)) return post(draft);
+    const prices = dictation.isCrewObject ? [] : unheededPrices(draft).map(priceText);
+    const asSaid = {text: 'По сказанной цене', onPress: () => askToBookAt(takeSpokenPrices())};
+    const asListed = {
+      text: 'По прайсу',
+      onPress: () => askToBookAt(draft),
+      rehearse: () => rehearse(db, tx => void book(tx, draft)),
+    };
+    askDespite('Какая цена верна?', prices, asListed, {ways: [asSaid]});
   };
 
   const discard = useSave(() => {
@@ -322,7 +364,7 @@ function Finish({
   return (
     <>
       <StockWarnings warnings={warnings} place={dictation.object.id} />
-      <Button {...coming.hold(mainButton(draft, workDate !== null))} onPress={askToPost} />
+      <Button {...coming.hold(mainButton(draft, workDate !== null, waiting))} onPress={askToPost} />
       <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
       <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />
       {sheet}

@@ -28,7 +28,7 @@ import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
-import {chosenWork} from './draft';
+import {chosenWork, pricedAs} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
@@ -80,7 +80,12 @@ export const WorkCard = memo(function WorkCard({
             said={line.said}
             works={works}
             value={work?.id ?? null}
-            onChange={id => change(chosenWork(works.find(other => other.id === id)!))}
+            onChange={id =>
+              change({
+                ...chosenWork(works.find(other => other.id === id)!),
+                ...(line.corrects && {include: false}),
+              })
+            }
           />
           {work && !isCrewObject && <PriceUpdate line={line} change={change} listed={work.price} />}
           {!work && (
@@ -121,15 +126,12 @@ export const WorkCard = memo(function WorkCard({
 function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
   const {spoken} = line;
   if (spoken === null || spoken === listed) return null;
-  const price = kopecksToInput(listed);
   return (
     <Toggle
       label={`В прайсе ${formatRub(listed)}, вы сказали ${formatRub(spoken)} - обновить расценку объекта`}
       hint="Без галки - по цене прайса."
       value={line.updatePrice}
-      onChange={on =>
-        change({updatePrice: on, listed: price, price: on ? kopecksToInput(spoken) : price})
-      }
+      onChange={on => change(pricedAs(line, kopecksToInput(listed), on))}
     />
   );
 }

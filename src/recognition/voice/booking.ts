@@ -29,9 +29,10 @@ import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
+import {openCorrections} from './corrections';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {included, isBuysOnly, liveId, writtenOff} from './draft';
+import {included, isBuysOnly, isCorrectionOnly, liveId, writtenOff} from './draft';
 import {restOf, workOf} from './followed-writeoffs';
 
 type Live = readonly {id: string}[];
@@ -50,7 +51,7 @@ export function workedLines(
 
 /** What is switched on. */
 export function saidWork(
-  {job, result, object}: Dictation,
+  {job, object}: Dictation,
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork {
@@ -58,7 +59,6 @@ export function saidWork(
     object_id: object.id,
     work_date: workDate ?? '',
     said_at: job.created_at,
-    is_correction: result.is_correction,
     left_out: draft.leftOut,
     note: draft.note,
     items: workOf(draft.items),
@@ -155,18 +155,20 @@ export function unitDoubts(
  */
 export function postDictation(
   db: Database,
-  {job, result, object, isCrewObject}: Dictation,
+  dictation: Dictation,
   draft: VoiceConfirmDraft,
   workDate: string | null,
   deps: ServiceDeps,
   spent?: readonly WriteoffLine[],
-): string[] {
+): readonly string[] {
+  const {job, result, object, isCrewObject} = dictation;
+  const rest = restOf(db, draft, openCorrections(db, dictation, draft));
   const materials = listMaterials(db);
   const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
   const saveBuys = (tx: Database) => saveVoiceBuys(tx, object.id, buys, deps);
-  if (isBuysOnly(draft)) {
-    confirmJob(db, job.id, saveBuys, deps);
-    return [...jobFiles(job), ...draft.photos];
+  if (isBuysOnly(draft) || isCorrectionOnly(draft)) {
+    confirmJob(db, job.id, saveBuys, deps, rest);
+    return rest ? draft.photos : [...jobFiles(job), ...draft.photos];
   }
 
   if (!workDate) throw new DomainError('Проверьте дату работ');
@@ -194,7 +196,6 @@ export function postDictation(
     if (!isCrewObject) updatePrices(tx, worked, deps);
     createOutput(tx, output, deps);
   };
-  const rest = restOf(db, draft);
   confirmJob(db, job.id, book, deps, rest);
   if (rest) return [];
   return [...jobFiles(job), ...(worked.length === 0 ? draft.photos : [])];

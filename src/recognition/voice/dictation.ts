@@ -21,6 +21,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {VoiceConfirmDraft} from './draft';
 import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
+import {withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -70,7 +71,14 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
   };
-  const fresh = recognisedDraft(result, lists, capturedOn(job));
+  // By the lines of the object it was recorded on, which a day that was moved has left.
+  const heard = result.items.flatMap(({work_match, qty}) =>
+    work_match ? {object_work_id: work_match, qty} : [],
+  );
+  const recognised = recognisedDraft(result, lists, capturedOn(job));
+  // The material of corrected work stands with it.
+  const asHeard = {...recognised, items: recognised.items.map(line => ({...line, include: true}))};
+  const fresh = withWorks(db, asHeard, recognised.items, heard);
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
@@ -81,10 +89,6 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     buys: stored.buys ?? fresh.buys,
   };
   const isCrewObject = isBrigadeObject(db, object.id);
-  // By the lines of the object it was recorded on, which a day that was moved has left.
-  const heard = result.items.flatMap(({work_match, qty}) =>
-    work_match ? {object_work_id: work_match, qty} : [],
-  );
   const opened = {job, result, object, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }

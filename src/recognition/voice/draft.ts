@@ -1,4 +1,4 @@
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -39,6 +39,13 @@ export interface VoiceWorkLine extends VoiceLine {
   spoken: Money | null;
   /** The spoken price is to become the object's. */
   updatePrice: boolean;
+  /** It corrects what another telling had, and is booked there. */
+  corrects?: {
+    /** As he says. */
+    was: Quantity | null;
+    /** The record that he went to correct. */
+    record?: string;
+  };
 }
 
 export interface VoiceWriteoffLine extends VoiceLine {
@@ -98,9 +105,11 @@ export function recognisedDraft(
     const work_match = work?.id ?? null;
     // Models write 0 for what nobody has said.
     const spoken = item.spoken_price || null;
+    const corrects = item.is_correction ? {was: item.was_qty ?? null} : undefined;
     return {
       key,
-      include: true,
+      include: !(corrects && work),
+      ...(corrects && {corrects}),
       work_match,
       said: item.work_name,
       unit: item.unit,
@@ -158,6 +167,24 @@ export function changedLine<Line extends {key: number}>(
   return lines.map(line => (line.key === key ? {...line, ...changed} : line));
 }
 
+/** Lines that would go by the price list, though another price was said. */
+export function unheededPrices({items}: Pick<VoiceConfirmDraft, 'items'>): VoiceWorkLine[] {
+  return included(items).filter(
+    ({spoken, price, listed, updatePrice}) =>
+      spoken !== null && !updatePrice && price === listed && kopecksToInput(spoken) !== listed,
+  );
+}
+
+/** The spoken price becomes the object's, or the price list's holds. */
+export function pricedAs(
+  {spoken}: Pick<VoiceWorkLine, 'spoken'>,
+  listed: string,
+  updatePrice: boolean,
+): Partial<VoiceWorkLine> {
+  const price = updatePrice && spoken !== null ? kopecksToInput(spoken) : listed;
+  return {updatePrice, listed, price};
+}
+
 export function chosenWork({id, price}: {id: string; price: Money}): Partial<VoiceWorkLine> {
   const listed = kopecksToInput(price);
   return {work_match: id, price: listed, listed, adding: false, updatePrice: false};
@@ -168,8 +195,10 @@ export function included<Line extends {include: boolean}>(lines: readonly Line[]
 }
 
 /** What may have been done on another day or object: what the books have already was not. */
-export function switchedOff<Line extends VoiceLine>(lines: readonly Line[]): Line[] {
-  return lines.filter(line => !line.include && !line.isRecorded);
+export function switchedOff<Line extends VoiceLine & {corrects?: unknown}>(
+  lines: readonly Line[],
+): Line[] {
+  return lines.filter(line => !line.include && !line.isRecorded && !line.corrects);
 }
 
 /** Some of the works are switched off, and others aren't. */
@@ -198,12 +227,20 @@ export function isBuysOnly(draft: VoiceConfirmDraft): boolean {
   return included(draft.items).length + writtenOff(draft).length === 0 && hasBuys(draft);
 }
 
+/** All that is left to do with it is done elsewhere. */
+export function isCorrectionOnly(draft: VoiceConfirmDraft): boolean {
+  return draft.items.some(line => line.corrects) && !hasUnbooked(draft);
+}
+
 const hasBuys = ({buys}: VoiceConfirmDraft) => included(buys).length > 0;
 
+/** `waiting` counts the corrections that stand nowhere yet. */
 export function mainButton(
   draft: VoiceConfirmDraft,
   hasDate: boolean,
+  waiting = 0,
 ): {title: string; disabled: boolean} {
+  if (isCorrectionOnly(draft)) return {title: 'Готово', disabled: waiting > 0};
   if (isBuysOnly(draft)) return {title: 'Добавить в «Купить»', disabled: false};
   const isWorked = included(draft.items).length > 0;
   const isSpent = writtenOff(draft).length > 0;

@@ -133,11 +133,19 @@ function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
   });
 }
 
-/** The draft that stays once this one is booked; null where nothing is left for another day or object. */
-export function restOf(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft | null {
-  const items = switchedOff(draft.items).map(line => ({...line, include: true}));
-  if (!draft.keepsRest || items.length === 0) return null;
-  const writeoffs = switchedOff(draft.writeoffs)
+/**
+ * The draft that stays once this one is booked: corrections that wait, and what is left for another day or object.
+ * Null without any.
+ */
+export function restOf(
+  db: Database,
+  draft: VoiceConfirmDraft,
+  waiting: readonly VoiceWorkLine[],
+): VoiceConfirmDraft | null {
+  const others = draft.keepsRest ? switchedOff(draft.items) : [];
+  const items = [...others.map(line => ({...line, include: true})), ...waiting];
+  if (items.length === 0) return null;
+  const writeoffs = switchedOff(others.length > 0 ? draft.writeoffs : [])
     .filter(({normOf}) => !normOf)
     .map(line => ({...line, include: true, qtyFor: undefined}));
   const {date, wentToEnter} = draft;

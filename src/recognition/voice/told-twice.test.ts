@@ -1,16 +1,20 @@
 import {expect, test} from 'vitest';
-import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {openOutput} from '#/entry/output/open-output';
+import {outputInput} from '#/entry/output/output-state';
+import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, saidWork} from './booking';
+import {correctDraft, openCorrections, toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {hasUnbooked, included} from './draft';
+import {hasUnbooked, included, isCorrectionOnly} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
-type Told = [id: string, qty: number][];
+type Told = [id: string, qty: number, correction?: {was_qty: number | null}][];
 
 /** Days that are told without a network: each opens once it is read. */
 function openSite() {
@@ -30,7 +34,10 @@ function openSite() {
     const line = {unit: 'м', price: 0, amount: 0, confidence: 1};
     const result = {
       transcript: '',
-      items: works.map(([work_match, qty]) => ({...line, work_name: '', work_match, qty})),
+      items: works.map(([work_match, qty, correction]) => {
+        const said = {work_name: '', work_match, qty};
+        return {...line, ...said, ...correction, is_correction: correction !== undefined};
+      }),
       writeoffs: used.map(([material_match, qty]) => {
         return {unit: 'м', material_name: '', material_match, qty, reason: ''};
       }),
@@ -101,12 +108,64 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   const text = expect.stringContaining('записано 16\u00a0м, здесь') as unknown;
   expect(asked(yesterday)).toMatchObject({text});
   const evening = dictate('2026-03-10T18:00:00.000Z', [[socket, 5]], [])();
-  const corrected = {...evening, result: {...evening.result, is_correction: true}};
-  expect([asked(evening), asked(corrected)]).toMatchObject([null, {text}]);
-  const later = dictate('2026-03-20T18:00:00.000Z', [[socket, 15]], [], {is_correction: true})();
-  expect(asked(later)).toMatchObject({text, isToCorrect: true});
-  const mended = dictate('2026-03-20T18:00:00.000Z', [[socket, 11]], [], {is_correction: true})();
-  expect(asked(mended)).toMatchObject({text, isToCorrect: false});
+  expect(asked(evening)).toBeNull();
+});
+
+test('two portions of a day may be booked in any order; the whole day told later has both', () => {
+  const {deps, socket, dictate, asked, book} = openSite();
+  const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 14]], []);
+  const evening = dictate('2026-03-10T15:00:00.000Z', [[socket, 12]], []);
+  const whole = dictate('2026-03-10T16:00:00.000Z', [[socket, 26]], []);
+  deps.at('2026-03-10T19:00:00.000Z');
+  for (const open of [evening, noon]) {
+    expect(asked(open())).toBeNull();
+    book(open());
+  }
+  expect(asked(whole())?.text).toContain('записано 12\u00a0м, здесь 26');
+});
+
+test('a correction told with new work leads to its record, and waits until that is mended', () => {
+  const {db, deps, socket, breaker, dictate, asked, book} = openSite();
+  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 22]], [])());
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 20], [breaker, 60]], [])()); // prettier-ignore
+  const day = dictate(
+    '2026-03-10T17:00:00.000Z',
+    [[breaker, 70], [socket, 32, {was_qty: 22}]],
+    [],
+  )(); // prettier-ignore
+  expect(asked(day)).toBeNull();
+  book(day);
+  expect(listOutputs(db).map(({total}) => total)).toEqual([21000_00, 24000_00, 6600_00]);
+
+  const rest = openDictation(db, day.job.id)!;
+  const [waiting] = openCorrections(db, rest, rest.start);
+  const told = toldBefore(db, rest, waiting!)!;
+  expect(told).toMatchObject({day: '2026-03-08', qty: 22});
+  const {record} = told;
+  const {start} = openOutput(db, {editId: record, workId: socket, volume: '32'}, '2026-03-10')!;
+  expect(start.entry.qty).toEqual({[socket]: '32'});
+  deps.at('2026-03-10T18:00:00.000Z');
+  updateOutput(db, record!, outputInput(start, [{object_work_id: socket, qty: 32, price: 300_00}], [], null), deps); // prettier-ignore
+  const begun = {...rest.start, items: [{...waiting!, corrects: {was: 22, record}}]};
+  expect([openCorrections(db, rest, begun), isCorrectionOnly(begun)]).toEqual([[], true]);
+  postDictation(db, rest, begun, null, deps);
+  expect(getJob(db, rest.job.id)?.deleted_at).not.toBeNull();
+});
+
+test('what is corrected before it was booked is corrected in its draft', () => {
+  const {db, deps, socket, dictate, book} = openSite();
+  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})());
+  const before = dictate('2026-03-09T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})();
+  const told = {room: 'спальня', work_date: '2026-03-09'};
+  const correct = (qty: number, more = {}) =>
+    dictate('2026-03-10T17:00:00.000Z', [[socket, qty, {was_qty: 28}]], [], {...told, ...more})();
+  const day = correct(24);
+  const {draft} = toldBefore(db, day, day.start.items[0]!)!;
+  correctDraft(db, draft!, 24, deps);
+  expect(openDictation(db, before.job.id)!.start.items).toMatchObject([{qty: '24'}]);
+  expect(openCorrections(db, day, day.start)).toEqual([]);
+  const other = correct(20, {work_date: '2026-03-07'});
+  expect(toldBefore(db, other, other.start.items[0]!)).toBeNull();
 });
 
 test('the room that was told stays with the work, and more of it in another one is no repeat', () => {
@@ -120,9 +179,9 @@ test('the room that was told stays with the work, and more of it in another one 
   expect([tell('кухня', 7), tell('спальня', 12)]).toEqual([null, null]);
   expect(tell('Кухня', 9)?.text).toContain('кухня');
   book(dictate('2026-03-12T17:00:00.000Z', [[socket, 5]], [])());
-  const told = {room: 'спальня', is_correction: true};
-  const correction = dictate('2026-03-12T18:00:00.000Z', [[socket, 10]], [], told)();
-  expect(asked(correction)?.text).toMatch(/^10 марта · спальня/);
+  const corrected: Told = [[socket, 10, {was_qty: null}]];
+  const correction = dictate('2026-03-12T18:00:00.000Z', corrected, [], {room: 'спальня'})();
+  expect(toldBefore(db, correction, correction.start.items[0]!)?.room).toBe('спальня');
   expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'спальня', 'кухня']);
 });
 

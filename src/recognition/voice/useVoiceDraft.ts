@@ -16,7 +16,7 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included} from './draft';
+import {changedLine, included, pricedAs, unheededPrices} from './draft';
 import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
@@ -54,6 +54,16 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
         change({buys: changedLine(latest.current.buys, key, changed)}),
       goToEnter: (told: ToldMoney) =>
         change({wentToEnter: {...latest.current.wentToEnter, [told]: seedDeps.now()}}),
+      /** Gives the draft with them. */
+      takeSpokenPrices: () => {
+        const {items} = latest.current;
+        const said = new Set(unheededPrices(latest.current));
+        const priced = items.map(line =>
+          said.has(line) ? {...line, ...pricedAs(line, line.listed ?? '', true)} : line,
+        );
+        change({items: priced});
+        return latest.current;
+      },
       setNote: (note: string) => change({note}),
       keepRest: (keepsRest: boolean) => change({keepsRest}),
       /** Gives what is left. */

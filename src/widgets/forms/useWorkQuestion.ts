@@ -37,11 +37,6 @@ interface Booking {
   leaveOut?: (recorded: RecordedWork) => void;
 }
 
-const CORRECTED_ELSEWHERE =
-  'На этом объекте такой работы нет: она ещё ждёт в черновиках, стоит на другом объекте или названа иначе. Исправьте её там, иначе она будет записана дважды.';
-const CORRECT_THERE =
-  'Вы поправляете записанное: исправьте саму запись, а потом вернитесь и уберите повтор.';
-
 /**
  * For the button that books work. That it stands in the books already is a question of its own: whoever goes on
  * although material is short has said nothing of it.
@@ -81,14 +76,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
     // The second of two quick presses would find what the first has booked.
     const entered = closing.isBegun() ? null : work;
     const recorded = entered && recordedWork(db, entered);
-    if (!entered || !recorded) {
-      const isElsewhere = entered?.is_correction && entered.items.length > 0;
-      return askDespite('Вы поправляете записанное', isElsewhere ? [CORRECTED_ELSEWHERE] : [], {
-        text: 'Провести как новую',
-        onPress: () => askAboutFigures(book),
-        ...refusal,
-      });
-    }
+    if (!entered || !recorded) return askAboutFigures(book);
     const bookAgain: Booking['book'] = taken => {
       book(taken);
       const {object_id, work_date: date} = entered;
@@ -127,15 +115,13 @@ export function correctRecord(record: string | undefined): Help {
 
 /** Nobody can know whether a day is told anew or what was done since. */
 export function askAboutRecorded(
-  {records, text, isToCorrect}: RecordedWork,
+  {records, text}: RecordedWork,
   proceed: Proceeding,
   {advice, ways = []}: Help = {},
 ): void {
-  // What was told last is corrected first.
-  const open = openRecord(isToCorrect ? records.at(-1) : records[0]);
   const besides = `Если это сделано сверх записанного, нажмите «${proceed.text}».`;
   askDespite('Эта работа уже записана', [text], proceed, {
-    advice: isToCorrect ? CORRECT_THERE : [advice, besides].filter(Boolean).join(' '),
-    ways: isToCorrect ? [open] : [...ways, open],
+    advice: [advice, besides].filter(Boolean).join(' '),
+    ways: [...ways, openRecord(records[0])],
   });
 }

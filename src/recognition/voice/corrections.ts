@@ -1,0 +1,117 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {outputItems, outputs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {groupBy, roundQty} from '#/domain';
+import {capturedOn, listJobs} from '#/ledger/jobs/jobs';
+import {isOtherRoom} from '#/ledger/output/recorded-work';
+import {recordNow} from '#/ledger/trash/versions';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import type {Dictation} from './dictation';
+import {openDictation, storeDraft} from './dictation';
+import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import {changedLine, included} from './draft';
+import {withWorks} from './followed-writeoffs';
+
+/** What a correction speaks of: a work of a record, or a line of a dictation that isn't booked yet. */
+export interface ToldBefore {
+  record?: string;
+  draft?: {job: string; line: number};
+  day: string;
+  room: string | null;
+  qty: Quantity;
+  toldAt: string;
+}
+
+export const correctedQty = (line: VoiceWorkLine): Quantity =>
+  roundQty(readQty(line.qty).value ?? 0);
+
+function recordsWith(db: Database, objectId: string, work: string): ToldBefore[] {
+  const lines = db
+    .select({
+      record: outputs.id,
+      day: outputs.work_date,
+      room: outputs.note,
+      toldAt: outputs.created_at,
+      qty: outputItems.qty,
+    })
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .where(
+      and(
+        eq(outputs.object_id, objectId),
+        eq(outputItems.object_work_id, work),
+        isNull(outputs.deleted_at),
+        isNull(outputItems.deleted_at),
+      ),
+    )
+    .all();
+  return Array.from(groupBy(lines, ({record}) => record).values(), same => {
+    const qty = roundQty(same.reduce((sum, line) => sum + line.qty, 0));
+    return {...same[0], qty};
+  });
+}
+
+/** Without a network, what is corrected may wait beside its correction. */
+function draftsWith(db: Database, {job, object}: Dictation, work: string): ToldBefore[] {
+  const before = listJobs(db, ['done']).filter(
+    ({id, created_at}) => id !== job.id && created_at <= job.created_at,
+  );
+  return before.flatMap(({id, created_at: toldAt}) => {
+    const told = openDictation(db, id);
+    if (told?.object.id !== object.id) return [];
+    const {items, date: day, note: room} = told.start;
+    return included(items)
+      .filter(line => line.work_match === work)
+      .map(line => {
+        return {draft: {job: id, line: line.key}, day, room, qty: correctedQty(line), toldAt};
+      });
+  });
+}
+
+/** Of several, the one that has the volume he names, else the room, else the last. */
+export function toldBefore(
+  db: Database,
+  dictation: Dictation,
+  {work_match, corrects}: VoiceWorkLine,
+): ToldBefore | null {
+  if (!work_match || !corrects) return null;
+  const {job, object, result} = dictation;
+  const records = recordsWith(db, object.id, work_match);
+  const begun = corrects.record && recordNow(db, 'output', corrects.record);
+  if (begun) return records.find(({record}) => record === begun) ?? null;
+  const {work_date: named, room = null} = result;
+  const isMeant = ({day, room: there}: ToldBefore) =>
+    (named ? day === named : day <= capturedOn(job)) && !isOtherRoom(there, room);
+  const rank = ({qty, room: there, day, toldAt}: ToldBefore) =>
+    [qty === corrects.was, Boolean(there && room)].map(Number).join('') + day + toldAt;
+  const told = [...records, ...draftsWith(db, dictation, work_match)].filter(isMeant);
+  return told.sort((a, b) => (rank(a) < rank(b) ? 1 : -1))[0] ?? null;
+}
+
+/** Corrections that stand nowhere yet. */
+export function openCorrections(
+  db: Database,
+  dictation: Dictation,
+  {items}: Pick<VoiceConfirmDraft, 'items'>,
+): VoiceWorkLine[] {
+  return items.filter(
+    line =>
+      line.corrects &&
+      !line.isRecorded &&
+      toldBefore(db, dictation, line)?.qty !== correctedQty(line),
+  );
+}
+
+export function correctDraft(
+  db: Database,
+  {job, line: key}: NonNullable<ToldBefore['draft']>,
+  qty: Quantity,
+  deps: ServiceDeps,
+): void {
+  const told = openDictation(db, job);
+  if (!told) return;
+  const items = changedLine(told.start.items, key, {qty: qtyToInput(qty)});
+  storeDraft(db, job, withWorks(db, told.start, items, told.heard), deps);
+}
