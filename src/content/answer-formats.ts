@@ -1,5 +1,5 @@
 import {z} from 'zod';
-import {isIsoDate, nearestKopeck, writtenNumber} from '#/domain';
+import {capitalized, isIsoDate, nearestKopeck, writtenNumber} from '#/domain';
 import {CalendarDate, Confidence, Kopecks, Match, Quantity, Warnings} from './value-formats';
 
 /** What doesn't read counts as `unread`. The model is still told the strict form: a `catch` would name it a default. */
@@ -22,6 +22,9 @@ function numberOr<Value extends z.ZodType>(value: Value, unread: z.output<Value>
  */
 export const Read = {
   text: orUnread(z.string(), ''),
+  /** Speech has no capitals, and a new card goes on bills by this name. */
+  name: orUnread(z.string(), '').transform(capitalized),
+  nameIfAny: orUnread(z.string().nullish(), null).transform(name => name && capitalized(name)),
   textOrNone: orUnread(z.string().nullable(), null),
   /** For what most documents don't have. */
   textIfAny: orUnread(z.string().nullish(), null),

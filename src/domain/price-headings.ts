@@ -1,3 +1,4 @@
+import {capitalized} from './capitalized';
 import {groupBy} from './group-by';
 import type {IncomingRow} from './price-review-rows';
 import {rowKey} from './price-review-rows';
@@ -13,7 +14,7 @@ function inLowerCase(heading: string): string {
   const quiet = heading.replace(/\p{L}+/gu, word =>
     word.length === 1 || /[аеёиоуыэюя]/i.test(word) ? word.toLowerCase() : word,
   );
-  return quiet.charAt(0).toUpperCase() + quiet.slice(1);
+  return capitalized(quiet);
 }
 
 const written = (heading: string | null | undefined) =>

@@ -109,7 +109,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await speak(page, 'Начать запись', 'Закончить запись');
     await field(page, 'Штроба (м)').fill('9');
     await button(page, 'Отправить владельцу').click();
-    await answer(page, 'Не нашлось в прайсе: штукатурка 2,5 м', 'Отправить');
+    await answer(page, 'Не нашлось в прайсе: Штукатурка 2,5 м', 'Отправить');
     await expect(shown(page, 'Штроба (м): 9')).toBeVisible();
     await expect.poll(waiting).toEqual([[25], [9]]);
   });

@@ -328,7 +328,7 @@ test('of a day told again with its material, the material is written off in the 
   await answer(page, 'Эта работа уже записана', 'Убрать повтор');
   const writeOff = button(page, 'Списать материал');
   await writeOff.click();
-  await answer(page, /«кабель», 2 м: вы сказали «бухта», на складе «м»/, 'Пересчитать');
+  await answer(page, /«Кабель», 2 м: вы сказали «бухта», на складе «м»/, 'Пересчитать');
   await field(page, 'Количество, м').fill('50');
   await writeOff.click();
   await expect(page).toHaveURL(/\/object\//);

@@ -70,7 +70,7 @@ test('the model is told what a proposal holds, and that nothing is changed yet',
       lines: 3,
       not_in_stock: ['Гипс'],
       not_in_stock_note: 'станут новыми материалами',
-      to_check: ['кабель ввг → Кабель ВВГ'],
+      to_check: ['Кабель ввг → Кабель ВВГ'],
     }),
   );
   expect(run('propose_writeoff', {object_id: null, lines: [cable]}).content).toBe(

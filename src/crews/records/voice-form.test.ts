@@ -38,7 +38,7 @@ const choosing = (ref: string) => ({unmatched: heard.unmatched.map(item => ({...
 it('adds up what names one work, and passes the rest on in the note', () => {
   expect(record({note: ' Второй этаж '})).toMatchObject({
     items: [{ref: CABLE.id, label: 'Прокладка кабеля (м)', qty: 0.3}],
-    note: 'Второй этаж. Не нашлось в прайсе: штукатурка 2,5\u00a0м2; розетки',
+    note: 'Второй этаж. Не нашлось в прайсе: Штукатурка 2,5\u00a0м2; Розетки',
   });
 });
 

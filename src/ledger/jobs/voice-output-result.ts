@@ -2,7 +2,7 @@ import {z} from 'zod';
 import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
 
 export const VoiceOutputItemSchema = z.object({
-  work_name: Read.text,
+  work_name: Read.name,
   work_match: Read.match,
   qty: Read.qty,
   unit: Read.text,
@@ -17,7 +17,7 @@ export const VoiceOutputItemSchema = z.object({
 });
 
 export const VoiceOutputWriteoffSchema = z.object({
-  material_name: Read.text,
+  material_name: Read.name,
   material_match: Read.match,
   qty: Read.qty,
   unit: Read.text,
@@ -25,7 +25,7 @@ export const VoiceOutputWriteoffSchema = z.object({
 });
 
 export const VoiceOutputBuySchema = z.object({
-  name: Read.text,
+  name: Read.name,
   material_match: Read.match,
   qty: Read.qtyOrNone,
   unit: Read.textOrNone,
@@ -49,7 +49,7 @@ export const VoiceOutputResultSchema = inKopecks(
     paid: Read.texts.optional(),
     bought: Read.texts.optional(),
     /** Where all of it was done: «кухня». */
-    room: Read.textIfAny.optional(),
+    room: Read.nameIfAny.optional(),
     warnings: Read.texts,
   }),
 );

@@ -1,3 +1,5 @@
+import {capitalized} from '#/domain';
+
 const COPY_NUMBER = /\(\d+\)/g;
 /** Dates and years. */
 const STAMPS = /\d+(?:[.\-: ]\d+)+|\d{4,}/g;
@@ -25,5 +27,5 @@ export function headingInName(file = ''): string | null {
     .join(' ')
     .replace(LEAD, '')
     .replace(TAIL, '');
-  return heading === '' ? null : heading.charAt(0).toUpperCase() + heading.slice(1);
+  return heading === '' ? null : capitalized(heading);
 }

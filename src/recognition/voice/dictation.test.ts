@@ -251,14 +251,14 @@ describe('booking', () => {
 
   test.each<[Edits, string]>([
     [{date: null}, 'Проверьте дату работ'],
-    [{work: {work_match: null}}, 'Выберите работу из прайса для «штробил» или снимите галку'],
-    [{work: {qty: '0'}}, 'Проверьте объём и цену: «штробил»'],
-    [{work: {qty: '99999999999999'}}, 'Проверьте объём и цену: «штробил»'],
-    [{work: {price: ''}}, 'Проверьте объём и цену: «штробил»'],
-    [{work: {qty: '999999999', updatePrice: true}}, `${TOO_MUCH}: «штробил»`],
-    [{used: {material_id: 'gone'}}, 'Выберите материал для «кабель» или снимите галку'],
-    [{used: {qty: '0,0001'}}, 'Проверьте количество списания: «кабель»'],
-    [{used: {qty: '99999999999999'}}, 'Проверьте количество списания: «кабель»'],
+    [{work: {work_match: null}}, 'Выберите работу из прайса для «Штробил» или снимите галку'],
+    [{work: {qty: '0'}}, 'Проверьте объём и цену: «Штробил»'],
+    [{work: {qty: '99999999999999'}}, 'Проверьте объём и цену: «Штробил»'],
+    [{work: {price: ''}}, 'Проверьте объём и цену: «Штробил»'],
+    [{work: {qty: '999999999', updatePrice: true}}, `${TOO_MUCH}: «Штробил»`],
+    [{used: {material_id: 'gone'}}, 'Выберите материал для «Кабель» или снимите галку'],
+    [{used: {qty: '0,0001'}}, 'Проверьте количество списания: «Кабель»'],
+    [{used: {qty: '99999999999999'}}, 'Проверьте количество списания: «Кабель»'],
     [{buyQty: '0'}, 'Проверьте количество: «Гофра»'],
   ])('refuses %j and writes nothing', (edits, message) => {
     const {db, post} = dictated();
@@ -271,8 +271,8 @@ describe('booking', () => {
       unitDoubts(edited(edits), pricedWorks(db, site), listMaterials(db));
     const sacks = {qty: '2', unit: 'мешка'};
     expect(doubts({work: {unit: 'кг'}, used: sacks})).toEqual([
-      '«штробил», 2,5 м: вы сказали «кг», в прайсе «м» - пересчитайте количество в м.',
-      '«кабель», 2 м: вы сказали «мешка», на складе «м» - пересчитайте количество в м.',
+      '«Штробил», 2,5 м: вы сказали «кг», в прайсе «м» - пересчитайте количество в м.',
+      '«Кабель», 2 м: вы сказали «мешка», на складе «м» - пересчитайте количество в м.',
     ]);
     expect(doubts({used: {...sacks, include: false}})).toEqual([]);
   });
@@ -288,7 +288,7 @@ describe('booking', () => {
       const chosen = withWriteoff(opened.start.writeoffs, 0, {material_id});
       postDictation(db, opened, {...opened.start, writeoffs: chosen}, TODAY, deps);
     };
-    expectRefused(db, () => postWith(null), 'Выберите материал для «кабель» или снимите галку');
+    expectRefused(db, () => postWith(null), 'Выберите материал для «Кабель» или снимите галку');
     // A receipt that was booked meanwhile.
     const thicker = material({name: 'Кабель толстый'});
     buy(thicker, 50, 80_00);
@@ -301,7 +301,7 @@ describe('booking', () => {
     deleteMaterial(db, conduit, deps);
     removeObjectWork(db, chase, deps);
     expect(open().start.items).toMatchObject([{work_match: null, adding: true}]);
-    expectRefused(db, post, 'Выберите работу из прайса для «штробил» или снимите галку');
+    expectRefused(db, post, 'Выберите работу из прайса для «Штробил» или снимите галку');
     post({work: {include: false}});
     expect(listOpenBuy(db)).toMatchObject([{name: 'Гофра', material_id: null}]);
   });

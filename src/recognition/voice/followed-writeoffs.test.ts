@@ -56,10 +56,10 @@ function dictated(isMatched: boolean, used: {said: string; card?: string; unit?:
 }
 
 test.each([
-  [{said: 'кабель', card: 'Кабель 2,5'}, ['кабель', 'Клипса']],
-  [{said: 'кабель 2,5', unit: 'метров'}, ['кабель 2,5', 'Клипса']],
-  [{said: 'кабель', card: 'Кабель 1,5'}, ['кабель', 'Клипса']],
-  [{said: 'труба', card: 'Труба'}, ['труба', 'Кабель 1,5', 'Клипса']],
+  [{said: 'кабель', card: 'Кабель 2,5'}, ['Кабель', 'Клипса']],
+  [{said: 'кабель 2,5', unit: 'метров'}, ['Кабель 2,5', 'Клипса']],
+  [{said: 'кабель', card: 'Кабель 1,5'}, ['Кабель', 'Клипса']],
+  [{said: 'труба', card: 'Труба'}, ['Труба', 'Кабель 1,5', 'Клипса']],
 ])('a work that is chosen takes what its norm asks for beside %o', (used, then) => {
   const {works, change} = dictated(false, used);
   expect(change({work_match: works.house})).toEqual(then);
@@ -68,9 +68,9 @@ test.each([
 
 test('what the answer left out stays out on another object, too, and back again', () => {
   const {change, move} = dictated(true, {said: 'труба', card: 'Труба'});
-  expect(change({qty: '20'})).toEqual(['труба']);
+  expect(change({qty: '20'})).toEqual(['Труба']);
   move('garage');
-  expect(change({qty: '21'})).toEqual(['труба']);
+  expect(change({qty: '21'})).toEqual(['Труба']);
   move('house');
-  expect(change({qty: '22'})).toEqual(['труба']);
+  expect(change({qty: '22'})).toEqual(['Труба']);
 });

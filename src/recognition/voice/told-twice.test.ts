@@ -177,12 +177,12 @@ test('the room that was told stays with the work, and more of it in another one 
     return question;
   };
   expect([tell('кухня', 7), tell('спальня', 12)]).toEqual([null, null]);
-  expect(tell('Кухня', 9)?.text).toContain('кухня');
+  expect(tell('Кухня', 9)?.text).toContain('Кухня');
   book(dictate('2026-03-12T17:00:00.000Z', [[socket, 5]], [])());
   const corrected: Told = [[socket, 10, {was_qty: null}]];
   const correction = dictate('2026-03-12T18:00:00.000Z', corrected, [], {room: 'спальня'})();
-  expect(toldBefore(db, correction, correction.start.items[0]!)?.room).toBe('спальня');
-  expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'спальня', 'кухня']);
+  expect(toldBefore(db, correction, correction.start.items[0]!)?.room).toBe('Спальня');
+  expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'Спальня', 'Кухня']);
 });
 
 test.each([

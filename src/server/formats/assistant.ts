@@ -1,5 +1,6 @@
 import {z} from 'zod';
 import {CalendarDate} from '#/content/value-formats';
+import {capitalized} from '#/domain';
 
 export const ASSISTANT_MAX_MESSAGES = 60;
 export const ASSISTANT_MAX_USER_CHARS = 4000;
@@ -68,7 +69,7 @@ const merge = {keep_id: Id, drop_id: Id, reason};
 
 /** The model reckons in rubles. */
 const Rubles = z.number().min(0).max(10_000_000);
-const Name = z.string().min(1).max(200);
+const Name = z.string().min(1).max(200).transform(capitalized);
 const Qty = z.number().positive().max(1_000_000);
 const Unit = z.string().max(20);
 const materialLine = {name: Name, qty: Qty, unit: Unit};

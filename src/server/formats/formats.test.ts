@@ -1,5 +1,6 @@
 import {describe, expect, test} from 'vitest';
 import type {z} from 'zod';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {
   AccountViewSchema,
   DeviceMeSchema,
@@ -7,11 +8,12 @@ import {
   RegisterDeviceResponseSchema,
   SourceStatusSchema,
 } from './account';
-import {AssistantResponseSchema} from './assistant';
+import {ASSISTANT_TOOLS, AssistantResponseSchema} from './assistant';
 import {ContentResponseSchema} from './content';
 import {ImportSessionSchema, PriceImportResultWorkSchema} from './price-import';
 import {ReceiptResultSchema} from './receipts';
 import {ReportCommandSchema, ReportLinkStatusSchema, ReportTextResultSchema} from './reports';
+import {VoicePricesResultSchema} from './voice';
 
 const times = <T>(count: number, item: T) => Array.from({length: count}, () => item);
 
@@ -106,4 +108,21 @@ test.each<[string, z.ZodType, object, object]>([
   ],
 ])('%s', (_, schema, reply, taken) => {
   expect(JSON.stringify(schema.parse(reply))).toBe(JSON.stringify(taken));
+});
+
+const said = {work_name: 'штроба', material_name: 'штроба', name: 'штроба', qty: 1, unit: 'м'};
+const output = {transcript: '', items: [said], writeoffs: [], buys: [], warnings: []};
+
+test.each<[string, z.ZodType, object]>([
+  ['a work', VoiceOutputResultSchema, output],
+  ['a room', VoiceOutputResultSchema, {...output, items: [], room: 'штроба'}],
+  ['material', VoiceOutputResultSchema, {...output, items: [], writeoffs: [said]}],
+  ['a wish', VoiceOutputResultSchema, {...output, items: [], buys: [said]}],
+  ['a price', VoicePricesResultSchema, {transcript: '', prices: [said], warnings: []}],
+  ['a purchase', ReceiptResultSchema, {...receipt, items: [said]}],
+  ["a bill's line", ReportCommandSchema, {...command, name: 'штроба'}],
+  ["the assistant's line", ASSISTANT_TOOLS.propose_receipt.args, {object_id: null, lines: [said]}],
+])('%s that was said is named as if it was written', (_, schema, answer) => {
+  const read = JSON.stringify(schema.parse(answer));
+  expect([read.includes('Штроба'), read.includes('штроба')]).toEqual([true, false]);
 });

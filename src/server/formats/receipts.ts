@@ -11,7 +11,7 @@ export const ReceiptContextSchema = z.object({
 export type ReceiptContext = z.infer<typeof ReceiptContextSchema>;
 
 export const ReceiptItemSchema = z.object({
-  name: Read.text,
+  name: Read.name,
   material_match: Read.match,
   qty: Read.qty,
   unit: Read.text,

@@ -2,6 +2,7 @@ import {z} from 'zod';
 import {inKopecks} from '#/content/answer-formats';
 import {ReportMappingSchema} from '#/content/report-templates';
 import {CalendarPeriod, Confidence, Kopecks, Quantity, Warnings} from '#/content/value-formats';
+import {capitalized} from '#/domain';
 
 const Party = z.object({name: z.string(), phone: z.string().nullable()});
 const Measured = z.object({name: z.string(), unit: z.string(), qty: Quantity});
@@ -102,7 +103,7 @@ export const ReportCommandSchema = z.object({
   section: Section.nullable(),
   pct: z.number().nullable(),
   ref: z.string().nullable(),
-  name: z.string().nullable(),
+  name: z.string().transform(capitalized).nullable(),
   unit: z.string().nullable(),
   qty: z.number().nullable(),
   price: z.int().nullable(),

@@ -14,7 +14,7 @@ export const VoicePricesContextSchema = z.object({works: z.array(KnownWork)});
 export type VoicePricesContext = z.infer<typeof VoicePricesContextSchema>;
 
 export const VoicePriceSchema = z.object({
-  work_name: Read.text,
+  work_name: Read.name,
   work_match: Read.match,
   unit: Read.text,
   price: Read.money,

@@ -1,5 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {formatMonth} from '#/domain';
+import {capitalized, formatMonth} from '#/domain';
 import {IconButton} from '#/ui/kit/IconButton';
 import {type, usePalette} from '#/ui/theme';
 import type {MonthsAround, MonthView} from './calendar-month';
@@ -46,8 +46,7 @@ export function MonthHead({view, onView, around}: MonthHeadProps) {
 }
 
 function monthTitle({year, month}: MonthView): string {
-  const title = formatMonth(new Date(year, month, 1));
-  return title.charAt(0).toUpperCase() + title.slice(1);
+  return capitalized(formatMonth(new Date(year, month, 1)));
 }
 
 const styles = StyleSheet.create({

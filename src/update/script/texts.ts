@@ -1,4 +1,4 @@
-import {formatMoment} from '#/domain';
+import {capitalized, formatMoment} from '#/domain';
 import {trimEnd} from '#/domain/trim-end';
 import type {ScriptUpdates} from '#/platform/script-service';
 
@@ -11,7 +11,7 @@ export function otaNotes(text?: string | null): string[] {
     .split(/[;,]\s|[\r\n]/)
     .map(piece => trimEnd(piece.trim(), '.;,'))
     .filter(Boolean)
-    .map(note => note.charAt(0).toUpperCase() + note.slice(1));
+    .map(capitalized);
 }
 
 export function shownNotes(notes: readonly string[], expanded: boolean) {

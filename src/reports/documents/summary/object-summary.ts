@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {cashOps} from '#/db/schema/ledger';
 import type {CashKind} from '#/domain';
-import {sentTotal, sumKopecks} from '#/domain';
+import {capitalized, sentTotal, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_KIND_LABEL, cashCategoryLabel, OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -148,8 +148,4 @@ function reportTable(db: Database, objectId: string): SummaryTable {
       ];
     }),
   );
-}
-
-function capitalized(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
 }
