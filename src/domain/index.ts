@@ -26,6 +26,7 @@ export * from './tell-apart';
 export * from './audit';
 export * from './audit-names';
 export * from './alike-materials';
+export * from './pack-size';
 export * from './report-model';
 export * from './report-lines';
 export * from './report-lines-markup';

@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {normalizeName, qtyWithUnit, roundQty} from '#/domain';
-import {packSize} from '#/entry/receipt/receipt-lines';
+import {normalizeName, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';

@@ -5,12 +5,12 @@ import {
   kopecksToInput,
   likelyPrice,
   lineAmount,
+  packSize,
   perUnit,
   qtyWithUnit,
   roundQty,
   sumKopecks,
 } from '#/domain';
-import {packSize} from '#/entry/receipt/receipt-lines';
 import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';

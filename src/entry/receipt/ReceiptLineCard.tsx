@@ -9,10 +9,11 @@ import {Body, Muted, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {spacing} from '#/ui/theme';
+import {MATERIAL_KINDS, UNIT_CHOICES} from '#/widgets/materials/material-fields';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import type {ReceiptLine} from './receipt-lines';
-import {onCard, packQty, RECEIPT_UNITS, recounted, unitOf} from './receipt-lines';
+import {onCard, packQty, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -25,11 +26,7 @@ const TARGETS = [
   {value: 'new', label: 'Новый материал'},
   {value: 'skip', label: 'не брать'},
 ];
-const UNITS = RECEIPT_UNITS.map(unit => ({value: unit, label: unit}));
-const KINDS = [
-  {value: 'material', label: 'Материал'},
-  {value: 'consumable', label: 'Расходка'},
-];
+const KINDS = MATERIAL_KINDS.filter(({value}) => value !== 'reusable');
 
 export const ReceiptLineCard = memo(function ReceiptLineCard({
   line,
@@ -81,7 +78,7 @@ function NewMaterial({
       />
       <SimilarHint name={line.name} existing={materials} onPick={({id}) => choose(id)} />
       <Choice
-        options={UNITS}
+        options={UNIT_CHOICES}
         value={line.unit}
         onChange={unit =>
           change(onCard({...line, unit, docUnit: line.docUnit ?? line.unit}, 'new', materials))

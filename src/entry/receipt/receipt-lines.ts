@@ -6,6 +6,7 @@ import {
   lineAmount,
   nearestKopeck,
   normalizeName,
+  packSize,
   parseQty,
   roundQty,
   sumKopecks,
@@ -13,28 +14,14 @@ import {
 } from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
-import {matchMaterial} from '#/recognition/matching';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
-
-export const RECEIPT_UNITS: readonly string[] = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
-
-export const RECEIPT_UNIT_ALIASES: ReadonlyMap<string, string> = new Map([
-  ['упак', 'уп'],
-  ['упаковка', 'уп'],
-  ['штука', 'шт'],
-  ['метр', 'м'],
-  ['м2', 'м²'],
-  ['кв.м', 'м²'],
-  ['к-т', 'компл'],
-  ['кт', 'компл'],
-  ['комплект', 'компл'],
-]);
+import {unitMeant} from '#/widgets/materials/material-fields';
 
 export interface ReceiptLine {
   key: number;
   name: string;
-  /** One of `RECEIPT_UNITS`. */
+  /** One of `UNIT_CHOICES`. */
   unit: string;
   /** The unit that was printed or said, when it is another. */
   docUnit: string | null;
@@ -57,14 +44,8 @@ export interface ReceiptLine {
 
 type Known = Pick<Material, 'id' | 'name' | 'unit'>;
 
-/** «100 метров», «пог.м»: the forms in which works are counted and people speak. */
-function said(written: string): string | undefined {
-  return written ? RECEIPT_UNITS.find(known => unitsAgree(written, known)) : undefined;
-}
-
 function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
-  const bare = written.trim().toLowerCase().replace(/\.$/, '');
-  const unit = RECEIPT_UNITS.includes(bare) ? bare : (RECEIPT_UNIT_ALIASES.get(bare) ?? said(bare));
+  const unit = unitMeant(written);
   return unit ? {unit, docUnit: null} : {unit: 'шт', docUnit: written.trim() || null};
 }
 
@@ -79,9 +60,9 @@ function targetsAmong(materials: readonly Known[]) {
     if (match && ids.has(match)) return match;
     // Only the very name counts, and looking for similar ones for sixty lines takes long.
     const key = normalizeName(name);
-    const named = materials.filter((_, index) => keys[index] === key);
-    const {material} = matchMaterial(name, named);
-    return material && units.some(unit => unitsAgree(unit, material.unit)) ? material.id : 'new';
+    const [only, ...others] = materials.filter((_, index) => key && keys[index] === key);
+    const isMeant = only && others.length === 0 && units.some(unit => unitsAgree(unit, only.unit));
+    return isMeant ? only.id : 'new';
   };
 }
 
@@ -185,17 +166,6 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
     reduced += amount;
     return {...line, amount, price: kopecksToInput(priceBySum(amount, read.qty))};
   });
-}
-
-/** A coil is longer, and shops print «шт» for the metres cut from it, too. */
-const LONGEST_STICK = 6;
-
-/** What one package or piece holds, where its name says it once: «Клей плиточный 25 кг», «Плинтус 2,5 м». */
-export function packSize(name: string, unit: string): number | null {
-  const amounts = name.matchAll(/(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л|м²|м2|м)(?![\p{L}\d])/giu);
-  const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
-  const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
-  return size !== null && unitsAgree('м', unit) && size > LONGEST_STICK ? null : size;
 }
 
 /** Another quantity for the same sum. */

@@ -5,7 +5,7 @@ import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {matchMaterial} from '#/recognition/matching';
 import type {PriceImportResult} from '#/server/formats/price-import';
-import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
+import {unitMeant} from '#/widgets/materials/material-fields';
 import {headingInName} from './file-heading';
 import {workOrigins} from './price-lines';
 
@@ -37,7 +37,7 @@ export interface ImportMaterial {
 /** «шт.» and «п.м.» of a document would stand beside the cards in «шт» and «м» as other materials. */
 export function cardUnit(written: string): string {
   const unit = written.trim().replace(/\.$/, '');
-  return unit ? (MATERIAL_UNITS.find(known => unitsAgree(unit, known)) ?? unit) : 'шт';
+  return unitMeant(unit) ?? (unit || 'шт');
 }
 
 export function inCardUnit({name, unit}: {name: string; unit: string}) {

@@ -8,7 +8,7 @@ import {Field} from '#/ui/kit/Field';
 import {Muted, Warning} from '#/ui/kit/Text';
 import type {FormFields} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from './material-fields';
-import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, unitWarning} from './material-fields';
+import {cardOf, MATERIAL_KINDS, UNIT_CHOICES, unitWarning} from './material-fields';
 import {SimilarHint} from './SimilarHint';
 
 type MaterialFormProps = {
@@ -20,8 +20,6 @@ type MaterialFormProps = {
   /** What a new one may turn out to be. */
   known?: {materials: readonly Material[]; onPick: (material: Material) => void};
 };
-
-const unitOptions = MATERIAL_UNITS.map(value => ({value, label: value}));
 
 export function MaterialForm({initial, form, submitTitle, onSubmit, known}: MaterialFormProps) {
   const {fields} = form;
@@ -40,7 +38,7 @@ export function MaterialForm({initial, form, submitTitle, onSubmit, known}: Mate
         )}
         <Choice
           label="Единица"
-          options={unitOptions}
+          options={UNIT_CHOICES}
           value={fields.unit}
           onChange={unit => change({unit})}
         />

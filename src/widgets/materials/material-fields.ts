@@ -5,12 +5,18 @@ import {
   parseQty,
   parseRubles,
   qtyWithUnit,
+  unitsAgree,
 } from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {WRONG_BILL_PRICE} from '#/ledger/stock/materials';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
-export const MATERIAL_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'] as const;
+const MATERIAL_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
+export const UNIT_CHOICES = MATERIAL_UNITS.map(value => ({value, label: value}));
+
+/** The one of them that a document or a speaker means: «шт.», «пог.м», «метров». */
+export const unitMeant = (written: string): string | undefined =>
+  written.trim() ? MATERIAL_UNITS.find(known => unitsAgree(written, known)) : undefined;
 
 type MaterialKind = 'material' | 'consumable' | 'reusable';
 
