@@ -4,11 +4,9 @@ import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
-import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import type {Along} from '#/ledger/buying/writeoffs-along';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
@@ -21,7 +19,6 @@ import {dateState} from '#/ui/dates/useRuDate';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
-import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -31,7 +28,6 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
-import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
@@ -39,7 +35,6 @@ import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
-import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
@@ -50,18 +45,16 @@ import {askAboutSum} from './ask-about-sum';
 import {askForWriteoffs} from './ask-for-writeoffs';
 import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
-import type {PurchaseEntryLine} from './purchase-form';
 import {
   countedAsBefore,
   customerOff,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
-  withMaterial,
-  withNewLine,
 } from './purchase-form';
 import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
+import {PurchaseLines} from './PurchaseLines';
 import {PurchaseSummary} from './PurchaseSummary';
 import {SplitPurchase} from './SplitPurchase';
 import {countDoubts} from './taken-receipt';
@@ -91,23 +84,12 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const {place, supplier, lines, photos} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
-  const changeLines = (edit: (old: typeof lines) => typeof lines) =>
-    form.change(old => ({...old, lines: edit(old.lines)}));
-  const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
-    changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   const {change: changeForm} = form;
-  const askForMaterial = useAskedRecord(
-    takeCreatedMaterial,
-    useCallback(
-      (id: string, line: number | null) =>
-        void changeForm(old => ({...old, lines: withMaterial(old.lines, id, line)})),
-      [changeForm],
-    ),
+  const changeLines = useCallback(
+    (edit: (old: typeof lines) => typeof lines) =>
+      void changeForm(old => ({...old, lines: edit(old.lines)})),
+    [changeForm],
   );
-  const makeMaterial = (line: number | null, name = '') => {
-    askForMaterial(line);
-    router.push({pathname: '/material/new', params: {back: '1', name}});
-  };
   const pickPlace = (chosen: string | null) => {
     const crewObject = parseTeamObjectKey(chosen);
     if (!crewObject) return void change({place: chosen});
@@ -218,44 +200,11 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             }}
           />
         </Card>
-        {lines.map((line, index) => (
-          <Card key={line.key}>
-            <MaterialLine
-              head={<Title>{`Позиция ${index + 1}`}</Title>}
-              line={line}
-              materials={materials}
-              objectId={null}
-              onChange={changed => changeLine(line.key, changed)}
-              missing={{verb: 'Завести', onPress: name => makeMaterial(line.key, name)}}
-              remove={
-                lines.length > 1
-                  ? {
-                      label: 'Убрать позицию',
-                      onPress: () => changeLines(old => old.filter(({key}) => key !== line.key)),
-                    }
-                  : undefined
-              }
-            >
-              {!fromCustomer && (
-                <Field
-                  label="Цена за единицу, ₽"
-                  value={line.price}
-                  onChangeText={price => changeLine(line.key, {price})}
-                  parse={text => readAmount(text).value}
-                />
-              )}
-            </MaterialLine>
-          </Card>
-        ))}
-        <ActionTiles
-          tiles={[
-            {icon: 'plus', label: 'Ещё позиция', onPress: () => changeLines(withNewLine)},
-            {
-              icon: 'package-plus',
-              label: 'Новый материал',
-              onPress: () => makeMaterial(null),
-            },
-          ]}
+        <PurchaseLines
+          lines={lines}
+          materials={materials}
+          havePrices={!fromCustomer}
+          onChange={changeLines}
         />
       </Locked>
       <Card>

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import type {Quantity} from '#/domain';
 import {
   countsAs,
   formatQty,
@@ -260,11 +261,8 @@ export function changesByPaper(
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));
-  // Two are printed of three that were told. Whoever told a hundred may have needed five more.
-  const onBoth = [...was].flatMap(([key, qty]) => (is.has(key) ? [[qty, is.get(key)!]] : []));
-  const farOff = onBoth.filter(both => Math.min(...both) * 2 < Math.max(...both));
-  const isHeard = farOff.length * 2 <= onBoth.length;
-  const isToldInPart = !isGuess && isHeard && changed.every(({kind}) => kind !== GOES);
+  const isToldInPart =
+    !isGuess && isAboutAsMuch(was, is) && changed.every(({kind}) => kind !== GOES);
   return {
     texts: [...kinds].map(
       ([kind, ones]) => `${kind}: ${[...new Set(ones.map(({text}) => text))].join('; ')}.`,
@@ -274,3 +272,14 @@ export function changesByPaper(
 }
 
 const GOES = 'Нет в чеке и уйдёт из закупки';
+
+type Amounts = ReadonlyMap<string, Quantity>;
+
+/** Two are printed of three that were told, but whoever told a hundred may have needed five more. */
+function isAboutAsMuch(told: Amounts, printed: Amounts): boolean {
+  const onBoth = [...told].flatMap(([key, qty]) =>
+    printed.has(key) ? [[qty, printed.get(key)!]] : [],
+  );
+  const farOff = onBoth.filter(both => Math.min(...both) * 2 < Math.max(...both));
+  return farOff.length * 2 <= onBoth.length;
+}
