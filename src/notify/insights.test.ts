@@ -10,11 +10,15 @@ import {consumeJob} from '#/ledger/jobs/jobs';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {noteOtherDevice} from '#/sync/capture/state';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
+import {inboxViews, refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {openBilledBooks} from '../../tests/books/billed-books';
 import {openLinkedReport} from '../../tests/server/linked-report';
+import {applyDepsInMemory} from '../../tests/team/applying';
 import {billingMember} from '../../tests/team/billing-member';
 import {handingOver} from '../../tests/team/handing-over';
+import {workingMember} from '../../tests/team/member-books';
 import {openOwnerBooks, storeFeed} from '../../tests/team/owner-books';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
@@ -51,6 +55,27 @@ test('records of crews wait on their object until the owner has decided', async 
   expect(shown()).toMatchObject([{hint: 'Бригада просит отменить приёмку: 1.', action}]);
   await storeFeed(db, [{...asked, unaccept_answer: 'kept'}]);
   expect(shown()).toEqual([]);
+});
+
+test('a report whose records are all accepted waits for the owner, too', async () => {
+  const {owner, member, space, work, pass} = await workingMember();
+  const {db, deps, team} = owner;
+  const shown = async () => {
+    await refreshInbox(db, team, space, deps.now());
+    return collectInsights(db, NOW).filter(card => card.kind === 'crew_records');
+  };
+  work(90);
+  await pass();
+  expect(await shown()).toMatchObject([{action: {route: 'requests'}}]);
+  const [request] = inboxViews(db);
+  const context = applyDepsInMemory(deps, undefined, owner.client.razu, space);
+  await acceptRequest(db, team, space, request!, context);
+  expect(await shown()).toEqual([]);
+  const report = await member.submit([request!.id]);
+  const action = {route: 'crew_reports', objectId: owner.house.id};
+  expect(await shown()).toMatchObject([{title: '«Дом»: отчёты бригад ждут вас - 1', action}]);
+  await team.acceptReport(space, report.id);
+  expect(await shown()).toEqual([]);
 });
 
 test('what a customer writes under his bill waits until he accepts it, or the user hides it', async () => {

@@ -40,7 +40,7 @@ import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later' | 'warehouse'}
-  | {label: string; route: 'object' | 'requests'; objectId: string};
+  | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {
@@ -113,13 +113,15 @@ export function hideInsight(
 /** What crews wait for, by object, the one with the most records first. */
 function crewRecords(db: Database): InsightCard[] {
   const waiting = crewInbox()?.forOwner(db) ?? [];
-  if (waiting.length === 0) return [];
+  const reports = crewInbox()?.openReports(db);
+  if (waiting.length === 0 && !reports?.size) return [];
   const byObject = groupBy(waiting, row => row.request.object_id);
-  return listObjects(db, OBJECT_STATUSES)
+  const objects = listObjects(db, OBJECT_STATUSES);
+  const records = objects
     .map(({id, name}) => ({id, name, rows: byObject.get(id) ?? []}))
     .filter(({rows}) => rows.length > 0)
     .sort((a, b) => b.rows.length - a.rows.length)
-    .map(({id, name, rows}) => {
+    .map(({id, name, rows}): InsightCard => {
       const asked = rows.filter(({chip}) => chip.key === 'unaccept_requested').length;
       const hints = [
         asked > 0 && `Бригада просит отменить приёмку: ${asked}.`,
@@ -133,6 +135,17 @@ function crewRecords(db: Database): InsightCard[] {
         action: {label: 'Открыть записи', route: 'requests', objectId: id},
       };
     });
+  // While records wait, they lead to the report.
+  const inReports = objects
+    .filter(({id}) => reports?.has(id) && !byObject.has(id))
+    .map(({id, name}): InsightCard => ({
+      kind: 'crew_records',
+      key: `crew_reports:${id}`,
+      title: `«${name}»: отчёты бригад ждут вас - ${reports!.get(id)}`,
+      hint: 'Примите или верните их: до приёмки это не долг.',
+      action: {label: 'Открыть отчёты', route: 'crew_reports', objectId: id},
+    }));
+  return [...records, ...inReports];
 }
 
 /** What customers wrote under bills that they have neither accepted nor paid, the latest word of each. */

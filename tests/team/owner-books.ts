@@ -37,7 +37,9 @@ export const notCalled = () => Promise.reject(new Error('The server was not to b
 export function storeFeed(db: Database, requests: readonly OwnerRequest[]): Promise<number> {
   const ownerFeed = (_: string, offset = 0) =>
     Promise.resolve(requests.slice(offset, offset + 500));
-  return refreshInbox(db, {ownerFeed, requests: notCalled, toApply: notCalled}, SPACE, AT);
+  const allMemberReports = () => Promise.resolve([]);
+  const others = {requests: notCalled, toApply: notCalled, allMemberReports};
+  return refreshInbox(db, {ownerFeed, ...others}, SPACE, AT);
 }
 
 /**

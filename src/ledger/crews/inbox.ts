@@ -35,6 +35,8 @@ export interface CrewInbox {
   pendingInbox(db: Database, objectId: string | null | undefined, days: DayRange): ShownRequest[];
   /** Those on which the owner has to act. */
   forOwner(db: Database): ShownRequest[];
+  /** How many reports of crews wait for his answer, by object. */
+  openReports(db: Database): ReadonlyMap<string | null, number>;
   /** By the id of the request. */
   unacceptAsks(db: Database, requestIds: readonly string[]): ReadonlyMap<string, ShownRequest>;
 }

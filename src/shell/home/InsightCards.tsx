@@ -30,6 +30,8 @@ function routeOf({action}: InsightCard): Href {
       return {pathname: '/object/[id]', params: {id: action.objectId}};
     case 'requests':
       return {pathname: '/object/[id]/requests', params: {id: action.objectId}};
+    case 'crew_reports':
+      return {pathname: '/team/reports', params: {object: action.objectId}};
   }
 }
 

@@ -39,6 +39,7 @@ describe('a refresh', () => {
     const lists = {
       requests: () => Promise.resolve([waiting]),
       toApply: () => Promise.resolve([approved]),
+      allMemberReports: () => Promise.resolve([]),
     };
     const refresh = () => refreshInbox(db, {...lists, ownerFeed}, SPACE, AT);
     expect(await refresh()).toBe(5000);

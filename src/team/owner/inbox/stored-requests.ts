@@ -8,12 +8,12 @@ import {storedJson} from '#/db/stored-json';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {OwnerRequest} from '#/server/formats/team/requests';
 import {sentLength} from '#/server/formats/team/rows';
-import {errorStatus} from '#/sync/pass/failures';
+import {errorStatus, isNotOffered} from '#/sync/pass/failures';
 
 const PAGE = 500;
 const MOST_REQUESTS = 5000;
 
-type Feed = Pick<TeamApi, 'ownerFeed' | 'requests' | 'toApply'>;
+type Feed = Pick<TeamApi, 'ownerFeed' | 'requests' | 'toApply' | 'allMemberReports'>;
 
 /** Replaces the phone's copy of what crews have sent, whole or not at all; gives the length of the list. */
 export async function refreshInbox(
@@ -23,11 +23,12 @@ export async function refreshInbox(
   fetched_at: string,
 ): Promise<number> {
   const requests = await readFeed(api, space);
+  const open = await openReports(api, space, requests);
   const rows = new Map<string, typeof teamInbox.$inferInsert>();
   for (const request of requests) {
     const {id: request_id, member_id, object_id, kind, date} = request;
     const row = {request_id, space, member_id, object_id, kind, date, fetched_at};
-    if (!rows.has(request_id)) rows.set(request_id, {...row, ...standing(request)});
+    if (!rows.has(request_id)) rows.set(request_id, {...row, ...standing(request, open)});
   }
   immediately(db, tx => {
     if (isStored(tx, [...rows.values()])) return;
@@ -55,9 +56,23 @@ async function readFeed(api: Feed, space: string): Promise<OwnerRequest[]> {
   }
 }
 
-const standing = (request: OwnerRequest) => ({
+/** The crews' reports that wait for the owner. */
+async function openReports(api: Feed, space: string, requests: readonly OwnerRequest[]) {
+  if (!requests.some(({report_id}) => report_id)) return [];
+  try {
+    return (await api.allMemberReports(space, 'submitted')).map(({id}) => id);
+  } catch (error) {
+    if (!isNotOffered(error)) throw error;
+    return [];
+  }
+}
+
+const standing = (request: OwnerRequest, open: readonly string[] = []) => ({
   status: request.status,
-  view: JSON.stringify(request),
+  view: JSON.stringify({
+    ...request,
+    in_open_report: open.includes(request.report_id ?? '') || undefined,
+  }),
 });
 
 function isStored(db: Database, rows: readonly {space: string; view: string}[]): boolean {
@@ -101,6 +116,7 @@ const acceptedWhere = (condition: SQL) => sql`case
 
 /** In a report of the crew, or in none. */
 export const IS_BILLED = acceptedWhere(sql`${teamInbox.view} ->> 'report_id' is not null`);
+export const IS_IN_OPEN_REPORT = acceptedWhere(sql`${teamInbox.view} ->> 'in_open_report'`);
 export const IS_UNBILLED = acceptedWhere(sql`${teamInbox.view} ->> 'report_id' is null`);
 
 /** The crew's wish to undo the acceptance is unanswered, or an undo has begun. */

@@ -12,7 +12,7 @@ import {hasOpenUndo, materialFirst, nextOf} from '#/team/owner/apply/request-ter
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import type {InboxRow} from './inbox-row';
 import {inboxRow} from './inbox-row';
-import {IS_OPEN_UNACCEPT, viewsWhere} from './stored-requests';
+import {IS_IN_OPEN_REPORT, IS_OPEN_UNACCEPT, viewsWhere} from './stored-requests';
 
 const JOURNALED = sql`(select ${teamApplied.records} from ${teamApplied}
   where ${teamApplied.request_id} = ${teamInbox.request_id})`;
@@ -60,6 +60,18 @@ function forOwner(db: Database): InboxRow[] {
     .filter(row => row.attention);
 }
 
+function openReports(db: Database): Map<string | null, number> {
+  const {object_id, view} = teamInbox;
+  const reports = sql<number>`count(DISTINCT ${view} ->> 'report_id')`;
+  const rows = db.select({object_id, reports}).from(teamInbox).where(IS_IN_OPEN_REPORT);
+  return new Map(
+    rows
+      .groupBy(object_id)
+      .all()
+      .map(row => [row.object_id, row.reports]),
+  );
+}
+
 /** The object's acceptances that the server takes for booked, and that these books lack. */
 export function lostAcceptances(db: Database, objectId: string): OwnerRequest[] {
   return viewsWhere(
@@ -84,4 +96,4 @@ export function unacceptAsks(db: Database, requestIds: readonly string[]): Map<s
   return new Map(asked.map(request => [request.id, inboxRow(request)]));
 }
 
-export const storedInbox: CrewInbox = {pendingInbox, forOwner, unacceptAsks};
+export const storedInbox: CrewInbox = {pendingInbox, forOwner, openReports, unacceptAsks};
