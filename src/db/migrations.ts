@@ -53,6 +53,7 @@ import m0051 from './migrations/0051_device_in_use';
 import m0052 from './migrations/0052_few_of_many';
 import m0053 from './migrations/0053_whose_purchase';
 import m0054 from './migrations/0054_material_checked';
+import m0055 from './migrations/0055_days_of_objects';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -117,4 +118,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798498800000, text: m0052},
   {when: 1798502400000, text: m0053},
   {when: 1798531200000, text: m0054},
+  {when: 1798534800000, text: m0055},
 ];

@@ -195,13 +195,10 @@ export const outputs = sqliteTable(
     material_checked: flag(),
   },
   t => [
-    index('outputs_object_idx').on(t.object_id),
+    // Answers sums by day without the rows themselves.
+    index('outputs_object_idx').on(t.object_id, t.work_date, t.total, t.deleted_at),
     index('outputs_date_idx').on(t.work_date),
     index('outputs_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
-    // Answers a sum without the rows themselves; `isNonzero` asks for it.
-    index('outputs_sums_idx')
-      .on(t.object_id, t.work_date, t.created_at, t.total)
-      .where(sql`${t.total} <> 0 AND ${t.deleted_at} IS NULL`),
   ],
 );
 
@@ -259,13 +256,14 @@ export const writeoffs = sqliteTable(
     elsewhere: elsewhere(),
   },
   t => [
-    index('writeoffs_object_idx').on(t.object_id),
+    index('writeoffs_object_idx').on(t.object_id, t.updated_at),
     index('writeoffs_output_idx').on(t.output_id),
     index('writeoffs_material_idx').on(t.material_id),
     // Two devices tell by these moments what an edit has made of which record.
     index('writeoffs_created_idx').on(t.created_at),
     index('writeoffs_gone_idx').on(t.deleted_at).where(isNotNull(t.deleted_at)),
     index('writeoffs_material_changed_idx').on(t.material_id, t.updated_at),
+    // Answers a sum without the rows themselves; `isNonzero` asks for it.
     index('writeoffs_sums_idx')
       .on(t.object_id, t.cost)
       .where(sql`${t.cost} <> 0 AND ${t.deleted_at} IS NULL`),

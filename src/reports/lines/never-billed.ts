@@ -1,4 +1,4 @@
-import {and, eq, gt, isNotNull, isNull, lt, max, or, sql} from 'drizzle-orm';
+import {and, eq, exists, gt, isNotNull, isNull, lt, max, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
@@ -172,16 +172,21 @@ export function objectsWithOpenLines(
     .where(isSent)
     .groupBy(reports.object_id)
     .as('billed');
-  const isForFirst = and(isNull(billed.at), isNull(writeoffs.deleted_at));
+  const late = db
+    .select({id: writeoffs.id})
+    .from(writeoffs)
+    .where(
+      and(
+        eq(writeoffs.object_id, objects.id),
+        gt(writeoffs.updated_at, sql`coalesce(${billed.at}, '')`),
+        or(isNull(writeoffs.deleted_at), isNotNull(billed.at)),
+      ),
+    );
   const withLateMaterial = db
-    .selectDistinct({id: objects.id, at: billed.at})
+    .select({id: objects.id, at: billed.at})
     .from(objects)
     .leftJoin(billed, eq(billed.id, objects.id))
-    // From the few objects to their write-offs: the other way takes twice as long.
-    .crossJoin(writeoffs)
-    .where(
-      and(eq(writeoffs.object_id, objects.id), or(isForFirst, gt(writeoffs.updated_at, billed.at))),
-    )
+    .where(exists(late))
     .all()
     .filter(({id, at}) => at !== null || isPaidAhead(id));
   return [...withOpenLines, ...withLateMaterial].map(({id}) => id);
