@@ -440,12 +440,15 @@ function overpaidObject(object: AuditData['objects'][number]): AuditFinding {
   };
 }
 
+type ObjectMoney = Pick<AuditData['objects'][number], 'status' | 'billed' | 'received'>;
+
+export const isOverpaid = ({status, billed, received}: ObjectMoney): boolean =>
+  status !== 'active' && isWorthReminding(received - billed);
+
 function overpaidObjects({objects, refunds}: AuditData): AuditFinding[] {
   const isReturned = new Set(refunds.map(refund => refund.object_id));
   return objects
-    .filter(({id, status, billed, received}) => {
-      return status !== 'active' && isWorthReminding(received - billed) && !isReturned.has(id);
-    })
+    .filter(object => isOverpaid(object) && !isReturned.has(object.id))
     .map(overpaidObject);
 }
 

@@ -45,16 +45,17 @@ describe('what the audit looks over', () => {
     expect(data.purchases[0]!.items).toEqual(items);
   });
 
-  it('takes the prices of objects in work, and the money of all', () => {
+  it('takes the prices of objects in work, and the money of closed ones that was paid too much', () => {
     const {db, deps, object, workType, priced, work} = openWorkBooks();
     const house = object('Дом', {created_at: '2026-01-01T00:00:00.000Z'});
     const closed = object('Дача', {status: 'done', created_at: '2026-02-01T00:00:00.000Z'});
     const garage = object('Гараж');
     for (const name of ['Штроба', 'Розетка']) priced(house, 100, workType(name));
     priced(garage);
-    work(closed, priced(closed, 700));
+    work(closed, priced(closed, 700_00));
     const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
-    createCashOp(db, {...payment, amount: 900, object_id: closed}, deps);
+    createCashOp(db, {...payment, amount: 900_00, object_id: closed}, deps);
+    createCashOp(db, {...payment, amount: 900_00, object_id: house}, deps);
     const data = collectAuditData(db);
     expect(data.objectPrices.map(line => `${line.object_name} ${line.name}`)).toEqual([
       'Гараж Штроба',
@@ -62,9 +63,7 @@ describe('what the audit looks over', () => {
       'Дом Штроба',
     ]);
     expect(data.objects).toMatchObject([
-      {id: garage},
-      {id: closed, status: 'done', billed: 700, received: 900},
-      {id: house},
+      {id: closed, status: 'done', billed: 700_00, received: 900_00},
     ]);
   });
 

@@ -18,6 +18,7 @@ import type {AuditData, AuditFinding, Money} from '#/domain';
 import {
   duplicates,
   groupBy,
+  isOverpaid,
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
@@ -252,16 +253,22 @@ function readObjectMoney(db: Database, objects: readonly BuildingObject[]): Audi
   const ids = objects.map(({id}) => id);
   const reports = readReportsInForce(db, ids);
   const balances = objectBalances(db, reports, workByObject(db, reports, ids));
+  const overpaid = objects
+    .map(({id, name, status}) => {
+      const {due: billed, received} = balances.get(id)!;
+      return {id, name, status, billed, received};
+    })
+    .filter(isOverpaid);
+  if (overpaid.length === 0) return [];
   const payments = ownPayments(db);
   const today = toIsoDate(new Date());
   const openLines = objectsWithOpenLines(db, () => true);
   const withOpenLines = new Set(openLines.filter(id => !isBrigadeObject(db, id)));
-  return objects.map(({id, name, status}) => {
-    const {due, received} = balances.get(id)!;
+  return overpaid.map(object => {
+    const {id} = object;
     // What seems to be paid too much may be for material that was never billed.
-    const isPerhapsFor = status !== 'active' && received > due && withOpenLines.has(id);
-    const billed = isPerhapsFor ? neverBilled(db, id, today).due : due;
-    return {id, name, status, billed, received, payments: payments.get(id) ?? []};
+    const billed = withOpenLines.has(id) ? neverBilled(db, id, today).due : object.billed;
+    return {...object, billed, payments: payments.get(id) ?? []};
   });
 }
 

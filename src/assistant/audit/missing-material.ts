@@ -166,15 +166,17 @@ function usesWithoutOutput(db: Database): (Use & {isFromReport: boolean})[] {
 
 /** The keys of what the work of those days took, and of what was written off without work. */
 function spentOnDaysOf(db: Database, uses: readonly Use[], free: readonly Use[]): Set<string> {
-  const day = sql`${outputs.object_id} || '|' || ${outputs.work_date}`;
-  const days = new Set(uses.map(({object_id, date}) => `${object_id}|${date}`));
+  const {object_id, work_date} = outputs;
+  const days = JSON.stringify(uses.map(use => [use.object_id, use.date]));
   const [byWork] = db
-    .select({keys: packed(sql`${day} || '|' || ${writeoffs.material_id}`)})
+    .select({
+      keys: packed(sql`${object_id} || '|' || ${work_date} || '|' || ${writeoffs.material_id}`),
+    })
     .from(outputs)
     .crossJoin(writeoffs)
     .where(
       and(
-        isOneOf(day, [...days]),
+        sql`(${object_id}, ${work_date}) in (select value ->> 0, value ->> 1 from json_each(${days}))`,
         isNull(outputs.deleted_at),
         eq(writeoffs.output_id, outputs.id),
         isNull(writeoffs.deleted_at),

@@ -1,10 +1,11 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, gt, isNull, lte, ne, or, sql} from 'drizzle-orm';
+import {and, asc, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
+import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
@@ -140,27 +141,25 @@ function repeatedPurchases(db: Database): RepeatedEntry[] {
   });
 }
 
+/** Sums that come once are most, and are passed over before any days are compared. */
 function soonAgainForOneSum(db: Database): string[] {
   const {id, doc_date, object_id, total, is_customer_supplied} = purchases;
-  const day = sql`julianday(${doc_date})`;
-  const ofOneSum = sql`over (partition by ${object_id}, ${total}, ${is_customer_supplied} order by ${doc_date})`;
   const isOwn = or(eq(is_customer_supplied, false), isOwnObject(object_id));
-  const near = db
-    .select({
-      id,
-      since: sql<number>`${day} - lag(${day}) ${ofOneSum}`.as('since'),
-      until: sql<number>`lead(${day}) ${ofOneSum} - ${day}`.as('until'),
-    })
+  const day = sql`json_array(${id}, julianday(${doc_date})) order by ${doc_date}`;
+  return db
+    .select({days: sql<string>`json_group_array(${day})`})
     .from(purchases)
     .where(and(isNull(purchases.deleted_at), isOwn))
-    .as('near');
-  const isSoon = or(lte(near.since, DAYS_APART), lte(near.until, DAYS_APART));
-  return db
-    .select({id: near.id})
-    .from(near)
-    .where(isSoon)
+    .groupBy(unindexed(object_id), total, is_customer_supplied)
+    .having(isRepeated)
     .all()
-    .map(row => row.id);
+    .flatMap(({days}) => {
+      const ofOneSum = JSON.parse(days) as [id: string, day: number][];
+      const isSoon = (at: number) => ofOneSum[at]![1] - ofOneSum[at - 1]![1] <= DAYS_APART;
+      return ofOneSum
+        .filter((_, at) => (at > 0 && isSoon(at)) || (at + 1 < ofOneSum.length && isSoon(at + 1)))
+        .map(([id]) => id);
+    });
 }
 
 const isRepeated: SQL = gt(sql`count(*)`, 1);

@@ -2,7 +2,7 @@ import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
-import {unindexed} from '#/db/unindexed';
+import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
   crewInNote,
@@ -173,13 +173,13 @@ function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums):
 export function repeatedWork(db: Database): RepeatedEntry[] {
   const {id, object_id, work_date: date, total: amount, note, created_at} = outputs;
   const ofOneSum = db
-    .select({ids: sql<string>`json_group_array(${id})`})
+    .select({rows: sql<string>`json_group_array(${storageOrder(outputs)})`})
     .from(outputs)
     .where(isNull(outputs.deleted_at))
-    .groupBy(unindexed(object_id), date, amount)
+    .groupBy(object_id, date, amount)
     .having(gt(count(), 1))
     .all()
-    .flatMap(({ids}) => JSON.parse(ids) as string[]);
+    .flatMap(({rows}) => JSON.parse(rows) as number[]);
   const {output_id, object_work_id, qty} = outputItems;
   const lines = db
     .select({packed: sql`json_group_array(json_array(${object_work_id}, ${qty}))`})
@@ -191,7 +191,7 @@ export function repeatedWork(db: Database): RepeatedEntry[] {
   const records = db
     .select({id, object_id, date, amount, note, works})
     .from(outputs)
-    .where(isOneOf(id, ofOneSum))
+    .where(isOneOf(storageOrder(outputs), ofOneSum))
     .orderBy(created_at)
     .all();
   const alike = groupBy(records, ({object_id, date, amount, works}) =>
