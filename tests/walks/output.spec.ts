@@ -221,6 +221,19 @@ test('material that lies on another house is brought from the form, and what was
   expect(await books(page)).toEqual(['Дом: 18000 ₽, кабель 12', 'осталось 50']);
 });
 
+test('where the norm asks for a little more than there is, the first answer takes what there is', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await volume(page).fill('192');
+  await button(page, 'Провести выработку').click();
+  await answer(page, /списываете 201,6 - склад уйдёт в минус/, 'Списать, сколько есть');
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  expect(await books(page)).toEqual(['Дом: 17280 ₽, кабель 200', 'осталось 0']);
+});
+
 test('a mistyped price of a new work is mended with one answer, and a picked work needs a volume', async ({
   page,
 }) => {

@@ -157,6 +157,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,
+      lacking: writeoffs.lacking,
       write: bookOutput,
       book: post,
     });

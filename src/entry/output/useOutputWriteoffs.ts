@@ -2,6 +2,7 @@ import {useMemo} from 'react';
 import {parseRuDate, qtyWithUnit} from '#/domain';
 import {givenUsedFor} from '#/ledger/crews/carried-material';
 import type {OutputLine} from '#/ledger/output/outputs';
+import {beyondStock} from '#/ledger/output/corrected-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
@@ -40,7 +41,7 @@ export function useOutputWriteoffs(
       saved !== null,
     );
     const lines = writeoffLines(norms, entry.extraWo);
-    if (!objectId) return {materials, norms: [], lines, spent: [], warnings: []};
+    if (!objectId) return {materials, norms: [], lines, spent: [], lacking: [], warnings: []};
     const edited = mode === 'edit' ? saved : null;
     const given = edited ? givenUsedFor(db, edited.output.id).used : undefined;
     const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, given);
@@ -60,6 +61,8 @@ export function useOutputWriteoffs(
       }),
       lines,
       spent: surelySpent(again),
+      // An edit gives back first what it took, and may have taken what wasn't there.
+      lacking: edited ? [] : beyondStock(db, objectId, lines, items),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
         ...again.map(issue => issue.text),

@@ -2,7 +2,8 @@ import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {likeFirst, qtyWithUnit, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
-import {listMaterials} from '#/ledger/stock/materials';
+import {listMaterials, reusableOf} from '#/ledger/stock/materials';
+import {availableForObject} from '#/ledger/stock/places';
 import {isInUse} from '#/ledger/stock/reusable';
 import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
 import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
@@ -137,6 +138,24 @@ function normsBehind(
     ...[...used].flatMap(([id, qty]) => (isByNorm(norms, id, qty) ? [[id, id] as const] : [])),
     ...[...instead].map(([normOf, taken]) => [taken, normOf] as const),
   ]);
+}
+
+/** What the norms ask for beyond what there is, where most of it is there: a norm only guesses. */
+export function beyondStock(
+  db: Database,
+  objectId: string,
+  lines: readonly OutputMaterial[],
+  volumes: readonly WorkVolume[],
+): OutputMaterial[] {
+  const used = summedQty(lines.map(line => [line.material_id, line.qty]));
+  const lacking = [...used].flatMap(([material_id, qty]) => {
+    const there = availableForObject(db, material_id, objectId);
+    return there < qty && there >= qty / 2 ? {material_id, qty: roundQty(qty - there)} : [];
+  });
+  if (lacking.length === 0) return [];
+  const byNorm = normsBehind(db, used, volumes);
+  const tools = reusableOf(db, lacking);
+  return lacking.filter(({material_id: id}) => byNorm.has(id) && !tools.includes(id));
 }
 
 /** What was used for the work `before`, for other volumes of the same works. */

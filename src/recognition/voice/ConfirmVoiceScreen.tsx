@@ -117,7 +117,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const [materials] = useDbQuery(() => listMaterials(db), [db], {still: true});
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
   const [stock] = useDbQuery(() => writtenRows(db), [db]);
-  const {issues, sources, spent} = useMemo(
+  const {issues, sources, ...less} = useMemo(
     () => previewWriteoffs(db, object.id, materials, draft, date.iso),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
@@ -241,7 +241,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         warnings={warnings}
-        spent={spent}
+        less={less}
         leaveOut={form.leaveOut}
         takeSpokenPrices={form.takeSpokenPrices}
       />
@@ -281,8 +281,7 @@ type FinishProps = {
   workDate: string | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
-  /** Material of the work that was written off by hand before. */
-  spent: readonly WriteoffLine[];
+  less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
 } & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
 
 function priceText({said, spoken, price}: VoiceWorkLine): string {
@@ -296,7 +295,7 @@ function Finish({
   coming,
   workDate,
   warnings: issues,
-  spent,
+  less,
   leaveOut,
   takeSpokenPrices,
 }: FinishProps) {
@@ -333,7 +332,7 @@ function Finish({
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       record: issues.find(issue => issue.record)?.record,
-      spent,
+      ...less,
       write: tx => void book(tx, said),
       book: taken => post(said, taken),
       leaveOut: recorded => {

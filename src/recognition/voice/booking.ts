@@ -5,6 +5,7 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
 import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
+import {beyondStock} from '#/ledger/output/corrected-material';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
@@ -121,6 +122,7 @@ export function previewWriteoffs(
   return {
     // Told alone, it may have come on top.
     spent: isWorked ? surelySpent(again) : [],
+    lacking: beyondStock(db, objectId, used, workOf(items)),
     issues: [...again, ...byWork, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };

@@ -317,6 +317,7 @@ describe('booking', () => {
     expect(preview({qty: '80'}).issues[0]?.text).toContain('100\u00a0м, списываете 110');
     expect(preview({qty: '80', include: false})).toEqual({
       spent: [],
+      lacking: [],
       issues: [],
       sources: new Map([[0, 'со склада 30\u00a0м']]),
     });

@@ -29,10 +29,12 @@ interface Booking {
   record?: string;
   /** What was written off by hand before, and would be taken twice. */
   spent?: readonly WriteoffLine[];
+  /** What the norms ask for beyond what there is. */
+  lacking?: readonly WriteoffLine[];
   /** What `book` writes. */
   write: (tx: Database) => void;
-  /** With `spent`, what goes beyond that. */
-  book: (spent?: readonly WriteoffLine[]) => void;
+  /** Writes off that much less. */
+  book: (less?: readonly WriteoffLine[]) => void;
   /** Takes what stands in the books out of the form. */
   leaveOut?: (recorded: RecordedWork) => void;
 }
@@ -52,6 +54,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       advice,
       record,
       spent = [],
+      lacking = [],
       write,
       book,
       leaveOut,
@@ -59,7 +62,8 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const refusal = {rehearse: () => rehearse(db, write)};
     const askAboutMaterial = (bookIt: Booking['book']) => {
       const onlyRest = {text: 'Провести без уже списанного', onPress: () => bookIt(spent)};
-      const ways = spent.length > 0 ? [onlyRest] : [];
+      const onlyThere = {text: 'Списать, сколько есть', onPress: () => bookIt(lacking)};
+      const ways = spent.length > 0 ? [onlyRest] : lacking.length > 0 ? [onlyThere] : [];
       askDespite(
         'Проверьте списание',
         warnings,
