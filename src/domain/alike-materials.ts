@@ -1,10 +1,8 @@
 import {inRussian} from './alphabet';
 import {isNumber, sizesOf, tokensOf, wordStem} from './audit-names';
+import type {CalledAlso} from './name-search';
+import {namesOf} from './name-search';
 import {normalizeUnit} from './work-units';
-
-interface Named {
-  name: string;
-}
 
 const SHORTEST_WORD = 3;
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
@@ -74,7 +72,7 @@ function isOtherMake(a: NameParts, b: NameParts): boolean {
 }
 
 /** The most alike first, and those of another size last. */
-function matching<T extends Named>(
+function matching<T extends CalledAlso>(
   name: string,
   materials: readonly T[],
   isMatch: (a: NameParts, b: NameParts) => boolean,
@@ -83,10 +81,13 @@ function matching<T extends Named>(
   const words = [...wanted.marks, ...wanted.kinds];
   return materials
     .flatMap(material => {
-      const parts = partsOf(material.name);
+      const parts = namesOf(material)
+        .map(partsOf)
+        .find(called => isMatch(wanted, called));
+      if (!parts) return [];
       const own = [...parts.marks, ...parts.kinds];
       const shared = words.filter(word => isIn(word, own)).length;
-      if (shared === 0 || !isMatch(wanted, parts)) return [];
+      if (shared === 0) return [];
       const isOther = Number(isOtherSize(wanted, parts));
       return {material, shared, more: own.length - shared, isOther};
     })
@@ -101,7 +102,7 @@ function matching<T extends Named>(
 }
 
 /** Those that may be the very material of this name. */
-export const perhapsSame = <T extends Named>(name: string, materials: readonly T[]): T[] =>
+export const perhapsSame = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
   matching(
     name,
     materials,
@@ -109,11 +110,11 @@ export const perhapsSame = <T extends Named>(name: string, materials: readonly T
   );
 
 /** Those that can be used for it: the same thing, be it of another make or size. */
-export const alikeMaterials = <T extends Named>(name: string, materials: readonly T[]): T[] =>
+export const alikeMaterials = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
   matching(name, materials, isSameThing);
 
 /** The list with those first that can be used for it, and the others in their order. */
-export function likeFirst<T extends Named>(name: string, materials: readonly T[]): T[] {
+export function likeFirst<T extends CalledAlso>(name: string, materials: readonly T[]): T[] {
   const like = new Set(alikeMaterials(name, materials));
   return [...like, ...materials.filter(material => !like.has(material))];
 }

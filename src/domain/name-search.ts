@@ -5,6 +5,14 @@ function typeable(text: string): string {
   return text.toLowerCase().replaceAll('ё', 'е').replace(/[×*х]/g, 'x').replaceAll('.', ',');
 }
 
+/** A card, with what the cards were called that were joined to it. */
+export interface CalledAlso {
+  name: string;
+  other_names?: readonly string[];
+}
+
+export const namesOf = ({name, other_names = []}: CalledAlso): string[] => [name, ...other_names];
+
 /** The words that are searched for, ready to be compared with many names. */
 export function searchedWords(query: string): string[] {
   return typeable(query).split(/\s+/).filter(Boolean);

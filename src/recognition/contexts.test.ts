@@ -1,6 +1,10 @@
 import {expect, it} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {perhapsSame} from '#/domain';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {visibleMaterials} from '#/widgets/materials/item-search';
 import {openWorkBooks} from '../../tests/books/work-books';
 import {
   buildObjectPricesContext,
@@ -8,6 +12,7 @@ import {
   buildReceiptContext,
   buildVoiceContext,
 } from './contexts';
+import {matchMaterial} from './matching';
 
 function books() {
   const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
@@ -52,4 +57,30 @@ it('leaves out the keys that do not apply', () => {
   const {works, ...rest} = buildPriceImportContext(db);
   expect(works.map(work => work.id)).toEqual([drill, lay, chase]);
   expect(rest).toStrictEqual({materials: [cable]});
+});
+
+it('finds a card by the name of one that was joined to it, until another card bears that name', () => {
+  const {db, deps, object, material} = openWorkBooks();
+  const [printed, told] = [
+    material({name: 'BERGAUF Easy Boden'}),
+    material({name: 'Наливной пол'}),
+  ];
+  mergeMaterials(db, printed, told, deps);
+  const found = () => {
+    const cards = nameableMaterials(db);
+    return {
+      searched: visibleMaterials(cards, 'налив', null, false).items.map(({id}) => id),
+      meant: matchMaterial('наливной пол', cards).material?.id,
+      alike: perhapsSame('пол наливной 25 кг', cards).map(({id}) => id),
+      model: buildVoiceContext(db, object()).materials.map(({name}) => name),
+    };
+  };
+  expect(found()).toEqual({
+    searched: [printed],
+    meant: printed,
+    alike: [printed],
+    model: ['BERGAUF Easy Boden, он же Наливной пол'],
+  });
+  const own = material({name: 'Наливной пол'});
+  expect(found()).toMatchObject({searched: [own], meant: own});
 });

@@ -1,15 +1,22 @@
 import type {Database} from '#/db/database';
-import {EXTRA_UNITS_ON, workUnits} from '#/domain';
+import {EXTRA_UNITS_ON, namesOf, workUnits} from '#/domain';
 import {liveNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {PriceImportContext} from '#/server/formats/price-import';
 import type {ReceiptContext} from '#/server/formats/receipts';
 import type {VoiceOutputContext, VoicePricesContext} from '#/server/formats/voice';
 import {voiceToday} from './voice-buys';
 
 // What the server is told about the books, so that its answer can name their rows by id.
+
+const knownMaterial = ({id, unit, ...card}: ListedMaterial) => ({
+  id,
+  name: namesOf(card).join(', он же '),
+  unit,
+});
 
 /** Names works by the lines of the object's price list, which is what an output is booked on. */
 export function buildVoiceContext(
@@ -21,11 +28,9 @@ export function buildVoiceContext(
   const lineOfWork = new Map(lines.map(line => [line.work_type_id, line.object_work_id]));
   return {
     works: lines.map(({object_work_id: id, name, unit, price}) => ({id, name, unit, price})),
-    materials: nameableMaterials(db, objectId).map(({id, name, unit, stock_qty: stock}) => ({
-      id,
-      name,
-      unit,
-      stock,
+    materials: nameableMaterials(db, objectId).map(card => ({
+      ...knownMaterial(card),
+      stock: card.stock_qty,
     })),
     norms: liveNorms(db).flatMap(({work_type_id, ...norm}) => {
       const work_id = lineOfWork.get(work_type_id);
@@ -36,7 +41,7 @@ export function buildVoiceContext(
 }
 
 export function buildReceiptContext(db: Database, mode?: 'package'): ReceiptContext {
-  const materials = nameableMaterials(db).map(({id, name, unit}) => ({id, name, unit}));
+  const materials = nameableMaterials(db).map(knownMaterial);
   return {materials, ...(mode && {mode})};
 }
 

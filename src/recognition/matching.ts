@@ -1,4 +1,5 @@
-import {normalizeName, perhapsSame} from '#/domain';
+import type {CalledAlso} from '#/domain';
+import {namesOf, normalizeName, perhapsSame} from '#/domain';
 
 interface Named {
   name: string;
@@ -15,13 +16,13 @@ const NO_MATCH = {material: null, confidence: 0};
 const SIMILAR_CONFIDENCE = 0.6;
 
 /** The one material that a recognised name can mean; of several, none is guessed. */
-export function matchMaterial<Material extends Named>(
+export function matchMaterial<Material extends CalledAlso>(
   name: string,
   materials: readonly Material[],
 ): MaterialMatch<Material> {
   const key = normalizeName(name);
   if (!key) return NO_MATCH;
-  const same = materials.filter(material => normalizeName(material.name) === key);
+  const same = materials.filter(card => namesOf(card).some(own => normalizeName(own) === key));
   if (same.length > 0) return theOnly(same, 1);
   return theOnly(perhapsSame(name, materials), SIMILAR_CONFIDENCE);
 }

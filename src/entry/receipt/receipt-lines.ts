@@ -4,6 +4,7 @@ import {
   formatRub,
   kopecksToInput,
   lineAmount,
+  namesOf,
   nearestKopeck,
   normalizeName,
   packSize,
@@ -12,7 +13,7 @@ import {
   sumKopecks,
   unitsAgree,
 } from '#/domain';
-import type {Material} from '#/ledger/stock/materials';
+import type {ListedMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
@@ -42,7 +43,7 @@ export interface ReceiptLine {
   packs: string;
 }
 
-type Known = Pick<Material, 'id' | 'name' | 'unit'>;
+type Known = Pick<ListedMaterial, 'id' | 'name' | 'unit' | 'other_names'>;
 
 function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
   const unit = unitMeant(written);
@@ -55,12 +56,12 @@ function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
  */
 function targetsAmong(materials: readonly Known[]) {
   const ids = new Set(materials.map(({id}) => id));
-  const keys = materials.map(({name}) => normalizeName(name));
+  const keys = materials.map(card => namesOf(card).map(normalizeName));
   return (match: string | null, name: string, units: readonly string[]): string => {
     if (match && ids.has(match)) return match;
     // Only the very name counts, and looking for similar ones for sixty lines takes long.
     const key = normalizeName(name);
-    const [only, ...others] = materials.filter((_, index) => key && keys[index] === key);
+    const [only, ...others] = materials.filter((_, index) => key && keys[index]!.includes(key));
     const isMeant = only && others.length === 0 && units.some(unit => unitsAgree(unit, only.unit));
     return isMeant ? only.id : 'new';
   };

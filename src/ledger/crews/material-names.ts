@@ -4,9 +4,9 @@ import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
-import {namesakeKey} from '#/domain';
+import {groupBy, namesakeKey} from '#/domain';
 import {idSince} from '#/ledger/successors';
-import {eq} from 'drizzle-orm';
+import {eq, isNotNull} from 'drizzle-orm';
 
 interface Named {
   name: string;
@@ -67,6 +67,22 @@ export function noteJoined(
   const any = key === namesakeKey(kept) ? others[ANY] : {...others[ANY], [key]: kept.id};
   const changed = JSON.stringify({...others, [ANY]: any});
   if (changed !== (getSetting(db, SETTING) ?? '{}')) setSetting(db, SETTING, changed, deps);
+}
+
+/** By card, the names of those that were joined to it: the user goes on using them, too. */
+export function joinedNames(db: Database, live: readonly Named[]): ReadonlyMap<string, string[]> {
+  const joined = meanings(db)[ANY];
+  if (!joined) return new Map();
+  const dropped = db
+    .select({name: materials.name, unit: materials.unit})
+    .from(materials)
+    .where(isNotNull(materials.deleted_at))
+    .all();
+  const nameOf = new Map(dropped.map(card => [namesakeKey(card), card.name]));
+  // A new card may bear such a name since.
+  live.forEach(card => nameOf.delete(namesakeKey(card)));
+  const names = groupBy([...nameOf], ([key]) => joined[key] ?? '');
+  return new Map([...names].map(([card, own]) => [card, own.map(([, name]) => name)]));
 }
 
 /** For a crew that has joined again as another. */

@@ -8,15 +8,16 @@ import {isOneOf} from '#/db/one-of';
 import {prepared} from '#/db/prepared';
 import {materials, materialStock, purchaseItems} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
-import type {Money, Quantity, StockBalance} from '#/domain';
+import type {CalledAlso, Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, namesakeKey, roundQty} from '#/domain';
 import {identifyLines} from '#/ledger/bills/line-sources';
+import {joinedNames} from '#/ledger/crews/material-names';
 import {amountToStore, qtyToStore} from '#/ledger/limits';
 import {materialsInTrash, reviveMaterial} from '#/ledger/trash/revive';
 
 export type Material = typeof materials.$inferSelect;
 
-export interface ListedMaterial extends Material {
+export interface ListedMaterial extends Material, CalledAlso {
   is_low: boolean;
   own_qty: Quantity;
 }
@@ -49,16 +50,18 @@ export const RUNS_LOW = sql<boolean>`(${materials.stock_qty} <= ${materials.low_
   select 1 from ${purchaseItems} bought where bought.material_id = materials.id and bought.deleted_at is null))`;
 
 export function listMaterials(db: Database): ListedMaterial[] {
-  return db
+  const listed = db
     .select({...getTableColumns(materials), is_low: RUNS_LOW.mapWith(Boolean)})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(asc(materials.name))
-    .all()
-    .map(material => ({
-      ...material,
-      own_qty: roundQty(material.stock_qty - material.customer_qty),
-    }));
+    .all();
+  const joined = joinedNames(db, listed);
+  return listed.map(material => ({
+    ...material,
+    other_names: joined.get(material.id),
+    own_qty: roundQty(material.stock_qty - material.customer_qty),
+  }));
 }
 
 const cardOf = prepared(db =>

@@ -1,9 +1,9 @@
-import {holdsWords, searchedWords} from '#/domain';
+import type {CalledAlso} from '#/domain';
+import {holdsWords, namesOf, searchedWords} from '#/domain';
 
 /** Whatever is searched by name: materials, works. */
-export interface NamedItem {
+export interface NamedItem extends CalledAlso {
   id: string;
-  name: string;
 }
 
 /** Frequent items offered before any search. */
@@ -36,7 +36,7 @@ export function visibleMaterials<T extends NamedItem>(
 ): {items: T[]; hidden: number} {
   if (isSearching(query)) {
     const words = searchedWords(query);
-    const matches = list.filter(item => holdsWords(item.name, words));
+    const matches = list.filter(item => holdsWords(namesOf(item).join(' '), words));
     return {
       items: matches.slice(0, MOST_MATCHES),
       hidden: Math.max(matches.length - MOST_MATCHES, 0),
