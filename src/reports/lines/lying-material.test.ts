@@ -98,6 +98,7 @@ test('material that may be written off under another name is not written off onc
   };
   const told = () => lyingMaterial(db, site, MARCH)[0]!;
   spend('Плёнка', 'м');
+  spend('Грунтовка', 'л');
   spend('Грунт', 'л', object('Дача'));
   expect(told().way.label).toBe('Списать израсходованное');
   const paint = spend('Краска интерьерная', 'л');

@@ -3,7 +3,7 @@ import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Period} from '#/domain';
-import {formatRub, groupBy, isWorthReminding, unitsAgree} from '#/domain';
+import {alikeMaterials, formatRub, groupBy, isWorthReminding, unitsAgree} from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {customersInstead, heldStock, lyingStock} from '#/ledger/stock/lying-stock';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
@@ -43,9 +43,10 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   const value = objectStockValue(db, objectId, lying);
   if (!isWorthReminding(value)) return usedInstead(db, objectId, period);
   const text = `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. `;
-  const lacking = overdrawnOn(db, objectId).find(({unit}) =>
-    lying.some(line => unitsAgree(line.unit, unit)),
-  );
+  const lacking = overdrawnOn(db, objectId).find(({name, unit}) => {
+    const ofUnit = lying.filter(line => unitsAgree(line.unit, unit));
+    return alikeMaterials(name, ofUnit).length > 0;
+  });
   // Who writes off what lies there, and then corrects the other write-off, has used it twice.
   if (lacking) {
     return {
