@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine} from '#/domain';
+import {extraLine, formatPeriod} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {JobContext} from '#/ledger/jobs/jobs';
@@ -373,11 +373,16 @@ it('asks whether the last two hundred roubles were let go, and no longer once th
       deps,
     );
   const told = () => whatWaits(db, site, TODAY).map(({text}) => text.replaceAll('\u00a0', ' '));
+  const openBill = [
+    `Открыть отчёт за ${formatPeriod({from, to})}`,
+    {pathname: '/report/[objectId]/[id]', params: {objectId: site, id}},
+  ];
   send([]);
   pay(20_000_00);
   expect(told()).toEqual([]);
   pay(25_000_00);
   expect(told()).toEqual([expect.stringContaining('осталось 200 ₽. Если 200 ₽ простили')]);
+  expect([...waysOn(whatWaits(db, site, TODAY))]).toEqual([openBill]);
   send([extraLine('Скидка', 'усл', 1, -200_00)]);
   expect(told()).toEqual([]);
 });

@@ -1,6 +1,6 @@
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
-import type {Money} from '#/domain';
+import type {Money, Period} from '#/domain';
 import {
   formatPeriod,
   formatRub,
@@ -158,11 +158,13 @@ const perhapsToBill = (objectId: string, {perhaps}: NeverBilled): Waiting[] =>
 /** An owner's crew can't change what he has accepted. */
 function perhapsForgiven(db: Database, objectId: string): Waiting[] {
   if (isBrigadeObject(db, objectId)) return [];
-  return [...reportPayments(db, objectId).values()].flatMap(payment => {
-    const text = restNote(payment, formatRub);
-    return text
-      ? [{text: `Отчёт ${paymentNote(payment, formatRub)}. ${text}`, way: reportsWay(objectId)}]
-      : [];
+  const payments = reportPayments(db, objectId);
+  return readReportsInForce(db, [objectId]).flatMap(report => {
+    const payment = payments.get(report.id)!;
+    const advice = restNote(payment, formatRub, 'него');
+    if (!advice) return [];
+    const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment, formatRub)}. ${advice}`;
+    return {text, way: billWay(objectId, report.id, report)};
   });
 }
 
@@ -172,6 +174,12 @@ const takenOutText = (amount: Money) =>
 const reportsWay = (objectId: string) => ({
   label: 'Открыть отчёты',
   route: {pathname: '/report/[objectId]', params: {objectId}} satisfies Href,
+});
+
+/** Each bill has a button of its own. */
+const billWay = (objectId: string, id: string, period: Period) => ({
+  label: `Открыть отчёт за ${formatPeriod(period)}`,
+  route: {pathname: '/report/[objectId]/[id]', params: {objectId, id}} satisfies Href,
 });
 
 export function unbilledText(never: NeverBilled): string | null {
@@ -196,9 +204,7 @@ export function unbilledText(never: NeverBilled): string | null {
 function toSendAnew(objectId: string, changes: readonly ReportChange[]): Waiting[] {
   return changes.map(change => {
     const {title, note} = changeTexts(change);
-    const params = {objectId, id: change.id};
-    const route = {pathname: '/report/[objectId]/[id]', params} satisfies Href;
-    return {text: `${title}. ${note}`, way: {label: 'Открыть отчёт', route}};
+    return {text: `${title}. ${note}`, way: billWay(objectId, change.id, change.period)};
   });
 }
 
