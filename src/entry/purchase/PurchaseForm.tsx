@@ -4,6 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
+import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -204,6 +205,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           lines={lines}
           materials={materials}
           havePrices={!fromCustomer}
+          isEdited={edited !== null}
           onChange={changeLines}
         />
       </Locked>
@@ -248,7 +250,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           date={edited.purchase.doc_date}
         />
       )}
-      {edited && !movable.isFixed && edited.items.length > 1 && (
+      {edited && !movable.isFixed && atOnePrice(edited.items).length > 1 && (
         <SplitPurchase
           saved={edited}
           materials={materials}

@@ -1,4 +1,5 @@
-import {formatDate, formatRub, lineAmount, qtyWithUnit, sumKopecks} from '#/domain';
+import {formatDate, formatRub, lineAmount, nearestKopeck, qtyWithUnit, sumKopecks} from '#/domain';
+import {atOnePrice} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {MATERIAL_GONE} from '#/ledger/labels';
 import type {Material} from '#/ledger/stock/materials';
@@ -21,7 +22,7 @@ export function PurchaseSummary({saved, materials, isLocked}: PurchaseSummaryPro
     <Card>
       <Title>{supplier ? `${kind} · ${supplier}` : kind}</Title>
       <Muted>{formatDate(doc_date)}</Muted>
-      {saved.items.map(({id, material_id, qty, price}) => {
+      {atOnePrice(saved.items).map(({id, material_id, qty, price}) => {
         const {name = MATERIAL_GONE, unit} = materials.find(one => one.id === material_id) ?? {};
         const label = `${name}: ${qtyWithUnit(qty, unit)}`;
         return fromCustomer ? (
@@ -29,7 +30,7 @@ export function PurchaseSummary({saved, materials, isLocked}: PurchaseSummaryPro
         ) : (
           <Row
             key={id}
-            label={`${label} × ${formatRub(price)}`}
+            label={`${label} × ${formatRub(nearestKopeck(price))}`}
             value={formatRub(lineAmount(qty, price))}
           />
         );

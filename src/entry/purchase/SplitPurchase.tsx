@@ -1,5 +1,6 @@
 import {useState} from 'react';
-import {formatQty, formatRub} from '#/domain';
+import {formatQty, formatRub, nearestKopeck} from '#/domain';
+import {atOnePrice} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -24,7 +25,8 @@ export function SplitPurchase({saved, materials, objects, onSplit}: SplitPurchas
   const [isOpen, setOpen] = useState(false);
   const [marked, setMarked] = useState<ReadonlySet<string>>(new Set());
   const [place, setPlace] = useState<ChosenPlace>();
-  const {purchase, items} = saved;
+  const {purchase} = saved;
+  const items = atOnePrice(saved.items);
 
   const mark = (id: string, isMarked: boolean) => {
     const next = new Set(marked);
@@ -58,7 +60,7 @@ export function SplitPurchase({saved, materials, objects, onSplit}: SplitPurchas
         return (
           <Toggle
             key={id}
-            label={`${name} · ${formatQty(qty)} × ${formatRub(price)}`}
+            label={`${name} · ${formatQty(qty)} × ${formatRub(nearestKopeck(price))}`}
             value={marked.has(id)}
             onChange={isMarked => mark(id, isMarked)}
           />
@@ -75,7 +77,10 @@ export function SplitPurchase({saved, materials, objects, onSplit}: SplitPurchas
       <Button
         title="Разделить"
         disabled={!canSplit(marked, items, place)}
-        onPress={() => place !== undefined && onSplit([...marked], place)}
+        onPress={() => {
+          const parted = items.filter(({id}) => marked.has(id)).flatMap(({parts}) => parts);
+          if (place !== undefined) onSplit(parted, place);
+        }}
       />
       <Button title="Отмена" kind="secondary" onPress={() => setOpen(false)} />
     </Card>

@@ -1,5 +1,5 @@
 import {formatRub} from '#/domain';
-import {atPaidSum, sumDoubt} from '#/entry/receipt/paid-sum';
+import {atOnePrice, atPaidSum, sumDoubt} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
@@ -12,19 +12,17 @@ export function askAboutSum<Line extends PurchaseLine>(
   materials: readonly Pick<Material, 'id' | 'unit'>[],
   save: (lines: Line[]) => void,
 ): void {
-  const kept = atPaidSum(edited?.items ?? [], lines);
-  const doubt = edited && sumDoubt(edited, lines, kept, materials);
+  if (!edited) return save(lines);
+  const items = atOnePrice(edited.items);
+  const kept = atPaidSum(items, lines);
+  const doubt = sumDoubt({...edited, items}, lines, kept, materials);
   if (!doubt) return save(lines);
-  const {paid, text} = doubt;
-  askDespite(
-    'Проверьте сумму',
-    [text],
-    {text: 'Сохранить всё равно', onPress: () => save(lines)},
-    paid === null
-      ? {}
-      : {
-          advice: 'Если заплачено прежнее, оставьте сумму: цена за единицу станет другой.',
-          ways: [{text: `Оставить ${formatRub(paid)}`, onPress: () => save(kept)}],
-        },
-  );
+  const {text, now, paid, isLess} = doubt;
+  const take = {text: 'Сохранить всё равно', onPress: () => save(lines)};
+  if (paid === null) return askDespite('Проверьте сумму', [text], take);
+  const keep = {text: `Оставить ${formatRub(paid)}`, onPress: () => save(kept)};
+  const advice = 'Если заплачено прежнее, оставьте сумму: цена за единицу станет другой.';
+  if (!isLess) return askDespite('Проверьте сумму', [text], take, {advice, ways: [keep]});
+  const lower = {...take, text: `Уменьшить до ${formatRub(now)}`};
+  askDespite('Часть товара вернули?', [text], keep, {advice, ways: [lower]});
 }

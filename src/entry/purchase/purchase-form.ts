@@ -6,11 +6,13 @@ import {
   likelyPrice,
   lineAmount,
   packSize,
+  nearestKopeck,
   perUnit,
   qtyWithUnit,
   roundQty,
   sumKopecks,
 } from '#/domain';
+import {costing} from '#/entry/receipt/paid-sum';
 import {intoLine} from '#/widgets/materials/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
@@ -24,6 +26,8 @@ export interface PurchaseEntryLine {
   /** As typed, like the price. */
   qty: string;
   price: string;
+  /** What a unit did cost, where that has parts of a kopeck: it holds as long as the price isn't typed anew. */
+  paid?: number;
 }
 
 /** What the user entered, but for the date. */
@@ -51,11 +55,13 @@ export function withMaterial(
 }
 
 /** Rounded as it will be booked; what a customer brings has no price, whatever was typed before. */
-function readLine({material_id, qty, price}: PurchaseEntryLine, fromCustomer: boolean) {
+function readLine({material_id, qty, price, paid}: PurchaseEntryLine, fromCustomer: boolean) {
+  const typed = readAmount(price).value;
+  const isAsPaid = paid !== undefined && nearestKopeck(paid) === typed;
   return {
     material_id,
     qty: roundQty(readQty(qty).value ?? 0),
-    price: fromCustomer ? 0 : readAmount(price).value,
+    price: fromCustomer ? 0 : isAsPaid ? paid : typed,
   };
 }
 
@@ -170,7 +176,9 @@ export function purchaseInput(
     object_id: place,
     supplier,
     doc_date: docDate,
-    items,
+    items: items.flatMap(line =>
+      Number.isInteger(line.price) ? line : costing(line, lineAmount(line.qty, line.price)),
+    ),
     photo_uris: photos,
     is_customer_supplied: fromCustomer,
     no_document: noDocument && photos.length === 0,

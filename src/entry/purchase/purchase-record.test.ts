@@ -3,6 +3,7 @@ import {describe, expect, it, test} from 'vitest';
 import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {livePurchases, openBooks} from '../../../tests/books/books';
+import {makingSum} from '#/entry/receipt/paid-sum';
 import {countedAsBefore, purchaseInput, purchaseLines} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
 import {openPurchase, savePurchase} from './purchase-record';
@@ -80,6 +81,21 @@ test.each<[string, string, string, string[]]>([
   const counted = countedAsBefore(items, lines, start.lines, listMaterials(db));
   expect(countDoubts(db, {items: counted}, 'в закупке')).toEqual(asked);
 }); // prettier-ignore
+
+test.each([
+  ['as it stands', {}, 500_00],
+  ['of which another was bought', {qty: '60'}, 1000_00],
+  ['at another price', {price: '20'}, 600_00],
+])('a sack whose sum no price per kilo makes is one line: %s', (_, typed, total) => {
+  const {open, save, db, material, buy} = openForm();
+  const items = makingSum([{material_id: material({unit: 'кг'}), qty: 30, price: 16_67}], 500_00);
+  expect(items).toHaveLength(2);
+  const opened = open({editId: buy('', 0, 0, null, {items})});
+  expect(opened.start.lines).toMatchObject([{qty: '30', price: '16,67'}]);
+  opened.start.lines = opened.start.lines.map(line => ({...line, ...typed}));
+  save(opened);
+  expect(livePurchases(db)).toMatchObject([{total}]);
+});
 
 describe('the buy list', () => {
   it('takes over what the customer brings, and ticks it off', () => {

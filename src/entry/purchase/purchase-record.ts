@@ -2,7 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {kopecksToInput} from '#/domain';
+import {kopecksToInput, nearestKopeck} from '#/domain';
+import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {getBuyItem} from '#/ledger/buying/buy-list';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -101,11 +102,12 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
   const start = {
     place: purchase.object_id,
     supplier: purchase.supplier ?? '',
-    lines: items.map(({material_id, qty, price}, key) => ({
+    lines: atOnePrice(items).map(({material_id, qty, price}, key) => ({
       key,
       material_id,
       qty: qtyToInput(qty),
-      price: kopecksToInput(price),
+      price: kopecksToInput(nearestKopeck(price)),
+      ...(!Number.isInteger(price) && {paid: price}),
     })),
     photos,
     fromCustomer: purchase.is_customer_supplied,

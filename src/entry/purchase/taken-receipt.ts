@@ -7,12 +7,11 @@ import {
   formatQty,
   groupBy,
   isAboutSame,
-  nearestKopeck,
   qtyWithUnit,
   roundQty,
   sumKopecks,
 } from '#/domain';
-import {makingSum} from '#/entry/receipt/paid-sum';
+import {costing} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {
   getPurchaseForEdit,
@@ -136,8 +135,7 @@ function asTold(
     const isCounted = !written_unit || countsAs(written_unit, cardOf(db, line).unit);
     if (!known || isCounted || !isAboutSame(amount, known.amount)) return same;
     const {qty} = known;
-    const counted = {...line, qty, price: nearestKopeck(amount / qty), written_unit: undefined};
-    return makingSum([counted], amount);
+    return costing({...line, qty, written_unit: undefined}, amount);
   });
 }
 

@@ -54,14 +54,16 @@ test.each<[string, number, number[], number[][]]>([
 }); // prettier-ignore
 
 test.each([
-  ['three cans at the price of one litre', 18_500_00, {qty: 27, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 50\s900\s₽/, 18_500_00]],
-  ['a price above the paper', 18_500_00, {qty: 9, price: 2800_00}, [/^По чеку 18\s500\s₽, а теперь 27\s500\s₽/, null]],
-  ['sacks of fewer kilos', 18_500_00, {qty: 8, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 16\s700\s₽/, 18_500_00]],
+  ['three cans at the price of one litre', 18_500_00, {qty: 27, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 50\s900\s₽/, 18_500_00, false]],
+  ['a price above the paper', 18_500_00, {qty: 9, price: 2800_00}, [/^По чеку 18\s500\s₽, а теперь 27\s500\s₽/, null, false]],
+  ['a can that went back', 18_500_00, {qty: 8, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 16\s700\s₽/, 18_500_00, true]],
+  ['another can that went back', 20_300_00, {qty: 8, price: 1800_00}, null],
+  ['nine that were read for one', 18_500_00, {qty: 1, price: 1800_00}, [/^По чеку 18\s500\s₽, а теперь 4\s100\s₽/, 18_500_00, false]],
   ['a quantity that was misread', 92_300_00, {qty: 50, price: 1800_00}, null],
-  ['a quantity that is misread again', 92_300_00, {qty: 40, price: 1800_00}, [/^По чеку 92\s300\s₽, а теперь 74\s300\s₽/, null]],
+  ['a quantity that is misread again', 92_300_00, {qty: 40, price: 1800_00}, [/^По чеку 92\s300\s₽, а теперь 74\s300\s₽/, null, false]],
   ['another shop only', 92_300_00, {qty: 9, price: 1800_00}, null],
   ['more than before without a paper', null, {qty: 27, price: 1800_00}, null],
-  ['kilos at the price of a sack without a paper', null, {qty: 225, price: 1800_00}, [/^Закупка стоила 18\s500\s₽, а теперь 407\s300\s₽/, 18_500_00]],
+  ['kilos at the price of a sack without a paper', null, {qty: 225, price: 1800_00}, [/^Закупка стоила 18\s500\s₽, а теперь 407\s300\s₽/, 18_500_00, false]],
 ])('a corrected sum is measured by the paper: %s', (_, printed, typed, asked) => {
   const roller = {material_id: 'roller', qty: 1, price: 2300_00};
   const before = [{material_id: 'paint', qty: 9, price: 1800_00}, roller];
@@ -69,8 +71,8 @@ test.each([
   const purchase = {total: 18_500_00, source: 'receipt_llm', llm_raw: JSON.stringify(read)};
   const lines = [{material_id: 'paint', ...typed}, roller];
   const doubt = sumDoubt({purchase, items: before}, lines, atPaidSum(before, lines), []);
-  expect(doubt && [doubt.text, doubt.paid]).toEqual(
-    asked && [expect.stringMatching(asked[0] as RegExp), asked[1]],
+  expect(doubt && [doubt.text, doubt.paid, doubt.isLess]).toEqual(
+    asked && [expect.stringMatching(asked[0] as RegExp), ...asked.slice(1)],
   );
 }); // prettier-ignore
 

@@ -9,6 +9,7 @@ import {
   roundQty,
   sumKopecks,
 } from '#/domain';
+import type {PurchaseItem} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 
 interface PricedLine {
@@ -47,6 +48,27 @@ function atTwoPrices<Line extends PricedLine>(line: Line, amount: Money): Line[]
   return dearer === 0 ? [rest] : [rest, {...line, price: price + 1, qty: dearer}];
 }
 
+/** The same material for another sum. */
+export const costing = <Line extends PricedLine>(line: Line, amount: Money): Line[] =>
+  makingSum([{...line, price: nearestKopeck(amount / line.qty)}], amount);
+
+/** What stands in the books at two prices as one line again, whose price has parts of a kopeck. */
+export function atOnePrice(items: readonly PurchaseItem[]): (PurchaseItem & {parts: string[]})[] {
+  const whole: (PurchaseItem & {parts: string[]})[] = [];
+  for (const item of items) {
+    const last = whole.at(-1);
+    const isRest = last?.material_id === item.material_id && last.price + 1 === item.price;
+    if (!isRest) {
+      whole.push({...item, parts: [item.id]});
+      continue;
+    }
+    const qty = roundQty(last.qty + item.qty);
+    const price = (amountOf(last) + amountOf(item)) / qty;
+    whole.splice(-1, 1, {...last, qty, price, parts: [last.id, item.id]});
+  }
+  return whole;
+}
+
 interface BoughtLine extends PricedLine {
   material_id?: string | null;
 }
@@ -58,8 +80,7 @@ function withOld<Line extends BoughtLine>(before: readonly BoughtLine[], lines: 
     const isSame = (old: BoughtLine) =>
       old.material_id === line.material_id && old.price === line.price;
     const at = left.findIndex(isSame);
-    const [old = line] = at < 0 ? [] : left.splice(at, 1);
-    return {line, old};
+    return {line, old: at < 0 ? undefined : left.splice(at, 1)[0]};
   });
 }
 
@@ -68,10 +89,7 @@ export function atPaidSum<Line extends BoughtLine>(
   before: readonly BoughtLine[],
   lines: readonly Line[],
 ): Line[] {
-  return withOld(before, lines).flatMap(({line, old}) => {
-    const amount = amountOf(old);
-    return makingSum([{...line, price: nearestKopeck(amount / line.qty)}], amount);
-  });
+  return withOld(before, lines).flatMap(({line, old = line}) => costing(line, amountOf(old)));
 }
 
 /** So many times as much is seldom bought than was written: then packs have become what they hold. */
@@ -87,37 +105,53 @@ function isRecounted(
   lines: readonly BoughtLine[],
   cards: readonly Card[],
 ): boolean {
-  return withOld(before, lines).some(({line, old}) => {
+  return withOld(before, lines).some(({line, old = line}) => {
     const unit = cards.find(({id}) => id === line.material_id)?.unit ?? '';
     const least = isMeasure(unit) && Number.isInteger(old.qty) ? MEASURED : RECOUNTED;
     return line.price > 0 && line.qty >= least * old.qty;
   });
 }
 
+/** Of some there is less at the old price, as after a return to the shop: then less was paid, too. */
+const isLowered = (before: readonly BoughtLine[], lines: readonly BoughtLine[]): boolean =>
+  withOld(before, lines).every(
+    ({line, old}) => old && line.qty <= old.qty && old.qty < RECOUNTED * line.qty,
+  );
+
 interface SavedPurchase {
   items: readonly BoughtLine[];
   purchase: {total: Money; source: string; llm_raw: string | null};
 }
 
-/**
- * What to ask about a corrected purchase: its new sum isn't the printed one, or without any its packs may be counted anew.
- * `paid` is what the `kept` lines come to, where that may be right instead.
- */
+interface SumDoubt {
+  text: string;
+  now: Money;
+  /** What the `kept` lines come to, where that may be right instead. */
+  paid: Money | null;
+  /** The new sum is likelier. */
+  isLess: boolean;
+}
+
+/** What to ask about a corrected purchase: its new sum isn't the printed one, or without any its packs may be counted anew. */
 export function sumDoubt(
   {purchase: {total, source, llm_raw}, items}: SavedPurchase,
   lines: readonly BoughtLine[],
   kept: readonly PricedLine[],
   cards: readonly Card[],
-): {text: string; paid: Money | null} | null {
+): SumDoubt | null {
   const [now, paid] = [lines, kept].map(own => sumKopecks(own.map(amountOf))) as [Money, Money];
   const printed = source === 'receipt_llm' ? printedTotal(llm_raw, lines) : null;
   if (printed === null) {
     if (!isRecounted(items, lines, cards)) return null;
-    return {text: `Закупка стоила ${formatRub(paid)}, а теперь ${formatRub(now)}.`, paid};
+    const text = `Закупка стоила ${formatRub(paid)}, а теперь ${formatRub(now)}.`;
+    return {text, now, paid, isLess: false};
   }
   const isPrinted = (sum: Money) => Math.abs(sum - printed) <= MONEY_TOLERANCE;
   // What a customer brings costs nothing.
   if (now === 0 || now === total || isPrinted(now)) return null;
+  const isLess = isLowered(items, lines);
+  // Some of it went back before.
+  if (isLess && total < printed) return null;
   const text = `По чеку ${formatRub(printed)}, а теперь ${formatRub(now)}.`;
-  return {text, paid: isPrinted(paid) ? paid : null};
+  return {text, now, paid: isPrinted(paid) ? paid : null, isLess};
 }
