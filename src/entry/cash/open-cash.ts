@@ -52,20 +52,25 @@ function unpaidOf(db: Database, objectId: string | null, reportId?: string): str
 }
 
 /** Or why the operation can't be changed here. */
-export function openCash(db: Database, id: string): OpenedCash | {refusal: string} {
+export function openCash(
+  db: Database,
+  id: string,
+  corrected?: string,
+): OpenedCash | {refusal: string} {
   try {
-    return openedForEdit(getCashOp(db, id));
+    return openedForEdit(getCashOp(db, id), corrected);
   } catch (error) {
     return {refusal: error instanceof DomainError ? error.message : 'Операция недоступна'};
   }
 }
 
-function openedForEdit(edited: CashOp): OpenedCash {
-  const {kind, category, amount, op_date, object_id, report_id, note} = edited;
+function openedForEdit(edited: CashOp, corrected?: string): OpenedCash {
+  const {kind, category, op_date, object_id, report_id, note} = edited;
+  const amount = corrected ?? kopecksToInput(edited.amount);
   return {
     edited,
     date: op_date,
-    start: {kind, category, amount: kopecksToInput(amount), place: object_id, note: note ?? ''},
+    start: {kind, category, amount, place: object_id, note: note ?? ''},
     report: {objectId: object_id, reportId: report_id},
   };
 }

@@ -35,9 +35,21 @@ export const VoiceOutputBuySchema = z.object({
 });
 export type VoiceOutputBuy = z.infer<typeof VoiceOutputBuySchema>;
 
+/** A payment, an expense or a purchase that was told beside the work: no dictated day books it. */
+const ToldSumSchema = z.preprocess(
+  given => (typeof given === 'string' ? {words: given} : given),
+  z.object({
+    words: Read.text,
+    sum: Read.moneyOrNone.optional(),
+    /** «Перевела не 65, а 63 тысячи». */
+    was_sum: Read.moneyOrNone.optional(),
+  }),
+);
+export type ToldSum = z.infer<typeof ToldSumSchema>;
+
 /** Dictated work, with the material it took and what is to be bought. */
 export const VoiceOutputResultSchema = inKopecks(
-  {whole: ['spoken_price'], rounded: ['price', 'amount']},
+  {whole: ['spoken_price', 'sum', 'was_sum'], rounded: ['price', 'amount']},
   z.object({
     transcript: Read.text,
     /** Where the user has named the day of the work: «вчера». */
@@ -45,9 +57,8 @@ export const VoiceOutputResultSchema = inKopecks(
     items: z.array(VoiceOutputItemSchema),
     writeoffs: wholeLines(VoiceOutputWriteoffSchema),
     buys: wholeLines(VoiceOutputBuySchema),
-    /** What he told of payments and expenses, and of purchases, in his words: no dictated day books it. */
-    paid: Read.texts.optional(),
-    bought: Read.texts.optional(),
+    paid: wholeLines(ToldSumSchema).optional(),
+    bought: wholeLines(ToldSumSchema).optional(),
     /** Where all of it was done: «кухня». */
     room: Read.nameIfAny.optional(),
     warnings: Read.texts,

@@ -21,7 +21,7 @@ function openPaid() {
 describe('an operation like one that stands', () => {
   it.each<[string, Partial<CashInput>]>([
     ['sum', {amount: 497_501}],
-    ['day', {op_date: '2026-03-11'}],
+    ['day', {op_date: '2026-03-17'}],
     ['kind', {category: 'other'}],
     ['object', {object_id: null}],
   ])('is one of the same %s', (_, other) => {
@@ -31,6 +31,15 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...payment, ...other})).toBeNull();
     pay(other);
     expect(repeatedEntries(db)).toEqual([]);
+  });
+
+  it('may be a payment that was entered for another day of the week', () => {
+    const {db, payment, pay} = openPaid();
+    const id = pay();
+    expect(opLike(db, {...payment, op_date: '2026-03-15'})?.id).toBe(id);
+    const fuel = {...payment, kind: 'out', category: 'fuel'} as const;
+    pay(fuel);
+    expect(opLike(db, {...fuel, op_date: '2026-03-11'})).toBeNull();
   });
 
   it('is found without an object, too, and not once it is deleted', () => {

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, asc, between, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -22,11 +22,16 @@ const isByHand = and(
   ne(cashOps.category, 'brigade_payout'),
 );
 
-/** An operation that stands in the books already with the same day, object, sum and kind. */
+/**
+ * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is
+ * also entered from his bill on one day, and with all payments of the week on another.
+ */
 export function opLike(db: Database, input: CashInput): CashOp | null {
   const {kind, category, amount, op_date, object_id = null} = input;
+  const days = category === 'customer_payment' ? DAYS_APART - 1 : 0;
+  const shifted = (by: number) => sql`date(${op_date}, ${`${by} days`})`;
   const isLike = and(
-    eq(cashOps.op_date, op_date),
+    between(cashOps.op_date, shifted(-days), shifted(days)),
     eq(cashOps.kind, kind),
     eq(cashOps.category, category),
     eq(cashOps.amount, amount),

@@ -74,8 +74,8 @@ export interface VoiceConfirmDraft {
   buys: readonly VoiceBuyDraft[];
   /** What is switched off was done on another day or object, and waits to be booked there. */
   keepsRest?: boolean;
-  /** When the user went to enter the payment, or the purchase, that was told with the work. */
-  wentToEnter?: Partial<Record<ToldMoney, string>>;
+  /** When the user went to enter what was told of payments and purchases. */
+  wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
 }

@@ -1,41 +1,71 @@
 import {expect, test} from 'vitest';
 import {createCashOp} from '#/ledger/money/cash';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {openBooks} from '../../../tests/books/books';
-import {toEnter} from './told-money';
+import {toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
-const SAID = ['Ольга дала 20 тысяч'];
+
+/** What the model answers, beside so many works. */
+function answered(told: object, works = 0) {
+  const items = Array.from({length: works}, () => ({}));
+  const answer = {transcript: '', items, writeoffs: [], buys: [], warnings: []};
+  return VoiceOutputResultSchema.parse({...answer, ...told});
+}
 
 test.each([
-  ['was told with work', {items: 1, paid: SAID}, SAID],
-  ['was not told', {items: 0, paid: []}, null],
-  ['may have been told alone', {items: 0}, []],
-  ['is unlikely beside work', {items: 1}, null],
-])('a payment that %s', (_, {items, ...told}, left) => {
+  ['was told with work', {paid: ['Ольга дала 20 тысяч']}, 1, ['Ольга дала 20 тысяч']],
+  ['was not told', {paid: []}, 0, []],
+  ['may have been told alone', {}, 0, ['']],
+  ['is unlikely beside work', {}, 1, []],
+])('a payment that %s', (_, told, works, left) => {
   const {db} = openBooks();
-  const result = {items: Array<never>(items), ...told};
-  expect(toEnter(db, result, 'paid', DAY, {})).toEqual(left);
+  const found = toldMoney(db, answered(told, works), 'paid', DAY, {});
+  expect(found.map(({words}) => words)).toEqual(left);
 });
 
-test('a payment is to be entered until one is, after the user went to do so', () => {
-  const {db, deps} = openBooks('2026-03-10T08:00:00.000Z');
-  const pay = () =>
-    createCashOp(db, {kind: 'out', category: 'fuel', amount: 1, op_date: DAY}, deps);
-  const left = (paid?: string) =>
-    toEnter(db, {items: [], paid: SAID, bought: SAID}, 'paid', DAY, {wentToEnter: {paid}});
-  pay();
-  const went = '2026-03-10T09:00:00.000Z';
-  expect([left(), left(went)]).toEqual([SAID, SAID]);
-  deps.at('2026-03-10T09:01:00.000Z');
-  pay();
-  expect([left(), left(went)]).toEqual([SAID, null]);
+test('of two payments each is known by its sum, wherever it was entered', () => {
+  const {db, deps, object} = openBooks();
+  const garage = object();
+  const paid = [
+    {words: 'Ирина дала 50 тысяч', sum: 50_000_00},
+    {words: 'Олег тоже 50', sum: 50_000_00},
+    {words: 'за мусор отдала 3', sum: 3000_00},
+  ];
+  const left = (changed = {}) =>
+    toldMoney(db, answered({paid}), 'paid', DAY, changed).map(one => one.entered?.object_id);
+  expect(left()).toEqual([undefined, undefined, undefined]);
+  const payment = {kind: 'in', category: 'customer_payment', object_id: garage} as const;
+  createCashOp(db, {...payment, amount: 50_000_00, op_date: '2026-03-08'}, deps);
+  expect(left()).toEqual([garage, undefined, undefined]);
+  createCashOp(db, {kind: 'out', category: 'other', amount: 3000_00, op_date: DAY}, deps);
+  expect(left()).toEqual([garage, undefined, null]);
+  // He has gone to enter it, and typed another sum.
+  const since = {wentToEnter: {'paid 1': '2026-01-01T00:00:00.000Z'}};
+  expect(left(since)).toEqual([garage, null]);
 });
 
-test('what was bought is to be entered where the day has no purchase', () => {
+test('a payment that is corrected leads to the one it was', () => {
+  const {db, deps} = openBooks();
+  const amount = 65_000_00;
+  const id = createCashOp(
+    db,
+    {kind: 'in', category: 'customer_payment', amount, op_date: '2026-03-09'},
+    deps,
+  );
+  const paid = [{words: 'не 65, а 63', sum: 63_000_00, was_sum: amount}];
+  const [told] = toldMoney(db, answered({paid}), 'paid', DAY, {});
+  expect([told!.entered, told!.corrects?.id]).toEqual([undefined, id]);
+});
+
+test('a purchase is known by its sum or that of one material, without a sum by its day', () => {
   const {db, material, buy} = openBooks();
-  const left = () => toEnter(db, {items: [], bought: SAID}, 'bought', DAY, {});
-  buy(material(), 1, 1, null, {doc_date: '2026-03-09'});
-  expect(left()).toEqual(SAID);
-  buy(material(), 1, 1, null, {doc_date: DAY});
-  expect(left()).toBeNull();
+  const left = (sum: number | null) =>
+    toldMoney(db, answered({bought: [{words: 'краска', sum}]}), 'bought', DAY, {}).filter(
+      ({entered}) => !entered,
+    ).length;
+  buy(material(), 30, 16_67, null, {doc_date: '2026-03-09'});
+  expect([left(null), left(500_00), left(3200_00)]).toEqual([1, 0, 1]);
+  buy(material(), 1, 640_00, null, {doc_date: DAY});
+  expect([left(null), left(3200_00)]).toEqual([0, 1]);
 });

@@ -1,29 +1,92 @@
-import {eq, gt} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, between, eq, exists, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
-import {cashOps, purchases} from '#/db/schema/ledger';
-import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
+import type {Money} from '#/domain';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
+import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
+
+/** Where a sum stands in the books. */
+export interface Entered {
+  id: string;
+  date: string;
+  amount: Money;
+  object_id: string | null;
+}
+
+/** A payment or a purchase that was told beside the work. */
+export interface ToldEntry extends ToldSum {
+  /** By which the draft knows that the user went to enter it. */
+  key: string;
+  entered?: Entered;
+  /** What he says that it was before. */
+  corrects?: Entered;
+}
 
 const BOOKS = {paid: cashOps, bought: purchases};
 
-/**
- * What was told beside the work and isn't entered yet, in the user's words; null for nothing. What he buys has a
- * receipt, and mostly stands under that day already.
- */
-export function toEnter(
+function payments(db: Database, isMeant: SQL | undefined, isNear: SQL): Entered[] {
+  const {id, op_date: date, amount, object_id} = cashOps;
+  return db
+    .select({id, date, amount, object_id})
+    .from(cashOps)
+    .where(and(isMeant, isNear, isNull(cashOps.purchase_id), isNull(cashOps.deleted_at)))
+    .all();
+}
+
+/** Those of that sum, and those in which one material cost it. */
+function purchasesWith(db: Database, sum: Money | null, isNear: SQL): Entered[] {
+  const {id, doc_date: date, total: amount, object_id} = purchases;
+  const {purchase_id, material_id, qty, price, deleted_at} = purchaseItems;
+  const line = db
+    .select({material_id})
+    .from(purchaseItems)
+    .where(and(eq(purchase_id, id), isNull(deleted_at)))
+    .groupBy(material_id)
+    .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
+  const isMeant = sum === null ? undefined : or(eq(amount, sum), exists(line));
+  return db
+    .select({id, date, amount, object_id})
+    .from(purchases)
+    .where(and(isMeant, isNear, isNull(purchases.deleted_at)))
+    .all();
+}
+
+/** What was told of payments or purchases, without what was entered from here. */
+export function toldMoney(
   db: Database,
   {items, ...result}: Pick<VoiceOutputResult, 'items' | ToldMoney>,
   told: ToldMoney,
   day: string,
-  {wentToEnter}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
-): readonly string[] | null {
-  if (told === 'bought' && hasLive(db, purchases, eq(purchases.doc_date, day))) return null;
-  const since = wentToEnter?.[told];
-  const book = BOOKS[told];
-  if (since && hasLive(db, book, gt(book.created_at, since))) return null;
-  const said = result[told];
-  if (said) return said.length > 0 ? said : null;
+  {wentToEnter = {}}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
+): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
-  return told === 'paid' && items.length === 0 ? [] : null;
+  const isOpen = told === 'paid' && items.length === 0;
+  const said = result[told] ?? (isOpen ? [{words: ''}] : []);
+  const taken = new Set<string>();
+  const near = (date: typeof cashOps.op_date | typeof purchases.doc_date, days: number) => {
+    const shifted = (shift: number) => sql`date(${day}, ${`${shift} days`})`;
+    return between(date, shifted(-days), shifted(days));
+  };
+  const find = (sum: Money | null) => {
+    const found =
+      told === 'bought'
+        ? purchasesWith(db, sum, near(purchases.doc_date, sum === null ? 0 : DAYS_APART))
+        : sum === null
+          ? []
+          : payments(db, eq(cashOps.amount, sum), near(cashOps.op_date, DAYS_APART));
+    return found.find(({id}) => !taken.has(id));
+  };
+  return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
+    const key = `${told} ${index}`;
+    const since = wentToEnter[key];
+    const book = BOOKS[told];
+    if (since && hasLive(db, book, gt(book.created_at, since))) return [];
+    const entered = find(sum);
+    if (entered) taken.add(entered.id);
+    const corrects = !entered && was_sum !== null ? find(was_sum) : undefined;
+    return {...rest, sum, was_sum, key, entered, corrects};
+  });
 }

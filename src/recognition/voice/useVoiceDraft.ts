@@ -15,7 +15,7 @@ import {lineTaking} from '#/widgets/materials/created-material';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
-import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included, pricedAs, unheededPrices} from './draft';
 import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
@@ -52,7 +52,7 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
-      goToEnter: (told: ToldMoney) =>
+      goToEnter: (told: string) =>
         change({wentToEnter: {...latest.current.wentToEnter, [told]: seedDeps.now()}}),
       /** Gives the draft with them. */
       takeSpokenPrices: () => {
