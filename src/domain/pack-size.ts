@@ -1,5 +1,5 @@
-import {parseQty} from './quantity';
-import {unitsAgree} from './work-units';
+import {parseQty, roundQty} from './quantity';
+import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 
 /** A coil is longer, and shops print «шт» for the metres cut from it, too. */
 const LONGEST_STICK = 6;
@@ -10,4 +10,20 @@ export function packSize(name: string, unit: string): number | null {
   const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
   const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
   return size !== null && unitsAgree('м', unit) && size > LONGEST_STICK ? null : size;
+}
+
+interface Counted {
+  qty: number;
+  unit: string;
+}
+
+/** «Пять мешков» of «Ротбанд 30 кг» are 150 кг, and two packs of what is sold by the two kilos are two pieces. */
+export function countedOn(card: {name: string; unit: string}, said: Counted): Counted {
+  const {name, unit} = card;
+  if (countsAs(said.unit, unit) || isMeasure(said.unit)) return said;
+  const size = packSize(name, unit);
+  if (size !== null) return {qty: roundQty(said.qty * size), unit};
+  const isSizeNamed = ['кг', 'л', 'м', 'м²'].some(measure => packSize(name, measure) !== null);
+  const isPack = unitKey(said.unit) === 'упак' && countsAs('шт', unit);
+  return isPack && isSizeNamed ? {...said, unit} : said;
 }

@@ -57,8 +57,14 @@ export function unitsAgree(said: string | null, unit: string): boolean {
   return !said?.trim() || unitKey(said) === unitKey(unit);
 }
 
-/** Whether so many of the one are as many of the other: a sack or a roll, for which there is no unit, is a piece. */
+const PIECES = new Set(['шт', 'компл', 'точка']);
+
+/**
+ * Whether so many of the one are as many of the other: six points are six pieces, and so is a sack or a roll, for
+ * which there is no unit.
+ */
 export function countsAs(said: string | null, counted: string): boolean {
-  const isPiece = unitKey(counted) === 'шт' && !normalizeUnit(said ?? '', {extra: true});
-  return isPiece || unitsAgree(said, counted);
+  const written = said ?? '';
+  const isPiece = PIECES.has(unitKey(written)) || !normalizeUnit(written, {extra: true});
+  return (isPiece && PIECES.has(unitKey(counted))) || unitsAgree(said, counted);
 }

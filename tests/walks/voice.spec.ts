@@ -297,7 +297,7 @@ test('what is corrected in passing changes the record, and the price said aloud 
   };
   await tell();
   await tell();
-  await answer(page, /Какая цена верна\?.*вы сказали 110\s₽/s, 'По сказанной цене');
+  await answer(page, /Какая цена верна\?.*вы сказали 110\s₽/s, 'Сказанная, только здесь');
   await expectShown(page, 'Выручка 5 700 ₽');
   await shown(page, /^Черновик выработки · голос/).click();
   await expect(button(page, 'Готово')).toBeDisabled();
@@ -386,7 +386,8 @@ test('a payment and a purchase that were told with the work are not lost', async
   standIn,
 }) => {
   const {items, ...heard} = await openSite(page);
-  const told = {paid: ['Ольга дала 50 тысяч'], bought: ['купил три листа']};
+  const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
+  const told = {paid, bought: ['купил три листа']};
   standIn.model.script('voice_output', {...heard, items: [items[1]], writeoffs: [], ...told});
   await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
@@ -400,11 +401,12 @@ test('a payment and a purchase that were told with the work are not lost', async
     'Проверьте, есть ли в учёте: «купил три листа». Купленное внесите приходом',
   );
   await button(page, 'Платёж / расход').click();
-  await field(page, 'Сумма, ₽').fill('50000');
+  await expect(field(page, 'Сумма, ₽')).toHaveValue('50000');
   await button(page, 'Сохранить').click();
   await expect(button(page, 'Приход вручную')).toBeVisible();
-  await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
+  await expectShown(page, 'уже в учёте');
   await button(page, 'Провести и добавить в «Купить»').click();
+  await answer(page, /Внесите и это.*«купил три листа»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');
 });
 

@@ -1,6 +1,7 @@
 import type {Money, Quantity} from '#/domain';
 import {
   countsAs,
+  isMeasure,
   formatRub,
   kopecksToInput,
   lineAmount,
@@ -182,7 +183,8 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const packs = isByName ? roundQty(typed / old.perPack!) : typed;
   const asPrinted = isByName && {...spread(old, packs), countedIn: undefined, perPack: null};
   const line = {...old, ...asPrinted, target};
-  const isInPacks = countsAs(unitOf(line), 'шт') || unitsAgree(unitOf(line), 'уп');
+  // What a set holds is no size of it.
+  const isInPacks = !isMeasure(unitOf(line)) && !unitsAgree(unitOf(line), 'компл');
   if (line.countedIn !== undefined || line.perPack !== null || !isInPacks) return line;
   const unit = materials.find(({id}) => id === target)?.unit ?? line.unit;
   const perPack = packSize(line.name, unit);

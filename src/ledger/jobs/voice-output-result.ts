@@ -14,6 +14,8 @@ export const VoiceOutputItemSchema = z.object({
   /** «Вчера было не 22 метра, а 12»: what another telling had is corrected, and what it was, if he says so. */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),
+  /** «После обеда ещё семь»: on top of what he told before. */
+  is_further: orUnread(z.boolean(), false).optional(),
 });
 
 export const VoiceOutputWriteoffSchema = z.object({

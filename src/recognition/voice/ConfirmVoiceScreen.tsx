@@ -62,6 +62,8 @@ import {
 import {staleWriteoffs} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
 import {moveDictation} from './other-object';
+import type {ToldCard} from './useToldMoney';
+import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -111,6 +113,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
   const coming = useComingPhotos();
+  const told = useToldMoney(dictation, draft, form.goToEnter);
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id], {
     still: true,
   });
@@ -154,7 +157,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <DateField label="Дата работ" state={date} />
         {result.items.length > 0 && <ZoneField value={draft.note} onChange={form.setNote} />}
       </Card>
-      <MoneyForms dictation={dictation} wentToEnter={draft.wentToEnter} onGo={form.goToEnter} />
+      <MoneyForms told={told} />
 
       <Title>Работы</Title>
       {result.items.length === 0 && <Muted>{noWorkText(result)}</Muted>}
@@ -240,6 +243,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         draft={draft}
         coming={coming}
         workDate={date.iso}
+        told={told}
         warnings={warnings}
         less={less}
         leaveOut={form.leaveOut}
@@ -279,6 +283,7 @@ type FinishProps = {
   draft: VoiceConfirmDraft;
   coming: ComingPhotos;
   workDate: string | null;
+  told: readonly ToldCard[];
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
   less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
@@ -294,6 +299,7 @@ function Finish({
   draft,
   coming,
   workDate,
+  told,
   warnings: issues,
   less,
   leaveOut,
@@ -340,15 +346,25 @@ function Finish({
       },
     });
   const askToPost = () => {
+    const [left] = told.filter(({words, isEntered}) => words !== '' && !isEntered);
+    const ways = left ? [{text: left.button.title, onPress: left.button.onPress}] : [];
+    const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
+    askDespite('Внесите и это', left ? [left.text] : [], proceed, {ways});
+  };
+  const askAboutPrices = () => {
     if (isBuysOnly(draft) || isCorrectionOnly(draft)) return post(draft);
     const prices = dictation.isCrewObject ? [] : unheededPrices(draft).map(priceText);
-    const asSaid = {text: 'По сказанной цене', onPress: () => askToBookAt(takeSpokenPrices())};
-    const asListed = {
-      text: 'По прайсу',
-      onPress: () => askToBookAt(draft),
-      rehearse: () => rehearse(db, tx => void book(tx, draft)),
+    if (prices.length === 0) return askToBookAt(draft);
+    if (!attempt(() => rehearse(db, tx => void book(tx, draft)))) return;
+    const asSaid = (text: string, isForObject: boolean) => {
+      return {text, onPress: () => askToBookAt(takeSpokenPrices(isForObject))};
     };
-    askDespite('Какая цена верна?', prices, asListed, {ways: [asSaid]});
+    appAlert('Какая цена верна?', prices.join('\n'), [
+      asSaid('Сказанная, только здесь', false),
+      asSaid('Сказанная, и дальше на объекте', true),
+      {text: 'По прайсу', onPress: () => askToBookAt(draft)},
+      {text: 'Вернуться', style: 'cancel'},
+    ]);
   };
 
   const discard = useSave(() => {

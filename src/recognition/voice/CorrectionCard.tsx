@@ -1,6 +1,8 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {dayInWords, qtyWithUnit} from '#/domain';
+import type {Money, Quantity} from '#/domain';
+import {dayInWords, formatRub, qtyWithUnit} from '#/domain';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -8,12 +10,13 @@ import {Button} from '#/ui/kit/Button';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
 import {correctDraft, correctedQty, toldBefore} from './corrections';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
 
-type CorrectionCardProps = {
+type CorrectionProps = {
   line: VoiceWorkLine;
   work: PricedWork;
   dictation: Dictation;
@@ -21,15 +24,72 @@ type CorrectionCardProps = {
 };
 
 /** «Вчера было не 22, а 12»: the figure belongs where the first one stands, and is no work of its own. */
-export function CorrectionCard({line, work, dictation, onChange}: CorrectionCardProps) {
+export function CorrectionCard(props: CorrectionProps) {
+  const {line, work, dictation, onChange} = props;
+  const {key, spoken} = line;
   const db = useWorkspaceDb();
-  const {key, corrects, isRecorded} = line;
   const [told] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
   const qty = correctedQty(line);
+  const isPrice = spoken !== null && qty === 0;
+  const isDone = line.isRecorded ?? told?.qty === qty;
+  return (
+    <WarnCard when={!isDone}>
+      <Title>{work.name}</Title>
+      {isDone && (
+        <Muted>{`Исправлено: ${isPrice ? formatRub(spoken) : qtyWithUnit(qty, work.unit)}.`}</Muted>
+      )}
+      {isPrice ? (
+        <CorrectedPrice {...props} isDone={isDone} spoken={spoken} />
+      ) : (
+        !isDone && <CorrectedVolume {...props} told={told} qty={qty} />
+      )}
+      {!isDone && (
+        <Button
+          title="Это новая работа"
+          kind="secondary"
+          onPress={() => onChange(key, {corrects: undefined, include: true})}
+        />
+      )}
+    </WarnCard>
+  );
+}
+
+/** «Откосы не по 600, а по 750». */
+function CorrectedPrice({
+  line: {key},
+  work,
+  dictation: {object},
+  onChange,
+  isDone,
+  spoken,
+}: CorrectionProps & {isDone: boolean; spoken: Money}) {
+  const db = useWorkspaceDb();
+  const {askOnChange, sheet} = useOldPriceQuestion(db);
+  const [was, is] = [work.price, spoken].map(price => formatRub(price));
+  const correct = () => {
+    onChange(key, {isRecorded: true});
+    askOnChange(object.id, () => setObjectWorkPrice(db, work.id, spoken, seedDeps));
+  };
+  return (
+    <>
+      {!isDone && (
+        <>
+          <Muted>Вы поправляете цену на этом объекте.</Muted>
+          <Button title={`Исправить: ${was} → ${is}`} onPress={() => void attempt(correct)} />
+        </>
+      )}
+      {sheet}
+    </>
+  );
+}
+
+type VolumeProps = CorrectionProps & {told: ToldBefore | null; qty: Quantity};
+
+function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
+  const db = useWorkspaceDb();
+  const {key, corrects} = line;
   const is = qtyWithUnit(qty, work.unit);
-  const isDone = isRecorded || told?.qty === qty;
   const where = told && [dayInWords(told.day), told.room].filter(Boolean).join(' · ');
-  const change = told && `${qtyWithUnit(told.qty, work.unit)} → ${is}`;
   const correct = ({draft, record}: ToldBefore) => {
     if (draft) {
       correctDraft(db, draft, qty, seedDeps);
@@ -40,31 +100,19 @@ export function CorrectionCard({line, work, dictation, onChange}: CorrectionCard
     router.push({pathname: '/output/new', params});
   };
   return (
-    <WarnCard when={!isDone}>
-      <Title>{work.name}</Title>
-      {isDone ? (
-        <Muted>{`Исправлено: ${is}.`}</Muted>
-      ) : (
-        <>
-          <Warning text={unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе')} />
-          <Muted>
-            {told
-              ? `Вы поправляете ${told.draft ? 'черновик' : 'записанное'}: ${where}.`
-              : `Вы поправляете записанное, но такой работы на этом объекте нет: она ещё не разобрана, стоит на другом объекте или названа иначе. Исправьте её там: ${is}.`}
-          </Muted>
-          {told && (
-            <Button
-              title={`Исправить: ${change}`}
-              onPress={() => void attempt(() => correct(told))}
-            />
-          )}
-          <Button
-            title="Это новая работа"
-            kind="secondary"
-            onPress={() => onChange(key, {corrects: undefined, include: true})}
-          />
-        </>
+    <>
+      <Warning text={unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе')} />
+      <Muted>
+        {told
+          ? `Вы поправляете ${told.draft ? 'черновик' : 'записанное'}: ${where}.`
+          : `Вы поправляете записанное, но такой работы на этом объекте нет: она ещё не разобрана, стоит на другом объекте или названа иначе. Исправьте её там: ${is}.`}
+      </Muted>
+      {told && (
+        <Button
+          title={`Исправить: ${qtyWithUnit(told.qty, work.unit)} → ${is}`}
+          onPress={() => void attempt(() => correct(told))}
+        />
       )}
-    </WarnCard>
+    </>
   );
 }

@@ -62,7 +62,7 @@ export function saidWork(
     said_at: job.created_at,
     left_out: draft.leftOut,
     note: draft.note,
-    items: workOf(draft.items),
+    items: workOf(draft.items.filter(line => !line.isFurther)),
     writeoffs: writtenOff(draft).map(line => ({
       material_id: line.material_id ?? '',
       qty: usedQty(line) ?? 0,

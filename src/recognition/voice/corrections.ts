@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
-import {capturedOn, listJobs} from '#/ledger/jobs/jobs';
+import {capturedOn, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {recordNow} from '#/ledger/trash/versions';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
@@ -34,6 +34,7 @@ function recordsWith(db: Database, objectId: string, work: string): ToldBefore[]
       day: outputs.work_date,
       room: outputs.note,
       toldAt: outputs.created_at,
+      llm_raw: outputs.llm_raw,
       qty: outputItems.qty,
     })
     .from(outputs)
@@ -47,9 +48,12 @@ function recordsWith(db: Database, objectId: string, work: string): ToldBefore[]
       ),
     )
     .all();
+  // A dictation may have been booked after a later one.
+  const jobs = jobsAnswered(db, lines);
   return Array.from(groupBy(lines, ({record}) => record).values(), same => {
-    const qty = roundQty(same.reduce((sum, line) => sum + line.qty, 0));
-    return {...same[0], qty};
+    const [{llm_raw, ...first}] = same;
+    const toldAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? first.toldAt;
+    return {...first, toldAt, qty: roundQty(same.reduce((sum, line) => sum + line.qty, 0))};
   });
 }
 

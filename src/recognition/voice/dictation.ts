@@ -21,7 +21,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {VoiceConfirmDraft} from './draft';
 import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
-import {withWorks} from './followed-writeoffs';
+import {withoutReplaced, withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -78,7 +78,7 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const recognised = recognisedDraft(result, lists, capturedOn(job));
   // The material of corrected work stands with it.
   const asHeard = {...recognised, items: recognised.items.map(line => ({...line, include: true}))};
-  const fresh = withWorks(db, asHeard, recognised.items, heard);
+  const fresh = withWorks(db, withoutReplaced(db, asHeard), recognised.items, heard);
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {kopecksToInput, roundQty} from '#/domain';
+import {countedOn, kopecksToInput, qtyWithUnit, roundQty} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -46,6 +46,8 @@ export interface VoiceWorkLine extends VoiceLine {
     /** The record that he went to correct. */
     record?: string;
   };
+  /** It was done on top of what he told before. */
+  isFurther?: boolean;
 }
 
 export interface VoiceWriteoffLine extends VoiceLine {
@@ -90,7 +92,7 @@ export function isConfirmDraft(stored: unknown): stored is StoredDraft {
 /** What there is to choose from now; the result names what there was at the recording. */
 interface LiveLists {
   works: readonly {id: string; price: Money}[];
-  materials: readonly {id: string}[];
+  materials: readonly {id: string; name: string; unit: string}[];
   buyable: readonly {id: string; unit: string}[];
 }
 
@@ -110,6 +112,7 @@ export function recognisedDraft(
       key,
       include: !(corrects && work),
       ...(corrects && {corrects}),
+      ...(item.is_further && {isFurther: true}),
       work_match,
       said: item.work_name,
       unit: item.unit,
@@ -122,16 +125,19 @@ export function recognisedDraft(
       updatePrice: false,
     };
   });
-  const writeoffs = result.writeoffs.map(({material_name, unit, reason, ...used}, key) => {
+  const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
+    const card = materials.find(({id}) => id === used.material_match);
+    const {qty, unit} = card ? countedOn(card, used) : used;
+    const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
     return {
       key,
       // Without a match, too: the booking asks for the material, as it does for a work.
       include: true,
-      material_id: liveId(materials, used.material_match),
+      material_id: card?.id ?? null,
       said: material_name,
       unit,
-      qty: qtyToInput(roundQty(used.qty)),
-      reason,
+      qty: qtyToInput(roundQty(qty)),
+      reason: [reason, asSaid].filter(Boolean).join(', '),
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);

@@ -14,6 +14,11 @@ import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included, switchedOff, writtenOff} from './draft';
 
+interface Named {
+  name: string;
+  unit: string;
+}
+
 const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 
 /** What the lines that are switched on tell of works of the price list. */
@@ -38,13 +43,37 @@ function normBehind(
 }
 
 /** What the user named that no norm of the works asks for: it may be taken in place of what one does. */
-function namedBesides(db: Database, lines: readonly VoiceWriteoffLine[], norms: NormMaterials) {
+function namedBesides(
+  db: Database,
+  lines: readonly VoiceWriteoffLine[],
+  norms: NormMaterials,
+): Named[] {
   const cards = new Map(listMaterials(db).map(material => [material.id, material]));
   return lines.flatMap(({material_id, said, unit, normOf, isAdded}) => {
     if (normOf || isAdded || norms.has(material_id ?? '')) return [];
     const card = cards.get(material_id ?? '') ?? {name: said, unit, is_reusable: false};
     return card.is_reusable ? [] : {name: card.name, unit: card.unit};
   });
+}
+
+/** What he named of the unit and kind of a norm's material was used in its place, once. */
+function takeInstead(besides: Named[], {name, unit, is_reusable}: Named & {is_reusable: boolean}) {
+  const ofUnit = besides.filter(other => unitsAgree(other.unit, unit));
+  const [instead] = is_reusable ? [] : alikeMaterials(name, ofUnit);
+  if (instead) besides.splice(besides.indexOf(instead), 1);
+  return instead !== undefined;
+}
+
+/** Without what the answer has by the norm, where he named what he used instead. */
+export function withoutReplaced(db: Database, draft: VoiceConfirmDraft): VoiceConfirmDraft {
+  const norms = normMaterials(db, workOf(draft.items));
+  const besides = namedBesides(db, draft.writeoffs, norms);
+  if (besides.length === 0) return draft;
+  const writeoffs = draft.writeoffs.filter(line => {
+    const norm = norms.get(normBehind(line, draft.writeoffs, norms) ?? '');
+    return !norm || !takeInstead(besides, norm.material);
+  });
+  return {...draft, writeoffs};
 }
 
 /**
@@ -77,12 +106,7 @@ export function withWorks(
   // Reading every card takes too long for a key that asks for no new material.
   const besides = missing.length > 0 ? namedBesides(db, writeoffs, norms) : [];
   for (const [id, {material, qty}] of missing) {
-    const ofUnit = besides.filter(({unit}) => unitsAgree(unit, material.unit));
-    const [instead] = material.is_reusable ? [] : alikeMaterials(material.name, ofUnit);
-    if (instead) {
-      besides.splice(besides.indexOf(instead), 1);
-      continue;
-    }
+    if (takeInstead(besides, material)) continue;
     writeoffs.push({
       key: newLineKey(writeoffs),
       include: true,

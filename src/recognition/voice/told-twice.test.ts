@@ -124,6 +124,15 @@ test('two portions of a day may be booked in any order; the whole day told later
   expect(asked(whole())?.text).toContain('записано 12\u00a0м, здесь 26');
 });
 
+test('what was done on top of it, as he says, is no repeat', () => {
+  const {socket, dictate, asked, book} = openSite();
+  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 5]], [])());
+  const evening = dictate('2026-03-10T16:00:00.000Z', [[socket, 7]], [])();
+  const items = evening.start.items.map(line => ({...line, isFurther: true}));
+  expect(asked(evening)).not.toBeNull();
+  expect(asked(evening, {...evening.start, items})).toBeNull();
+});
+
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
   const {db, deps, socket, breaker, dictate, asked, book} = openSite();
   book(dictate('2026-03-08T17:00:00.000Z', [[socket, 22]], [])());

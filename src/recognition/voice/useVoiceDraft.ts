@@ -54,14 +54,14 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
         change({buys: changedLine(latest.current.buys, key, changed)}),
       goToEnter: (told: string) =>
         change({wentToEnter: {...latest.current.wentToEnter, [told]: seedDeps.now()}}),
-      /** Gives the draft with them. */
-      takeSpokenPrices: () => {
-        const {items} = latest.current;
+      /** Gives the draft with them; `isForObject` makes them the object's, too. */
+      takeSpokenPrices: (isForObject: boolean) => {
         const said = new Set(unheededPrices(latest.current));
-        const priced = items.map(line =>
-          said.has(line) ? {...line, ...pricedAs(line, line.listed ?? '', true)} : line,
-        );
-        change({items: priced});
+        const items = latest.current.items.map(line => {
+          if (!said.has(line)) return line;
+          return {...line, ...pricedAs(line, line.listed!, true), updatePrice: isForObject};
+        });
+        change({items});
         return latest.current;
       },
       setNote: (note: string) => change({note}),

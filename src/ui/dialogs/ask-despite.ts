@@ -13,12 +13,13 @@ export interface Help {
   advice?: string;
   /** Lead to what speaks against it, or take it away. */
   ways?: readonly DialogButton[];
-  /** Says what to do in the form, and comes first: what is doubted is hardly ever right. */
+  /** Says what to do in the form. */
   mend?: string;
 }
 
 /**
- * Goes on at once, or after a question where something speaks against it. What would be refused all the
+ * Goes on at once, or after a question where something speaks against it. The way back comes first where there is
+ * no better one: what is doubted is hardly ever right. What would be refused all the
  * same isn't offered: the refusal shows in the place of the question.
  */
 export function askDespite(
@@ -33,7 +34,8 @@ export function askDespite(
   }
   if (rehearse && !attempt(rehearse)) return;
   const message = advice ? [...doubts, advice] : doubts;
-  const back: DialogButton = mend ? {text: mend} : {text: 'Вернуться', style: 'cancel'};
+  const back: DialogButton = {text: mend ?? 'Вернуться'};
+  if (!mend && ways.length > 0) back.style = 'cancel';
   const answers: DialogButton[] = [...ways, back, {...proceed, style: 'destructive'}];
   appAlert(title, message.join('\n\n'), answers, {cancelable: true});
 }

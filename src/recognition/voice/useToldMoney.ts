@@ -1,0 +1,79 @@
+import {router} from 'expo-router';
+import {dayInWords, formatRub, kopecksToInput} from '#/domain';
+import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import type {IconName} from '#/ui/kit/Icon';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {Dictation} from './dictation';
+import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import type {Entered, ToldEntry} from './told-money';
+import {toldMoney} from './told-money';
+
+interface Form {
+  advice: string;
+  title: string;
+  correction: string;
+  icon: IconName;
+  pathname: '/cash/new' | '/purchase/new';
+}
+
+const FORMS: Record<ToldMoney, Form> = {
+  paid: {
+    advice: 'Оплату, аванс или расход внесите в форме: голосом они не записываются.',
+    title: 'Платёж / расход',
+    correction: 'Исправить платёж',
+    icon: 'wallet',
+    pathname: '/cash/new',
+  },
+  bought: {
+    advice: 'Купленное внесите приходом.',
+    title: 'Приход вручную',
+    correction: 'Исправить закупку',
+    icon: 'boxes',
+    pathname: '/purchase/new',
+  },
+};
+
+export interface ToldCard {
+  key: string;
+  words: string;
+  text: string;
+  isEntered: boolean;
+  /** Leads to the form. */
+  button: {title: string; icon: IconName; onPress: () => void};
+}
+
+/** What was told of money beside the work, and the way to enter it. */
+export function useToldMoney(
+  {job, object, result}: Dictation,
+  {wentToEnter}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
+  onGo: (told: string) => void,
+): ToldCard[] {
+  const db = useWorkspaceDb();
+  const said = capturedOn(job);
+  const [{entries, names}] = useDbQuery(() => {
+    const told = (what: ToldMoney) =>
+      toldMoney(db, result, what, said, {wentToEnter}).map(entry => ({...entry, ...FORMS[what]}));
+    return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
+  }, [db, result, said, wentToEnter]);
+  const inBooks = ({date, amount, object_id}: Entered) =>
+    [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
+  const textOf = ({words, entered, corrects, advice}: ToldEntry & Form) => {
+    if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
+    if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
+    return words ? `Проверьте, есть ли в учёте: «${words}». ${advice}` : advice;
+  };
+  return entries.map(entry => {
+    const {key, words, sum, entered, corrects, title, correction, icon, pathname} = entry;
+    const amount = sum ? kopecksToInput(sum) : undefined;
+    const date = namedDay(result.work_date, said);
+    const params = corrects ? {editId: corrects.id, amount} : {objectId: object.id, date, amount};
+    const onPress = () => {
+      onGo(key);
+      router.push({pathname, params});
+    };
+    const button = {title: corrects ? correction : title, icon, onPress};
+    return {key, words, text: textOf(entry), isEntered: entered !== undefined, button};
+  });
+}
