@@ -105,7 +105,7 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await expect(field(page, 'Дата работ')).toHaveValue('05.03.2026');
   await expectShown(page, 'Итого выработка 15 200 ₽', 'со склада 90 м', '(сохранён)');
   await post.click();
-  await answer(page, 'Проверьте объём и цену: «поставил розетки»');
+  await answer(page, 'Проверьте объём и цену: «Поставил розетки»');
   await field(page, 'Объём, шт').fill('10+2');
   await field(page, 'Не та работа? Найти - от 3 букв').nth(1).fill('звон');
   await page.getByRole('radio', {name: /^Звонок/}).click();
@@ -404,7 +404,7 @@ test('a payment and a purchase that were told with the work are not lost', async
   await expect(field(page, 'Сумма, ₽')).toHaveValue('50000');
   await button(page, 'Сохранить').click();
   await expect(button(page, 'Приход вручную')).toBeVisible();
-  await expectShown(page, 'уже в учёте');
+  await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
   await button(page, 'Провести и добавить в «Купить»').click();
   await answer(page, /Внесите и это.*«купил три листа»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');
