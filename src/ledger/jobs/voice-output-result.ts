@@ -61,6 +61,8 @@ export const VoiceOutputResultSchema = inKopecks(
     buys: wholeLines(VoiceOutputBuySchema),
     paid: wholeLines(ToldSumSchema).optional(),
     bought: wholeLines(ToldSumSchema).optional(),
+    /** «На Садовой»: how he called the object, if he did. */
+    site: Read.textIfAny.optional(),
     /** Where all of it was done: «кухня». */
     room: Read.nameIfAny.optional(),
     warnings: Read.texts,

@@ -2,67 +2,41 @@ import {router} from 'expo-router';
 import type {ReactElement} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import type {Database} from '#/db/database';
-import {rehearse} from '#/db/immediately';
 import {writtenRows} from '#/db/kept-reading';
-import {formatRub, parseRubles} from '#/domain';
-import {discardJob, getJob, jobCrew} from '#/ledger/jobs/jobs';
+import {formatRub} from '#/domain';
+import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
-import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
-import {deleteFile} from '#/platform/kept-files';
+import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
-import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {DateField} from '#/ui/dates/DateField';
-import {appAlert} from '#/ui/dialogs/app-alert';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
-import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
-import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {StockTiles} from '#/widgets/materials/StockTiles';
-import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
-import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
-import {correctedSince} from '#/widgets/prices/old-price';
-import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
-import {postDictation, previewWriteoffs, saidWork, unitDoubts, workedLines} from './booking';
+import {previewWriteoffs, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
-import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
-import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {
-  hasRest,
-  hasUnbooked,
-  included,
-  isBuysOnly,
-  isCorrectionOnly,
-  isIdle,
-  liveId,
-  mainButton,
-  unheededPrices,
-} from './draft';
+import {hasRest, included, isIdle, liveId} from './draft';
+import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {moveDictation} from './other-object';
-import type {ToldCard} from './useToldMoney';
+import {moveDictation, siteMeant} from './other-object';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
@@ -130,6 +104,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
+  const meant = siteMeant(result.site, object, objects);
   const move = (objectId: string | null) => {
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
@@ -151,6 +126,16 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Title>{object.name}</Title>
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
+        {meant && (
+          <>
+            <Warning text={`Вы сказали «${result.site}», а выбран «${object.name}».`} />
+            <Button
+              title={`Перенести на «${meant.name}»`}
+              kind="secondary"
+              onPress={() => move(meant.id)}
+            />
+          </>
+        )}
         {result.warnings.map((warning, index) => (
           <Warning key={index} text={warning} />
         ))}
@@ -238,7 +223,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         isSaved={form.isSaved}
         onNewMaterial={() => makeMaterial(null)}
       />
-      <Finish
+      <FinishDictation
         dictation={dictation}
         draft={draft}
         coming={coming}
@@ -274,115 +259,6 @@ function ToWarehouse({objectId, isSaved, onNewMaterial}: ToWarehouseProps) {
         {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${isSaved ? ' (сохранён)' : ''}.`}
       </Muted>
       <StockTiles objectId={objectId} onNewMaterial={onNewMaterial} />
-    </>
-  );
-}
-
-type FinishProps = {
-  dictation: Dictation;
-  draft: VoiceConfirmDraft;
-  coming: ComingPhotos;
-  workDate: string | null;
-  told: readonly ToldCard[];
-  /** Of the write-offs. */
-  warnings: readonly WriteoffIssue[];
-  less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
-} & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
-
-function priceText({said, spoken, price}: VoiceWorkLine): string {
-  return `${said}: вы сказали ${formatRub(spoken ?? 0)}, в прайсе объекта ${formatRub(parseRubles(price) ?? 0)}.`;
-}
-
-/** The three ways out: book, go on later, discard. */
-function Finish({
-  dictation,
-  draft,
-  coming,
-  workDate,
-  told,
-  warnings: issues,
-  less,
-  leaveOut,
-  takeSpokenPrices,
-}: FinishProps) {
-  const warnings = issues.map(issue => issue.text);
-  const db = useWorkspaceDb();
-  const {refreshQueueCounts} = useWorkspaceQueue();
-  const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
-  const goBack = () => leave(objectRoute);
-
-  const [waiting] = useDbQuery(
-    () => openCorrections(db, dictation, draft).length,
-    [db, dictation, draft.items],
-  );
-
-  const askToBook = useWorkQuestion();
-  const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>
-    postDictation(tx, dictation, said, workDate, seedDeps, taken);
-  const {askAbout, sheet} = useOldPriceQuestion(db);
-  const post = useSave(
-    (said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) => {
-      const before = listObjectPrice(db, dictation.object.id);
-      book(db, said, taken).forEach(deleteFile);
-      refreshQueueCounts();
-      return correctedSince(db, dictation.object.id, before);
-    },
-    // With a spoken price that was to be the object's.
-    corrected => askAbout(corrected, () => router.replace(objectRoute)),
-  );
-  const askToBookAt = (said: VoiceConfirmDraft) =>
-    askToBook({
-      day: workDate,
-      work: saidWork(dictation, said, workDate),
-      doubts: unitDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
-      warnings,
-      advice: 'Можно уйти на склад - черновик сохранится.',
-      record: issues.find(issue => issue.record)?.record,
-      ...less,
-      write: tx => void book(tx, said),
-      book: taken => post(said, taken),
-      leaveOut: recorded => {
-        if (!hasUnbooked(leaveOut(recorded)) && waiting === 0) askToDiscard();
-      },
-    });
-  const askToPost = () => {
-    const [left] = told.filter(({words, isEntered}) => words !== '' && !isEntered);
-    const ways = left ? [{text: left.button.title, onPress: left.button.onPress}] : [];
-    const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
-    askDespite('Внесите и это', left ? [left.text] : [], proceed, {ways});
-  };
-  const askAboutPrices = () => {
-    if (isBuysOnly(draft) || isCorrectionOnly(draft)) return post(draft);
-    const prices = dictation.isCrewObject ? [] : unheededPrices(draft).map(priceText);
-    if (prices.length === 0) return askToBookAt(draft);
-    if (!attempt(() => rehearse(db, tx => void book(tx, draft)))) return;
-    const asSaid = (text: string, isForObject: boolean) => {
-      return {text, onPress: () => askToBookAt(takeSpokenPrices(isForObject))};
-    };
-    appAlert('Какая цена верна?', prices.join('\n'), [
-      asSaid('Сказанная, только здесь', false),
-      asSaid('Сказанная, и дальше на объекте', true),
-      {text: 'По прайсу', onPress: () => askToBookAt(draft)},
-      {text: 'Вернуться', style: 'cancel'},
-    ]);
-  };
-
-  const discard = useSave(() => {
-    discardJob(db, dictation.job.id, seedDeps);
-    refreshQueueCounts();
-  }, goBack);
-  const askToDiscard = () =>
-    appAlert('Отбросить запись?', 'Выработка не будет проведена.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Отбросить', style: 'destructive', onPress: discard},
-    ]);
-  return (
-    <>
-      <StockWarnings warnings={warnings} place={dictation.object.id} />
-      <Button {...coming.hold(mainButton(draft, workDate !== null, waiting))} onPress={askToPost} />
-      <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
-      <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />
-      {sheet}
     </>
   );
 }

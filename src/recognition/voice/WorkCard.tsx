@@ -8,14 +8,17 @@ import {
   normalizeUnit,
   parseQty,
   parseRubles,
+  pricePerUnit,
 } from '#/domain';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import {addKnownWorkToObject, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {typedWork} from '#/ledger/prices/typed-work';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {showError} from '#/ui/errors/show-error';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
@@ -59,9 +62,27 @@ export const WorkCard = memo(function WorkCard({
   onWorkAdded,
   proposeWork,
 }: WorkCardProps) {
+  const db = useWorkspaceDb();
   // It outlives the form that adds a work.
-  const {askAfter, sheet} = useOldPriceQuestion(useWorkspaceDb());
+  const {askAfter, sheet} = useOldPriceQuestion(db);
   const work = works.find(({id}) => id === line.work_match);
+  const isMissing = work === undefined && !isCrewObject;
+  // Added to the default price list after the object had been made.
+  const [known] = useDbQuery(
+    () => (isMissing ? missingObjectWorks(db, object.id) : []),
+    [db, object.id, isMissing, works],
+    {still: true},
+  );
+  const listed = known.map(({work_type_id: id, ...other}) => {
+    return {id, ...other, label: `${other.name} · ${pricePerUnit(other)} · из прайса по умолчанию`};
+  });
+  const choose = (id: string) => {
+    const other = listed.find(one => one.id === id);
+    const {price} = other ?? works.find(one => one.id === id)!;
+    const lineId = other ? addKnownWorkToObject(db, object.id, id, price, seedDeps) : id;
+    if (other) onWorkAdded();
+    change({...chosenWork({id: lineId, price}), ...(line.corrects && {include: false})});
+  };
   const doubt = doubtAbout(line, work);
   const unit = work && unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе');
   const change: LineProps['change'] = changed => onChange(line.key, changed);
@@ -78,14 +99,9 @@ export const WorkCard = memo(function WorkCard({
         <>
           <VoiceWorkPicker
             said={line.said}
-            works={works}
+            works={[...works, ...listed]}
             value={work?.id ?? null}
-            onChange={id =>
-              change({
-                ...chosenWork(works.find(other => other.id === id)!),
-                ...(line.corrects && {include: false}),
-              })
-            }
+            onChange={id => void attempt(() => choose(id))}
           />
           {work && !isCrewObject && <PriceUpdate line={line} change={change} listed={work.price} />}
           {!work && (

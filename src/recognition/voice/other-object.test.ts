@@ -10,7 +10,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation} from './other-object';
+import {moveDictation, siteMeant} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -108,4 +108,15 @@ test('what each of two objects took is asked about on neither', () => {
   postDictation(db, open(), ofHouse, '2026-03-10', deps);
   expect(open().start.writeoffs).toMatchObject([{include: true, qty: '37,5'}]);
   expect(doubts(open().start)).toEqual([]);
+});
+
+test.each([
+  ['на Садовой', 'Мира 5', 'Садовая 12'],
+  ['на Мира', 'Мира 5', null],
+  ['у Петрова', 'Мира 5', null],
+  [null, 'Мира 5', null],
+])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
+  const sites = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => ({id: name, name}));
+  const site = sites.find(({name}) => name === chosen)!;
+  expect(siteMeant(said, site, sites)?.name ?? null).toBe(meant);
 });

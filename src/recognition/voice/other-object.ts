@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {kopecksToInput} from '#/domain';
 import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {matchScore} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
@@ -41,4 +42,15 @@ export function moveDictation(
     redirectJob(tx, job.id, objectId);
     storeDraft(tx, job.id, {...draft, items}, deps);
   });
+}
+
+/** The only other object that he may have called so, where the chosen one has nothing of it in its name. */
+export function siteMeant<Site extends {id: string; name: string}>(
+  said: string | null | undefined,
+  chosen: Site,
+  sites: readonly Site[],
+): Site | null {
+  if (!said || matchScore(said, chosen.name) > 0) return null;
+  const [meant, ...more] = sites.filter(({name}) => matchScore(said, name) > 0);
+  return meant && more.length === 0 ? meant : null;
 }

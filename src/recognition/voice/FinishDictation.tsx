@@ -1,0 +1,142 @@
+import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
+import {formatRub, parseRubles} from '#/domain';
+import {discardJob} from '#/ledger/jobs/jobs';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {deleteFile} from '#/platform/kept-files';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
+import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
+import {Button} from '#/ui/kit/Button';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
+import {StockWarnings} from '#/widgets/materials/StockWarnings';
+import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
+import {correctedSince} from '#/widgets/prices/old-price';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
+import type {previewWriteoffs} from './booking';
+import {postDictation, saidWork, unitDoubts} from './booking';
+import {openCorrections} from './corrections';
+import type {Dictation} from './dictation';
+import {pricedWorks} from './dictation';
+import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import {hasUnbooked, isBuysOnly, isCorrectionOnly, mainButton, unheededPrices} from './draft';
+import type {ToldCard} from './useToldMoney';
+import type {useVoiceDraft} from './useVoiceDraft';
+
+type FinishProps = {
+  dictation: Dictation;
+  draft: VoiceConfirmDraft;
+  coming: ComingPhotos;
+  workDate: string | null;
+  told: readonly ToldCard[];
+  /** Of the write-offs. */
+  warnings: readonly WriteoffIssue[];
+  less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
+} & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
+
+function priceText({said, spoken, price}: VoiceWorkLine): string {
+  return `${said}: вы сказали ${formatRub(spoken ?? 0)}, в прайсе объекта ${formatRub(parseRubles(price) ?? 0)}.`;
+}
+
+/** The three ways out: book, go on later, discard. */
+export function FinishDictation({
+  dictation,
+  draft,
+  coming,
+  workDate,
+  told,
+  warnings: issues,
+  less,
+  leaveOut,
+  takeSpokenPrices,
+}: FinishProps) {
+  const warnings = issues.map(issue => issue.text);
+  const db = useWorkspaceDb();
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
+  const goBack = () => leave(objectRoute);
+
+  const [waiting] = useDbQuery(
+    () => openCorrections(db, dictation, draft).length,
+    [db, dictation, draft.items],
+  );
+
+  const askToBook = useWorkQuestion();
+  const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>
+    postDictation(tx, dictation, said, workDate, seedDeps, taken);
+  const {askAbout, sheet} = useOldPriceQuestion(db);
+  const post = useSave(
+    (said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) => {
+      const before = listObjectPrice(db, dictation.object.id);
+      book(db, said, taken).forEach(deleteFile);
+      refreshQueueCounts();
+      return correctedSince(db, dictation.object.id, before);
+    },
+    // With a spoken price that was to be the object's.
+    corrected => askAbout(corrected, () => router.replace(objectRoute)),
+  );
+  const askToBookAt = (said: VoiceConfirmDraft) =>
+    askToBook({
+      day: workDate,
+      work: saidWork(dictation, said, workDate),
+      doubts: unitDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
+      warnings,
+      advice: 'Можно уйти на склад - черновик сохранится.',
+      record: issues.find(issue => issue.record)?.record,
+      ...less,
+      write: tx => void book(tx, said),
+      book: taken => post(said, taken),
+      leaveOut: recorded => {
+        if (!hasUnbooked(leaveOut(recorded)) && waiting === 0) askToDiscard();
+      },
+    });
+  const askToPost = () => {
+    const [left] = told.filter(({words, isEntered}) => words !== '' && !isEntered);
+    const ways = left ? [{text: left.button.title, onPress: left.button.onPress}] : [];
+    const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
+    askDespite('Внесите и это', left ? [left.text] : [], proceed, {ways});
+  };
+  const askAboutPrices = () => {
+    if (isBuysOnly(draft) || isCorrectionOnly(draft)) return post(draft);
+    const prices = dictation.isCrewObject ? [] : unheededPrices(draft).map(priceText);
+    if (prices.length === 0) return askToBookAt(draft);
+    if (!attempt(() => rehearse(db, tx => void book(tx, draft)))) return;
+    const asSaid = (text: string, isForObject: boolean) => {
+      return {text, onPress: () => askToBookAt(takeSpokenPrices(isForObject))};
+    };
+    appAlert('Какая цена верна?', prices.join('\n'), [
+      asSaid('Сказанная, только здесь', false),
+      asSaid('Сказанная, и дальше на объекте', true),
+      {text: 'По прайсу', onPress: () => askToBookAt(draft)},
+      {text: 'Вернуться', style: 'cancel'},
+    ]);
+  };
+
+  const discard = useSave(() => {
+    discardJob(db, dictation.job.id, seedDeps);
+    refreshQueueCounts();
+  }, goBack);
+  const askToDiscard = () =>
+    appAlert('Отбросить запись?', 'Выработка не будет проведена.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Отбросить', style: 'destructive', onPress: discard},
+    ]);
+  return (
+    <>
+      <StockWarnings warnings={warnings} place={dictation.object.id} />
+      <Button {...coming.hold(mainButton(draft, workDate !== null, waiting))} onPress={askToPost} />
+      <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
+      <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />
+      {sheet}
+    </>
+  );
+}
