@@ -4,6 +4,7 @@ import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny, hasLive} from '#/db/has-rows';
+import {isRecord} from '#/db/json-members';
 import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
@@ -95,7 +96,7 @@ export function collectInsights(
 
 function readHidden(db: Database): Record<string, unknown> {
   const hidden = storedJson(getSetting(db, HIDDEN));
-  return typeof hidden === 'object' && !Array.isArray(hidden) ? {...hidden} : {};
+  return isRecord(hidden) ? hidden : {};
 }
 
 /** Hides this card until midnight, or all of its kind for good. */

@@ -1,5 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {Card} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {PressRow} from '#/ui/kit/PressRow';

@@ -1,4 +1,4 @@
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 
 /** The form that goes on with it. */
 export function draftRoute(draft: OutputDraftEntry) {

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {draftContent, draftTitle} from './draft-texts';
 
 const saved = {

@@ -1,5 +1,5 @@
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
-import {draftWorksLine} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
+import {draftWorksLine} from '#/ledger/output/draft-pool';
 
 export const DRAFT_KIND_LABEL: Record<OutputDraftEntry['kind'], string> = {
   manual: 'вручную',

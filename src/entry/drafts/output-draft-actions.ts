@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
-import {discardOutputDraft} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
+import {discardOutputDraft} from '#/ledger/output/draft-pool';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';

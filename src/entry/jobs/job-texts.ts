@@ -4,7 +4,7 @@ import {formatDate, formatRub, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
 import {JOB_KIND_LABEL} from '#/ledger/labels';
-import {draftSavedLabel} from '#/ledger/output/output-drafts';
+import {draftSavedLabel} from '#/ledger/output/draft-pool';
 import {objectNames} from '#/ledger/stock/place-names';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 import type {UnsentReport} from '#/server/attention/attention';

@@ -1,6 +1,7 @@
 import type {Money} from '#/domain';
 import {formatDate, formatRub, parseRuDate, pricePerUnit} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
+import {EMPTY_DRAFT} from '#/ledger/output/output-drafts';
 import {isByNorm, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
@@ -50,17 +51,7 @@ export interface OutputMove {
 const CLOSED_LIST = {showAll: false, filter: ''};
 
 export function emptyEntry(date: string): OutputEntry {
-  return {
-    date,
-    note: '',
-    qty: {},
-    picked: [],
-    wo: {},
-    woOff: {},
-    woSwap: {},
-    extraWo: [],
-    photos: [],
-  };
+  return {...EMPTY_DRAFT, picked: [], date};
 }
 
 function stateOf(objectId: string | null, entry: OutputEntry): OutputState {

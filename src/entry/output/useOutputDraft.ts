@@ -1,12 +1,12 @@
 import {useCallback, useEffect, useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
+import {EMPTY_DRAFT, readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
-import {draftOf, emptyEntry} from './output-state';
+import {draftOf} from './output-state';
 
 export type ChangeOutput = (change: (old: OutputState) => OutputState) => void;
 
@@ -54,7 +54,7 @@ export function useOutputDraft(form: FollowedForm<OpenedOutput>, jobId?: string)
         return isHere ? {...old, entry: {...old.entry, photos}} : old;
       });
       if (isHere || phase.current === 'posted') return;
-      const draft = readManualDraft(db, objectId) ?? draftOf(emptyEntry(''));
+      const draft = readManualDraft(db, objectId) ?? EMPTY_DRAFT;
       attempt(() => saveManualDraft(db, objectId, {...draft, photos}, seedDeps));
     },
     [db, keepsDraft, change],

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {isRecord} from '#/db/json-members';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 
@@ -58,10 +59,6 @@ export function readBrigadeMap(db: Database): BrigadeMap {
 export function saveBrigadeMap(db: Database, map: BrigadeMap, deps: ServiceDeps): void {
   const text = JSON.stringify(Object.fromEntries(map));
   if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function soundMark(value: unknown): BrigadeMark[] {

@@ -15,7 +15,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {outputDraftPool} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
 import {leftBefore} from '#/reports/lines/never-billed';

@@ -7,8 +7,8 @@ import {plural} from '#/domain';
 import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import type {Job} from '#/ledger/jobs/jobs';
 import {listJobs} from '#/ledger/jobs/jobs';
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
-import {outputDraftPool} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 
 export interface UnsentReport extends Period {
   id: string;

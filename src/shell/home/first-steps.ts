@@ -10,8 +10,8 @@ import {draftTitle} from '#/entry/drafts/draft-texts';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
-import {outputDraftPool} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 
 const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
 

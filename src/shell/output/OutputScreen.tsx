@@ -12,7 +12,7 @@ import {
   journalTotals,
   workedDays,
 } from '#/ledger/feeds/journal';
-import {outputDraftPool} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {laterMonths, monthOf, monthRange, monthsAround} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';

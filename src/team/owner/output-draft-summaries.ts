@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {startedWithin} from '#/domain/waiting/single-pass';
-import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
-import {outputDraftPool} from '#/ledger/output/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OutputDraftSummary} from '#/server/formats/team/spaces';
 

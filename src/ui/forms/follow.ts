@@ -1,12 +1,10 @@
+import {isRecord} from '#/db/json-members';
 import {sameData} from '#/ui/hooks/query-runs';
 
 type Fields = Readonly<Record<string, unknown>>;
 type Line = {readonly key: number};
 
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-const isLine = (item: unknown): item is Line => isFields(item) && typeof item.key === 'number';
+const isLine = (item: unknown): item is Line => isRecord(item) && typeof item.key === 'number';
 
 /** Names the items that can be told apart: lines by their keys, files by their addresses. */
 function byName(value: unknown): Map<unknown, unknown> | null {
@@ -28,7 +26,7 @@ function follow(start: unknown, current: unknown, next: unknown): unknown {
   if (sameData(start, current)) return next;
   const lists = [byName(start), byName(current), byName(next)] as const;
   if (lists[0] && lists[1] && lists[2]) return followList(lists[0], lists[1], lists[2]);
-  if (isFields(start) && isFields(current) && isFields(next)) {
+  if (isRecord(start) && isRecord(current) && isRecord(next)) {
     return followFields(start, current, next);
   }
   return current;
@@ -79,7 +77,7 @@ export function renamed<Form>(
   const rename = (value: unknown): unknown => {
     if (typeof value === 'string') return idNow(value);
     if (Array.isArray(value)) return value.map(rename);
-    if (!isFields(value)) return value;
+    if (!isRecord(value)) return value;
     const fields: Record<string, unknown> = {};
     // Those that keep their name come first: the merged ones join them.
     const own = Object.keys(value).sort((a, b) => Number(idNow(a) !== a) - Number(idNow(b) !== b));

@@ -1,4 +1,4 @@
-import {draftSavedLabel} from '#/ledger/output/output-drafts';
+import {draftSavedLabel} from '#/ledger/output/draft-pool';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';

@@ -15,7 +15,7 @@ import {
 import {marginByObject} from '#/ledger/money/margin';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects, objectPeriod} from '#/ledger/objects/objects';
-import {outputDraftPool} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
