@@ -27,9 +27,8 @@ import {openOutput} from './output/open-output';
 import type {OutputState} from './output/output-state';
 import {atListedPrice, changeWorks, withTypedWriteoff} from './output/output-state';
 import {volumesOf} from './output/output-works';
-import {normLines} from './output/output-writeoffs';
 import {postOutput} from './output/post-output';
-import {leftOut, staleQuantities} from './output/writeoff-stock';
+import {formWriteoffs, staleQuantities} from './output/writeoff-stock';
 
 const DAY = '2026-03-10';
 const MARCH = {from: '2026-03-01', to: '2026-03-31'};
@@ -127,10 +126,7 @@ function openForm({db, deps}: Pick<Site, 'db' | 'deps'>, params: OutputParams) {
     named(): string[] {
       const materials = new Map(listMaterials(db).map(material => [material.id, material]));
       const {items} = filledOutput(db, opened, state);
-      const proposed = Array.from(normMaterials(db, items).values(), ({material, qty}) => {
-        return {material_id: material.id, name: material.name, qty};
-      });
-      const norms = normLines(proposed, state.entry, materials, leftOut(db, opened, items), true);
+      const {norms} = formWriteoffs(db, opened, state.entry, items, materials);
       return staleQuantities(db, materials, norms, state.entry, items);
     },
     save: () => postOutput(db, opened, filledOutput(db, opened, state), deps),

@@ -2,9 +2,7 @@ import type {Database} from '#/db/database';
 import type {OpenedOutput} from '#/entry/output/open-output';
 import type {OutputState} from '#/entry/output/output-state';
 import {readVolumes, withSavedLines, workRows, worksOffList} from '#/entry/output/output-works';
-import {normLines, writeoffLines} from '#/entry/output/output-writeoffs';
-import {leftOut} from '#/entry/output/writeoff-stock';
-import {draftWriteoffs} from '#/ledger/output/norm-material';
+import {formWriteoffs} from '#/entry/output/writeoff-stock';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 
@@ -18,17 +16,11 @@ export function filledOutput(db: Database, opened: OpenedOutput, state: OutputSt
   const sources = {price, recorded: new Set(savedWorks), removed: objectWorksByIds(db, left)};
   const rows = workRows({...sources, pending: []}, new Map(), []);
   const {items, refused} = readVolumes(rows, entry, prices);
-  const norms = normLines(
-    draftWriteoffs(db, items),
-    entry,
-    new Map(listMaterials(db).map(material => [material.id, material])),
-    leftOut(db, opened, items),
-    opened.saved !== null,
-  );
+  const materials = new Map(listMaterials(db).map(material => [material.id, material]));
   return {
     state,
     refused,
     items: withSavedLines(items, saved),
-    writeoffs: writeoffLines(norms, entry.extraWo),
+    writeoffs: formWriteoffs(db, opened, entry, items, materials).lines,
   };
 }

@@ -72,8 +72,7 @@ type OutputFormProps = {
 export function OutputForm({form, jobId}: OutputFormProps) {
   const db = useWorkspaceDb();
   const {opened, fields: state} = form;
-  const {mode, saved} = opened;
-  const edited = mode === 'edit' ? saved : null;
+  const {mode, edited} = opened;
   const coming = useComingPhotos();
   const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;

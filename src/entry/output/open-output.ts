@@ -32,6 +32,8 @@ export interface OpenedOutput {
   mode: OutputMode;
   /** The record that is edited or copied. */
   saved: OutputForEdit | null;
+  /** The same, where the form writes it anew. */
+  edited: OutputForEdit | null;
   start: OutputState;
   /** The form was opened for this object and offers no other. */
   objectIsGiven: boolean;
@@ -66,6 +68,7 @@ export function openOutput(
     return {
       mode: editId ? 'edit' : 'copy',
       saved,
+      edited: editId ? saved : null,
       start: changeWorks(asSaved, withVolume, qty => normMaterials(db, volumesOf(qty))),
       objectIsGiven: !editId && given !== null,
     };
@@ -75,7 +78,7 @@ export function openOutput(
   const start = newOutput(given ?? latest?.objectId ?? null, draft, workDate ?? today);
   // What was dictated names its object nowhere else, and may have been said on another one.
   const objectIsGiven = given !== null && !jobId;
-  const opened = {mode: 'new' as const, saved: null, start, objectIsGiven};
+  const opened = {mode: 'new' as const, saved: null, edited: null, start, objectIsGiven};
   // A draft may be one of another day.
   if (!given || !workDate || start.entry.date !== formatDate(workDate)) return opened;
   const spent = Array.from(spentWithoutWork(db, given, workDate).keys(), id => [id, true] as const);

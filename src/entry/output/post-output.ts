@@ -26,7 +26,7 @@ interface FilledForm {
 
 export function postOutput(
   db: Database,
-  {mode, saved}: OpenedOutput,
+  {mode, edited}: OpenedOutput,
   {state, items, refused, writeoffs}: FilledForm,
   deps: ServiceDeps,
 ): void {
@@ -40,7 +40,6 @@ export function postOutput(
   requireVolumes(refused);
   const {newWork} = state.entry;
   if (newWork && isBegun(newWork)) throw new DomainError(NOT_ADDED);
-  const edited = mode === 'edit' ? saved : null;
   const input = outputInput(state, items, writeoffs, edited);
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {

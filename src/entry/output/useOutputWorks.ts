@@ -19,7 +19,7 @@ import {
  * The works of the chosen object with what the form holds of them. Read while drawing and not a
  * moment later: the rows of one object must never stand over the volumes of another.
  */
-export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) {
+export function useOutputWorks(state: OutputState, {mode, saved, edited}: OpenedOutput) {
   const db = useWorkspaceDb();
   const {objectId, entry, prices, move, list} = state;
   const {qty, picked} = entry;
@@ -55,7 +55,7 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
     () => readVolumes(rows, {qty, picked}, prices),
     [rows, qty, picked, prices],
   );
-  const lines = withSavedLines(volumes.items, mode === 'edit' && saved ? saved.items : []);
+  const lines = withSavedLines(volumes.items, edited?.items ?? []);
   return {
     count: rows.length,
     proposed: read.proposed,

@@ -3,7 +3,6 @@ import {parseRuDate, qtyWithUnit} from '#/domain';
 import {givenUsedFor} from '#/ledger/crews/carried-material';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock} from '#/ledger/output/corrected-material';
-import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -11,8 +10,8 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
-import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
-import {leftOut, sourceLine, staleQuantities, writeoffWarnings} from './writeoff-stock';
+import {returnedMaterial} from './output-writeoffs';
+import {formWriteoffs, sourceLine, staleQuantities, writeoffWarnings} from './writeoff-stock';
 
 const STOCK_TABLES = ['materials', 'material_stock', 'consumption_norms'];
 
@@ -22,7 +21,6 @@ export function useOutputWriteoffs(
   items: readonly OutputLine[],
   opened: OpenedOutput,
 ) {
-  const {mode, saved} = opened;
   const db = useWorkspaceDb();
   // The user may buy or move material on another screen and come back.
   const version = useTableVersion(STOCK_TABLES);
@@ -31,18 +29,10 @@ export function useOutputWriteoffs(
     return new Map(listed.map(material => [material.id, material]));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
   }, [db, version]);
-  const offByDefault = useMemo(() => leftOut(db, opened, items), [db, opened, items]);
   return useMemo(() => {
-    const norms = normLines(
-      draftWriteoffs(db, items),
-      entry,
-      materials,
-      offByDefault,
-      saved !== null,
-    );
-    const lines = writeoffLines(norms, entry.extraWo);
+    const {norms, lines} = formWriteoffs(db, opened, entry, items, materials);
     if (!objectId) return {materials, norms: [], lines, spent: [], lacking: [], warnings: []};
-    const edited = mode === 'edit' ? saved : null;
+    const {edited} = opened;
     const given = edited ? givenUsedFor(db, edited.output.id).used : undefined;
     const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, given);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
@@ -69,7 +59,7 @@ export function useOutputWriteoffs(
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };
-  }, [db, objectId, entry, items, materials, offByDefault, mode, saved]);
+  }, [db, objectId, entry, items, materials, opened]);
 }
 
 export type OutputWriteoffs = ReturnType<typeof useOutputWriteoffs>;

@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
+import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -12,8 +12,8 @@ import {openOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {changeWorks} from './output-state';
 import {volumesOf} from './output-works';
-import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
-import {leftOut, sourceLine, stockLine, writeoffWarnings} from './writeoff-stock';
+import {returnedMaterial} from './output-writeoffs';
+import {formWriteoffs, leftOut, sourceLine, stockLine, writeoffWarnings} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
 function editedBooks() {
@@ -185,8 +185,7 @@ it('repeats an output at another volume without what the first had left out', ()
     );
   const taken = ({entry}: OutputState) => {
     const items = [{object_work_id: laying, qty: Number(entry.qty[laying])}];
-    const off = leftOut(db, copy, items);
-    return writeoffLines(normLines(draftWriteoffs(db, items), entry, materials, off, true), []);
+    return formWriteoffs(db, copy, entry, items, materials).lines;
   };
 
   const repeated = type(type(copy.start, ''), '120');

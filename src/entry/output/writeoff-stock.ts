@@ -5,6 +5,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
 import {sourceOrCustomers} from '#/ledger/stock/lying-stock';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
@@ -18,7 +19,7 @@ import type {OpenedOutput} from './open-output';
 import type {OutputEntry} from './output-state';
 import {volumesOf} from './output-works';
 import type {NormLine, Returned} from './output-writeoffs';
-import {linesToCheck, NOTHING_RETURNED} from './output-writeoffs';
+import {linesToCheck, normLines, NOTHING_RETURNED, writeoffLines} from './output-writeoffs';
 
 /** The proposals that the opened record had left out. */
 export function leftOut(
@@ -30,6 +31,20 @@ export function leftOut(
   const used = takenMaterial(saved).map(line => line.material_id);
   const taken = new Set([...used, ...Object.keys(start.entry.woSwap)]);
   return normOffByDefault(db, saved, taken, items, mode === 'copy');
+}
+
+/** What the form takes off the stock: the lines for the norms, and all that is written off. */
+export function formWriteoffs(
+  db: Database,
+  opened: OpenedOutput,
+  entry: OutputEntry,
+  items: readonly OutputLine[],
+  materials: ReadonlyMap<string, Material>,
+): {norms: NormLine[]; lines: WriteoffLine[]} {
+  const off = leftOut(db, opened, items);
+  const isRecorded = opened.saved !== null;
+  const norms = normLines(draftWriteoffs(db, items), entry, materials, off, isRecorded);
+  return {norms, lines: writeoffLines(norms, entry.extraWo)};
 }
 
 /** Names the quantities that stayed though the work that they were entered for is another by now. */
