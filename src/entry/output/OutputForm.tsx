@@ -1,10 +1,7 @@
 import {router} from 'expo-router';
 import {useCallback} from 'react';
-import {seedDeps} from '#/db/app-db';
-import type {Database} from '#/db/database';
 import {parseRuDate, toIsoDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
-import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {intoLine, takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
@@ -12,18 +9,14 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
-import {getJob} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
-import {beyondSpent} from '#/ledger/output/spent-without-work';
-import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Locked} from '#/ui/kit/Locked';
@@ -35,28 +28,19 @@ import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
-import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import type {OpenedOutput} from './open-output';
+import {movedOutput, moveQuestion} from './output-move';
 import type {OutputEntry} from './output-state';
-import {
-  changeWorks,
-  chooseObject,
-  draftOf,
-  movedOutput,
-  moveQuestion,
-  outputInput,
-  startOver,
-  withNewExtra,
-} from './output-state';
+import {changeWorks, chooseObject, draftOf, startOver, withNewExtra} from './output-state';
 import {volumesOf} from './output-works';
 import {OutputHead} from './OutputHead';
-import {postOutput} from './post-output';
 import {useOutputDraft} from './useOutputDraft';
+import {useOutputPosting} from './useOutputPosting';
 import {useOutputWorks} from './useOutputWorks';
 import {useOutputWriteoffs} from './useOutputWriteoffs';
 import {WorksSection} from './WorksSection';
@@ -131,35 +115,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   };
 
   const typedJob = jobId ?? entry.jobId;
-  const book = useBookingInPlaceOf(typedJob);
-  const askToBook = useWorkQuestion();
-  const bookOutput = (tx: Database, spent?: readonly WriteoffLine[]) => {
-    const {lines: items, refused} = works;
-    const filled = {state, items, refused, writeoffs: beyondSpent(writeoffs.lines, spent)};
-    postOutput(tx, opened, filled, seedDeps);
-  };
-  const post = useSave((spent?: readonly WriteoffLine[]) => {
-    book(tx => bookOutput(tx, spent));
-    setPosted();
-    const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
-    removed.forEach(uri => deleteUnusedPhoto(db, uri));
-  });
-  const askToPost = () =>
-    askToBook({
-      day: parseRuDate(entry.date),
-      work: edited
-        ? null
-        : {
-            ...outputInput(state, works.lines, writeoffs.lines, null),
-            said_at: typedJob && getJob(db, typedJob)?.created_at,
-          },
-      warnings: writeoffs.warnings,
-      advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
-      spent: writeoffs.spent,
-      lacking: writeoffs.lacking,
-      write: bookOutput,
-      book: post,
-    });
+  const askToPost = useOutputPosting(form, {works, writeoffs, jobId: typedJob, setPosted});
 
   const askToStartOver = () =>
     appAlert(

@@ -3,6 +3,7 @@ import {formatRub} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
+import {movedOutput, moveQuestion} from './output-move';
 import type {OutputState} from './output-state';
 import {
   changeWorks,
@@ -10,8 +11,6 @@ import {
   copiedOutput,
   draftOf,
   editedOutput,
-  movedOutput,
-  moveQuestion,
   newOutput,
   pickWork,
   outputInput,

@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatDate, formatRub, parseRuDate, pricePerUnit} from '#/domain';
+import {formatDate, parseRuDate} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {EMPTY_DRAFT} from '#/ledger/output/output-drafts';
 import {isByNorm, summedQty} from '#/ledger/output/corrected-material';
@@ -48,7 +48,7 @@ export interface OutputMove {
   note: string;
 }
 
-const CLOSED_LIST = {showAll: false, filter: ''};
+export const CLOSED_LIST = {showAll: false, filter: ''};
 
 export function emptyEntry(date: string): OutputEntry {
   return {...EMPTY_DRAFT, picked: [], date};
@@ -240,81 +240,6 @@ function followVolumes(entry: OutputEntry, norms: NormMaterials): OutputEntry {
 export function withTypedWriteoff(entry: OutputEntry, id: string, text: string): OutputEntry {
   const {[id]: _, ...woFor} = entry.woFor ?? {};
   return {...entry, wo: {...entry.wo, [id]: text}, woFor};
-}
-
-/** Volumes and prices as they stand on the other object; works without a volume stay behind. */
-function applyMove(
-  plan: readonly OutputMoveLine[],
-  qty: Volumes,
-): {qty: Record<string, string>; prices: Record<string, Money>; works: string[]} {
-  const keyOf = (line: OutputMoveLine) => line.to_object_work_id ?? line.from_object_work_id;
-  return {
-    qty: Object.fromEntries(plan.map(line => [keyOf(line), qty[line.from_object_work_id] ?? ''])),
-    prices: Object.fromEntries(plan.map(line => [keyOf(line), line.new_price ?? line.old_price])),
-    works: plan.map(keyOf),
-  };
-}
-
-export function movedOutput(
-  state: OutputState,
-  object: {id: string; name: string},
-  plan: readonly OutputMoveLine[],
-): OutputState {
-  const {qty, prices, works} = applyMove(plan, state.entry.qty);
-  return {
-    ...state,
-    objectId: object.id,
-    entry: {...state.entry, qty, picked: []},
-    prices,
-    move: {plan, works, note: moveNote(object.name, plan)},
-    list: {...CLOSED_LIST, added: state.list.added},
-  };
-}
-
-/** Back on the object of the record, with the works as they were. */
-export function unmoved(state: OutputState, {objectId, entry, prices}: OutputState): OutputState {
-  return {...state, objectId, prices, move: null, entry: {...state.entry, qty: entry.qty}};
-}
-
-function pricesOfMove(plan: readonly OutputMoveLine[]) {
-  return {
-    missing: plan.filter(line => line.new_price === null),
-    changed: plan.flatMap(({new_price, ...line}) =>
-      new_price !== null && new_price !== line.old_price ? [{...line, new_price}] : [],
-    ),
-  };
-}
-
-export function moveQuestion(
-  name: string,
-  plan: readonly OutputMoveLine[],
-  warning: string | null,
-): string {
-  const {missing, changed} = pricesOfMove(plan);
-  const paragraphs = [
-    [`Выработка уйдёт на «${name}» тем же числом, материал спишется с него и склада.`],
-    changed.length > 0 && [
-      `Цены по прайсу «${name}»:`,
-      ...changed.map(
-        line => `• ${line.name}: ${formatRub(line.old_price)} → ${formatRub(line.new_price)}`,
-      ),
-    ],
-    missing.length > 0 && [
-      `Нет в прайсе «${name}» - добавлю по старой цене:`,
-      ...missing.map(
-        ({name: work, old_price: price, unit}) => `• ${work} - ${pricePerUnit({price, unit})}`,
-      ),
-    ],
-    warning && [warning],
-  ];
-  return paragraphs.flatMap(lines => (lines ? lines.join('\n') : [])).join('\n\n');
-}
-
-function moveNote(name: string, plan: readonly OutputMoveLine[]): string {
-  const {missing, changed} = pricesOfMove(plan);
-  return missing.length + changed.length > 0
-    ? `Перенесено на «${name}». Цен по прайсу объекта: ${changed.length}, добавлено в его прайс: ${missing.length}. Проверьте суммы и сохраните.`
-    : `Перенесено на «${name}», цены те же. Сохраните изменения.`;
 }
 
 /** What is missing or wrong in it, the ledger says. */

@@ -8,7 +8,8 @@ import type {Filled, ReadForm} from '#/widgets/forms/form-state';
 import {dateNow} from '#/widgets/forms/form-state';
 import type {OpenedOutput, OutputParams} from './open-output';
 import {openOutput} from './open-output';
-import {continueDraft, draftOf, holdsDraft, unmoved} from './output-state';
+import {unmoved} from './output-move';
+import {continueDraft, draftOf, holdsDraft} from './output-state';
 import {typedOver} from './typed-over';
 
 /** Reads what the form stands on, whenever the books have changed. */

@@ -1,0 +1,81 @@
+import type {Money} from '#/domain';
+import {formatRub, pricePerUnit} from '#/domain';
+import type {OutputMoveLine} from '#/ledger/output/output-edits';
+import type {OutputState} from './output-state';
+import {CLOSED_LIST} from './output-state';
+import type {Volumes} from './output-works';
+
+/** Volumes and prices as they stand on the other object; works without a volume stay behind. */
+function applyMove(
+  plan: readonly OutputMoveLine[],
+  qty: Volumes,
+): {qty: Record<string, string>; prices: Record<string, Money>; works: string[]} {
+  const keyOf = (line: OutputMoveLine) => line.to_object_work_id ?? line.from_object_work_id;
+  return {
+    qty: Object.fromEntries(plan.map(line => [keyOf(line), qty[line.from_object_work_id] ?? ''])),
+    prices: Object.fromEntries(plan.map(line => [keyOf(line), line.new_price ?? line.old_price])),
+    works: plan.map(keyOf),
+  };
+}
+
+export function movedOutput(
+  state: OutputState,
+  object: {id: string; name: string},
+  plan: readonly OutputMoveLine[],
+): OutputState {
+  const {qty, prices, works} = applyMove(plan, state.entry.qty);
+  return {
+    ...state,
+    objectId: object.id,
+    entry: {...state.entry, qty, picked: []},
+    prices,
+    move: {plan, works, note: moveNote(object.name, plan)},
+    list: {...CLOSED_LIST, added: state.list.added},
+  };
+}
+
+/** Back on the object of the record, with the works as they were. */
+export function unmoved(state: OutputState, {objectId, entry, prices}: OutputState): OutputState {
+  return {...state, objectId, prices, move: null, entry: {...state.entry, qty: entry.qty}};
+}
+
+function pricesOfMove(plan: readonly OutputMoveLine[]) {
+  return {
+    missing: plan.filter(line => line.new_price === null),
+    changed: plan.flatMap(({new_price, ...line}) =>
+      new_price !== null && new_price !== line.old_price ? [{...line, new_price}] : [],
+    ),
+  };
+}
+
+export function moveQuestion(
+  name: string,
+  plan: readonly OutputMoveLine[],
+  warning: string | null,
+): string {
+  const {missing, changed} = pricesOfMove(plan);
+  const paragraphs = [
+    [`Выработка уйдёт на «${name}» тем же числом, материал спишется с него и склада.`],
+    changed.length > 0 && [
+      `Цены по прайсу «${name}»:`,
+      ...changed.map(
+        line => `• ${line.name}: ${formatRub(line.old_price)} → ${formatRub(line.new_price)}`,
+      ),
+    ],
+    missing.length > 0 && [
+      `Нет в прайсе «${name}» - добавлю по старой цене:`,
+      ...missing.map(
+        ({name: work, old_price: price, unit}) => `• ${work} - ${pricePerUnit({price, unit})}`,
+      ),
+    ],
+    warning && [warning],
+  ];
+  return paragraphs.flatMap(lines => (lines ? lines.join('\n') : [])).join('\n\n');
+}
+
+function moveNote(name: string, plan: readonly OutputMoveLine[]): string {
+  const {missing, changed} = pricesOfMove(plan);
+  return missing.length + changed.length > 0
+    ? `Перенесено на «${name}». Цен по прайсу объекта: ${changed.length}, добавлено в его прайс: ${missing.length}. Проверьте суммы и сохраните.`
+    : `Перенесено на «${name}», цены те же. Сохраните изменения.`;
+}

@@ -1,0 +1,64 @@
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {parseRuDate} from '#/domain';
+import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
+import {getJob} from '#/ledger/jobs/jobs';
+import {beyondSpent} from '#/ledger/output/spent-without-work';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {useSave} from '#/ui/hooks/useSave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
+import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import type {OpenedOutput} from './open-output';
+import {outputInput} from './output-state';
+import {postOutput} from './post-output';
+import type {OutputWorks} from './useOutputWorks';
+import type {OutputWriteoffs} from './useOutputWriteoffs';
+
+interface Filled {
+  works: OutputWorks;
+  writeoffs: OutputWriteoffs;
+  /** The failed job that goes once the output is posted. */
+  jobId?: string;
+  setPosted: () => void;
+}
+
+/** Books the form, after the questions that the books have about it. */
+export function useOutputPosting(
+  {opened, fields: state}: FollowedForm<OpenedOutput>,
+  {works, writeoffs, jobId, setPosted}: Filled,
+): () => void {
+  const db = useWorkspaceDb();
+  const {edited} = opened;
+  const {entry} = state;
+  const book = useBookingInPlaceOf(jobId);
+  const askToBook = useWorkQuestion();
+  const write = (tx: Database, spent?: readonly WriteoffLine[]) => {
+    const {lines: items, refused} = works;
+    const filled = {state, items, refused, writeoffs: beyondSpent(writeoffs.lines, spent)};
+    postOutput(tx, opened, filled, seedDeps);
+  };
+  const post = useSave((spent?: readonly WriteoffLine[]) => {
+    book(tx => write(tx, spent));
+    setPosted();
+    const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
+    removed.forEach(uri => deleteUnusedPhoto(db, uri));
+  });
+  return () =>
+    askToBook({
+      day: parseRuDate(entry.date),
+      work: edited
+        ? null
+        : {
+            ...outputInput(state, works.lines, writeoffs.lines, null),
+            said_at: jobId && getJob(db, jobId)?.created_at,
+          },
+      warnings: writeoffs.warnings,
+      advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
+      spent: writeoffs.spent,
+      lacking: writeoffs.lacking,
+      write,
+      book: post,
+    });
+}
