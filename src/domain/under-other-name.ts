@@ -23,8 +23,9 @@ export function underOtherName(
   const stocked = cards.filter(({stock_qty}) => stock_qty > 0);
   for (const one of lacking) {
     const others = stocked.filter(card => isCountedAlike(card, one));
-    const [other] = perhapsSame(one.name, others);
-    if (other) {
+    const [other, ...more] = perhapsSame(one.name, others);
+    // Joined cards can't be told apart again, so of several none is guessed.
+    if (other && more.length === 0) {
       const {name, stock_qty, unit} = other;
       return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда объедините карточки, закупку не вносите`;
     }

@@ -1,0 +1,14 @@
+import {expect, test} from 'vitest';
+import {underOtherName} from './under-other-name';
+
+const card = (name: string, unit = 'м') => ({id: name, name, unit, stock_qty: 50});
+
+test.each([
+  ['the only one that it can be', [card('Гофра 16'), card('Кабель')], 'Гофра 16'],
+  ['none of two sizes', [card('Гофра 16'), card('Гофра 20')], undefined],
+  ['none in another unit', [card('Гофра 16', 'шт')], undefined],
+  ['none without stock', [{...card('Гофра 16'), stock_qty: 0}], undefined],
+])('conduit that lacks stock may be %s', (_, cards, found) => {
+  const text = underOtherName([card('Гофра')], cards);
+  expect(text?.match(/и «(.*)» - один/)?.[1]).toBe(found);
+});
