@@ -41,11 +41,11 @@ interface Lacking {
   place: Place;
   qty: Quantity;
   /** What has come to the object since and made it good, as the record says. */
-  said: Quantity;
+  said: PlaceQty;
   elsewhere: boolean;
 }
 
-const NOTHING: PlaceQty = {own: 0, customer: 0};
+export const NOTHING: PlaceQty = {own: 0, customer: 0};
 
 function add(places: Places, place: Place, {own, customer}: PlaceQty): void {
   const lying = places.get(place) ?? NOTHING;
@@ -92,8 +92,8 @@ export class CardBooks {
     private readonly resource: number,
     /** Of write-offs, by their ids. */
     private readonly costs: Map<string, Cost>,
-    /** How much of its own material each write-off has taken from its object, be it that it came later. */
-    private readonly taken: Map<string, Quantity>,
+    /** What each write-off has taken from its object, be it that it came later. */
+    private readonly taken: Map<string, PlaceQty>,
   ) {
     this.average = moment.average;
     this.places = new Map(moment.places);
@@ -115,10 +115,20 @@ export class CardBooks {
     return {own: Math.max(0, own), customer: Math.max(0, customer)};
   }
 
+  /** What lies there and no crew holds. */
+  freeAt(place: Place): PlaceQty {
+    const [lying, held] = [this.at(place), this.heldAt(place)];
+    return {
+      own: roundQty(lying.own - held.own),
+      customer: roundQty(lying.customer - held.customer),
+    };
+  }
+
   /** Of a write-off, `late` is what it has taken of the object that only came there afterwards. */
-  enter(record: StockRecord, late = 0, isAsSaid = true): void {
+  enter(record: StockRecord, late = NOTHING, isAsSaid = true): void {
     if (record.kind === 'held') {
       add(this.held, record.place, {...NOTHING, [record.part]: record.qty});
+      if (record.freed) this.makeGood(record, isAsSaid);
     } else if (record.kind === 'served') {
       this.serve(record);
     } else {
@@ -131,12 +141,12 @@ export class CardBooks {
     }
   }
 
-  private lack({id, place, qty, customer, own, elsewhere}: Used, said: Quantity): void {
-    this.taken.set(id, own);
+  private lack({id, place, qty, customer, own, elsewhere}: Used, said: PlaceQty): void {
+    this.taken.set(id, {own, customer});
     const fromWarehouse = roundQty(qty - customer - own);
     // Only the other device knows what its warehouse lacks.
     const owed = elsewhere ? 0 : Math.min(fromWarehouse, -this.at(null).own);
-    const lacks = Math.max(said, owed);
+    const lacks = Math.max(roundQty(said.own + said.customer), owed);
     if (lacks > 0) this.lacking.push({id, place, qty: lacks, said, elsewhere: elsewhere === 1});
   }
 
@@ -145,26 +155,34 @@ export class CardBooks {
    * the last uses, since what has come to the warehouse meanwhile has made good the first ones.
    */
   private makeGood(record: StockRecord, isAsSaid: boolean): void {
-    const [place, came] = comingTo(record);
+    const {place, ...came} = comingTo(record);
     if (place !== null) this.settle(place, came, isAsSaid);
   }
 
-  private settle(place: Place, came: Quantity, isAsSaid: boolean): void {
+  private settle(place: Place, came: PlaceQty, isAsSaid: boolean): void {
+    // What was never bought must have been the customer's.
+    if (this.average === null) this.settlePart(place, 'customer', came.customer, isAsSaid);
+    this.settlePart(place, 'own', came.own, isAsSaid);
+  }
+
+  private settlePart(place: Place, part: keyof PlaceQty, came: Quantity, isAsSaid: boolean): void {
     if (this.lacking.length === 0) return;
-    let left = Math.min(came, this.at(place).own - this.heldAt(place).own);
+    let left = Math.min(came, this.freeAt(place)[part]);
     let owed = Math.max(0, -this.at(null).own);
     for (const use of [...this.lacking].reverse()) {
       const open = use.elsewhere ? 0 : Math.min(use.qty, owed);
       owed = roundQty(owed - open);
       if (use.place !== place) continue;
-      const said = use.elsewhere || isAsSaid ? use.said : 0;
+      const said = use.elsewhere || isAsSaid ? use.said[part] : 0;
       const qty = roundQty(Math.min(Math.max(open, said), left));
       if (qty <= 0) continue;
       left = roundQty(left - qty);
       use.qty = roundQty(use.qty - qty);
-      use.said = Math.max(0, roundQty(use.said - qty));
-      this.taken.set(use.id, roundQty(this.taken.get(use.id)! + qty));
-      this.move({place, own: -qty, customer: 0});
+      use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - qty))};
+      const taken = this.taken.get(use.id)!;
+      this.taken.set(use.id, {...taken, [part]: roundQty(taken[part] + qty)});
+      if (part === 'customer') this.forgo(this.costs.get(use.id)!, qty);
+      this.move({place, ...NOTHING, [part]: -qty});
       if (!use.elsewhere) this.move({place: null, own: qty, customer: 0});
     }
     this.lacking = this.lacking.filter(({qty}) => qty > 0);
@@ -186,7 +204,7 @@ export class CardBooks {
     for (const [place, lying] of other.places) add(this.places, place, lying);
     for (const [place, held] of other.held) add(this.held, place, held);
     // What one card lacked on an object may have lain there on the other.
-    for (const place of this.objects()) this.settle(place, this.at(place).own, false);
+    for (const place of this.objects()) this.settle(place, this.at(place), false);
     for (const [object, share] of other.shares) this.share(object, share);
     const unserved = new Map([...this.unserved, ...other.unserved].map(use => [use.place, use]));
     this.unserved = [...unserved.values()].filter(({place}) => this.shares.get(place) === 0);
@@ -223,6 +241,18 @@ export class CardBooks {
     const cost = {sum: qty * price, late: 0, priced: isTold ? null : record.priced, isTold};
     this.costs.set(record.id, cost);
     this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
+  }
+
+  /** So much of it was the customer's. */
+  private forgo(cost: Cost, qty: Quantity): void {
+    let left = qty;
+    for (const part of this.uses) {
+      if (part.cost !== cost) continue;
+      const forgone = Math.min(left, part.qty);
+      cost.sum -= forgone * part.price;
+      part.qty = roundQty(part.qty - forgone);
+      left = roundQty(left - forgone);
+    }
   }
 
   /** Takes out what was used before it was there, the oldest first: that is what was used last. */
@@ -303,11 +333,13 @@ export class CardBooks {
   }
 }
 
-/** How much of the user's own comes to which object. What the warehouse can give it doesn’t owe. */
-function comingTo(record: StockRecord): [Place, Quantity] {
-  if (record.kind === 'brought') return [record.place, record.part === 'own' ? record.qty : 0];
-  if (record.kind !== 'moved' || (record.from === null && !record.elsewhere)) return [null, 0];
-  return [record.to, record.qty];
+/** What comes to which object, or is free there again. What the warehouse can give it doesn’t owe. */
+function comingTo(record: StockRecord): Movement {
+  if (record.kind === 'brought' || record.kind === 'held') {
+    return {place: record.place, ...NOTHING, [record.part]: Math.abs(record.qty)};
+  }
+  const isOwed = record.kind === 'moved' && (record.from !== null || record.elsewhere);
+  return isOwed ? {...NOTHING, place: record.to, own: record.qty} : {...NOTHING, place: null};
 }
 
 function reprice({cost, price: before}: Part, qty: Quantity, price: Money, at: string): void {
@@ -325,7 +357,7 @@ export const NEVER = '~~';
 export class Books {
   /** What each write-off costs. */
   readonly costs = new Map<string, Cost>();
-  readonly taken = new Map<string, Quantity>();
+  readonly taken = new Map<string, PlaceQty>();
   private readonly card: CardBooks;
   /** Each by the moments at which it is merged, and what it has become after the first of them. */
   private readonly others = new Map<string, CardBooks>();
@@ -345,7 +377,7 @@ export class Books {
       : this.cardUntil(merged.split(' ').filter(when => when >= at));
   }
 
-  enter(record: StockRecord, late = 0, isAsSaid = true): void {
+  enter(record: StockRecord, late = NOTHING, isAsSaid = true): void {
     this.of(record, record.at).enter(record, late, isAsSaid);
   }
 

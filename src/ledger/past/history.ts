@@ -54,10 +54,10 @@ const served = (tx: Database, where: SQL) =>
 const held = (tx: Database, where: SQL) =>
   tx.all<Held>(sql`
     SELECT 'held' AS kind, id, material_id, created_at AS at, rowid AS row, object_id AS place, part,
-      qty, merged_at AS merged
+      qty, merged_at AS merged, qty < 0 AND source <> 'writeoff' AND move_id IS NULL AS freed
     FROM brigade_given WHERE ${where}`);
 
-/** These purchases, write-offs, moves and uses, whether or not they stand. */
+/** Whether or not they stand. */
 export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
   if (ids.length === 0) return [];
   const isOne = isOneOf(sql`id`, ids);
@@ -69,6 +69,7 @@ export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
     ...used(tx, isOne),
     ...moved(tx, isOne),
     ...served(tx, isOne),
+    ...held(tx, isOne),
   ];
 }
 

@@ -8,7 +8,7 @@ import {deleteMove, moveAllFromObject, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
-import {expectCostsMatchPurchases} from '../../../tests/books/books';
+import {expectCostsMatchPurchases, expectPlacesMatchCards} from '../../../tests/books/books';
 import type {EditBooks} from '../../../tests/books/edited-books';
 import {editBooks} from '../../../tests/books/edited-books';
 
@@ -299,6 +299,26 @@ interface Places {
   warehouse: number;
   object: number;
 }
+
+test.each([
+  ['all of it', 10, {qty: 6, customer_qty: 6, cost: 0}, [0, 4]],
+  ['less', 4, {qty: 6, customer_qty: 4, cost: 200}, [-2, 0]],
+])(
+  'what was never bought was the customer’s, though that is entered later: %s',
+  (_, brought, used, [warehouse, left]) => {
+    const {db, cable, object, buy, writeOff, at, booked} = editBooks();
+    const site = object();
+    writeOff(6, site);
+    buy(brought, 0, site, {is_customer_supplied: true});
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [warehouse, 0],
+      [0, left],
+    ]);
+    buy(10, 100);
+    expect(booked()).toMatchObject([used]);
+    expectPlacesMatchCards(db);
+  },
+);
 
 test.each(Object.entries(ON_OBJECT))(
   'what was used on an object lies nowhere: %s',

@@ -81,6 +81,8 @@ export interface Held extends Entry {
   place: Place;
   part: keyof PlaceQty;
   qty: Quantity;
+  /** It stays on the object, for anybody to use. */
+  freed: 0 | 1;
 }
 
 export type StockRecord = Brought | Moved | Used | Served | Held;

@@ -8,7 +8,7 @@ import {
 } from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {CardBooks, Moment} from './books';
-import {Books} from './books';
+import {Books, NOTHING} from './books';
 import type {Moved, Place, StockRecord, Used} from './records';
 import {inOrder, ownOf} from './records';
 
@@ -90,20 +90,27 @@ class Replay {
   /** A write-off took what lay there; the rest of what it has taken of the object came later. */
   private enter(books: Books, record: StockRecord, isAsSaid = true): void {
     if (record.kind !== 'used' || record.place === null || this.ground.isCrewObject(record.place)) {
-      return books.enter(record, 0, isAsSaid);
+      return books.enter(record, NOTHING, isAsSaid);
     }
     const card = books.of(record, record.at);
-    const lay = card.at(record.place).own;
-    const free = Math.max(0, roundQty(lay - card.heldAt(record.place).own));
-    if (record.own <= free || (record.own <= lay && this.ground.isCrews(record))) {
-      return books.enter(record);
-    }
-    books.enter({...record, own: free}, roundQty(record.own - free));
+    const lay = card.at(record.place);
+    const isThere = ({own, customer}: PlaceQty) => record.own <= own && record.customer <= customer;
+    if (isThere(lay) && this.ground.isCrews(record)) return books.enter(record);
+    const free = card.freeAt(record.place);
+    const own = Math.min(record.own, Math.max(0, free.own));
+    const customer =
+      card.average === null
+        ? Math.min(record.customer, Math.max(0, free.customer))
+        : record.customer;
+    const late = {
+      own: roundQty(record.own - own),
+      customer: roundQty(record.customer - customer),
+    };
+    books.enter({...record, own, customer}, late);
   }
 
   private taken(is: Used): Used {
-    const own = this.now.taken.get(is.id)!;
-    return own === is.own ? is : {...is, own};
+    return {...is, ...this.now.taken.get(is.id)!};
   }
 
   private again(record: StockRecord): StockRecord {
@@ -128,8 +135,7 @@ class Replay {
     const isUnknown = from === null && elsewhere === 1;
     if (isUnknown || this.isAsBefore(record, from) || this.ground.isCrews(record)) return record;
     const [, now] = this.booksOf(record);
-    const free = now.at(from).own - now.heldAt(from).own;
-    return {...record, qty: roundQty(Math.min(asked, Math.max(0, free)))};
+    return {...record, qty: Math.min(asked, Math.max(0, now.freeAt(from).own))};
   }
 
   private use(record: Used): Used {
@@ -147,7 +153,7 @@ class Replay {
   private isTakenAsBefore(record: Used): boolean {
     if (!this.isAsBefore(record, record.place)) return false;
     const [, now] = this.booksOf(record);
-    const free = roundQty(now.at(record.place).own - now.heldAt(record.place).own);
+    const free = now.freeAt(record.place).own;
     // Then it counts what the warehouse had.
     if (record.own > Math.max(0, free)) return this.isAsBefore(record, null);
     const fromWarehouse = roundQty(ownOf(record) - record.own);
@@ -184,9 +190,10 @@ class Replay {
   private takeAgain(record: Used): Used {
     const taken = {...record, ...this.take(record)};
     // Only its own device knows whether the warehouse has lacked what came to the object later.
-    const said = record.elsewhere ? (this.earlier(record) ?? record).own : 0;
-    const own = Math.max(taken.own, said);
-    return {...taken, own: Math.min(own, ownOf(taken))};
+    const said = record.elsewhere ? (this.earlier(record) ?? record) : NOTHING;
+    const customer = Math.min(record.qty, Math.max(taken.customer, said.customer));
+    const own = Math.min(roundQty(record.qty - customer), Math.max(taken.own, said.own));
+    return {...taken, customer, own};
   }
 
   private take(record: Used): PlaceQty {

@@ -9,7 +9,9 @@ import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
+import {changePast} from '#/ledger/past/corrections';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {usedBefore} from '#/ledger/stock/materials';
 import {insertMove} from '#/ledger/stock/moves';
 import {freeOwn} from '#/ledger/stock/places';
 import {uuid5} from '#/sync/name-ids';
@@ -86,8 +88,11 @@ function book(
 ) {
   const {id: ref_id, member_id, object_id} = handover;
   const {material_id, qty, move_id} = entry;
-  // First, or a move back would find the material reserved.
-  addGiven(db, {...entry, member_id, object_id, ref_id}, deps.now());
+  // First, or a move back would find the material reserved. What stays there may have been used meanwhile.
+  changePast(db, move_id ? [] : usedBefore(db, [entry]), deps, () => {
+    addGiven(db, {...entry, member_id, object_id, ref_id}, deps.now());
+    return {stands: [entry.id]};
+  });
   if (!move_id || !isCarried || hasAny(db, stockMoves, eq(stockMoves.id, move_id))) return;
   const way = qty > 0 ? {to_object_id: object_id} : {from_object_id: object_id};
   // Another device may have used what lay free there meanwhile.

@@ -10,6 +10,7 @@ import {addGiven, dropWriteoffGiven, reserveOf} from '#/ledger/crews/reserve';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {OwnerTail} from '#/team/passes/owner-tail';
@@ -105,6 +106,34 @@ test('the owner is led to what a crew has used without a word, and can then writ
   await takeBack(world);
   expect(told()).toEqual([]);
 });
+
+test.each<['own' | 'customer', string, (world: HandingOver, id: string) => unknown, object[]]>([
+  ['own', 'taken back', takeBack, [{own: 82}, {own: 0}]],
+  ['own', 'never sent', cancel, [{own: 0}, {own: 82}]],
+  ['customer', 'taken back', takeBack, [{own: 0}, {customer: 82}]],
+])(
+  'what was used while a crew held it is missing nowhere once it lets go: %s, %s',
+  async (part, _, letGo, places) => {
+    const world = await handingOver();
+    const {owner, house: object_id, received} = world;
+    const {db, deps} = owner;
+    const card = {name: 'Плитка', unit: 'м²', is_consumable: false};
+    const material_id = createMaterial(db, card, deps);
+    const is_customer_supplied = part === 'customer';
+    const items = [{material_id, qty: 100, price: is_customer_supplied ? 0 : 900}];
+    const bought = {doc_date: '2026-03-10', object_id, items, is_customer_supplied};
+    createManualPurchase(db, bought, deps);
+    const give = letGo === cancel ? world.give : received;
+    const lines = [{material_id, qty: 100, part}];
+    const id = await give(100, {source_object_id: object_id, lines});
+    createManualWriteoff(db, {material_id, qty: 18, object_id}, deps);
+    expect(placeQty(db, material_id, null).own).toBe(-18);
+    deps.at('2026-03-11T09:00:00.000Z');
+    await letGo(world, id);
+    expect([null, object_id].map(place => placeQty(db, material_id, place))).toMatchObject(places);
+    expectPlacesMatchCards(db);
+  },
+);
 
 test('a give that never left is reversed at once, and once', async () => {
   const world = await handingOver();
