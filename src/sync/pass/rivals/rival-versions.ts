@@ -150,7 +150,7 @@ export class RivalVersions {
       if (lead !== 0 && winner.versions.length > 0) {
         setGoneAt(tx, record, isWinnerHere ? goneHere : updated_at);
       }
-      followHeirs(tx, entity, [record.id], this.deps);
+      followHeirs(tx, entity, [record.id, ...loser.versions.map(({id}) => id)], this.deps);
     }
   }
 

@@ -121,7 +121,7 @@ test.each(
 );
 
 test.each(
-  seedsToRun('33,63,65,89,91,92').flatMap(seed =>
+  seedsToRun('33,63,65,89,91,92,205').flatMap(seed =>
     (['move', 'use', 'output'] as const).map(kind => [kind, seed] as const),
   ),
 )(

@@ -135,7 +135,10 @@ const WHOLE = {
 
 type Kind = 0 | 1;
 
-/** Among the records, or made of them, those that came of one of this kind and pass for the other. */
+/**
+ * Among the records, or made of them, those that came of one of this kind and pass for the other. What gives way to
+ * another device's version goes when that does, as records otherwise go only with their object.
+ */
 function heirsOf(tx: Database, table: Marked, ids: readonly string[], kind: Kind): string[] {
   const records = sql.identifier(table);
   const goneAt = sql.raw(WHOLE[table].goneAt);
@@ -150,7 +153,10 @@ function heirsOf(tx: Database, table: Marked, ids: readonly string[], kind: Kind
       EXISTS (
         SELECT 1 FROM ${records} gone
         WHERE gone.deleted_at = asked.created_at AND gone.elsewhere = ${kind} AND ${goneAt} = asked.created_at)
-      OR EXISTS (${goneWith} AND gone.elsewhere = ${kind}))`);
+      OR EXISTS (${goneWith} AND gone.elsewhere = ${kind})
+      OR EXISTS (
+        SELECT 1 FROM ${records} rival WHERE rival.deleted_at = gone_at AND rival.elsewhere = ${kind})
+        AND NOT EXISTS (SELECT 1 FROM objects WHERE deleted_at = gone_at))`);
   return [...edited.flat(), ...restoredHeirs(tx, table, ids, kind)];
 }
 
