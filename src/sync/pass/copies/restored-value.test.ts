@@ -71,15 +71,18 @@ test.each(seedsToRun('1-4'))(
         'SELECT own_qty FROM material_stock WHERE object_id IS NOT NULL ORDER BY object_id',
       );
     const inDesksWarehouse = () => placeQty(desk.db, material_id, null).own;
-    const [restore, lying] = [takeCopy(phone.db), inDesksWarehouse()];
-    for (let i = 0; i < 6; i++) act(i % 3 === 2 ? desk : phone);
+    const [restore, lying] = [takeCopy(phone.db), new Set([inDesksWarehouse()])];
+    for (let i = 0; i < 6; i++) {
+      act(i % 3 === 2 ? desk : phone);
+      lying.add(inDesksWarehouse());
+    }
     await meet();
     const [before, there] = [figures(), onObjects()];
     restore();
     await meet();
     expect(onObjects()).toEqual(there);
     // Restored books can't tell whose the records since the copy are: what the desk has done to its own warehouse
-    // moves the phone's, and with it the average.
-    if (inDesksWarehouse() === lying) expect(figures()).toEqual(before);
+    // moves the phone's, and with it the average, also where it comes to nothing in the end.
+    if (lying.add(inDesksWarehouse()).size === 1) expect(figures()).toEqual(before);
   },
 );
