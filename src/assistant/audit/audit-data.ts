@@ -45,7 +45,7 @@ import {materialWithoutWork, workWithoutMaterial} from './missing-material';
 type Readers = {
   [Part in keyof Omit<AuditData, 'purchases' | 'usualPrices' | 'repeated'>]: (
     db: Database,
-    objects: readonly BuildingObject[],
+    objects: readonly ObjectAccount[],
   ) => AuditData[Part];
 };
 
@@ -56,7 +56,7 @@ const READERS: Readers = {
   objectPrices: readObjectPrices,
   outputs: readOutputs,
   manualWriteoffs: readManualWriteoffs,
-  objects: readObjectMoney,
+  objects: readOverpaid,
   zeroCost: db =>
     zeroCostWriteoffs(db).map(({material_id, name, ids, total}) => ({
       material_id,
@@ -103,7 +103,7 @@ export async function auditInSteps(
 }
 
 function* readInSteps(db: Database): Generator<undefined, AuditData> {
-  const objects = listObjects(db, OBJECT_STATUSES);
+  const objects = readAccounts(db);
   const data: Partial<AuditData> = {};
   for (const [part, read] of Object.entries(READERS)) {
     yield;
@@ -138,7 +138,7 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
   return {...(data as AuditData), repeated, usualPrices: usual, purchases: [...older, ...newer]};
 }
 
-function namesOf(objects: readonly BuildingObject[]): (objectId: string) => string {
+function namesOf(objects: readonly ObjectAccount[]): (objectId: string) => string {
   const names = new Map(objects.map(({id, name}) => [id, name]));
   return id => names.get(id) ?? '';
 }
@@ -193,7 +193,7 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
 /** Without owners' objects, whose prices a crew member can't change. */
 function readObjectPrices(
   db: Database,
-  objects: readonly BuildingObject[],
+  objects: readonly ObjectAccount[],
 ): AuditData['objectPrices'] {
   const isWanted = and(eq(buildings.status, 'active'), isOwnObject(buildings.id));
   const own = db.select({id: buildings.id}).from(buildings).where(isWanted).all();
@@ -233,14 +233,14 @@ function agreedPrices(db: Database): Set<string> {
   return new Set(rows.map(row => row.id));
 }
 
-function readOutputs(db: Database, objects: readonly BuildingObject[]): AuditData['outputs'] {
+function readOutputs(db: Database, objects: readonly ObjectAccount[]): AuditData['outputs'] {
   const nameOf = namesOf(objects);
   return workWithoutMaterial(db).map(work => ({...work, object_name: nameOf(work.object_id)}));
 }
 
 function readManualWriteoffs(
   db: Database,
-  objects: readonly BuildingObject[],
+  objects: readonly ObjectAccount[],
 ): AuditData['manualWriteoffs'] {
   const nameOf = namesOf(objects);
   const days = groupBy(materialWithoutWork(db), ({object_id, date}) => object_id + date);
@@ -249,16 +249,22 @@ function readManualWriteoffs(
   });
 }
 
-function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
-  const ids = objects.map(({id}) => id);
-  const reports = readReportsInForce(db, ids);
-  const balances = objectBalances(db, reports, workByObject(db, reports, ids));
-  const overpaid = objects
-    .map(({id, name, status}) => {
-      const {due: billed, received} = balances.get(id)!;
-      return {id, name, status, billed, received};
-    })
-    .filter(isOverpaid);
+interface ObjectAccount extends Pick<BuildingObject, 'id' | 'name' | 'status'> {
+  billed: Money;
+  received: Money;
+}
+
+function readAccounts(db: Database): ObjectAccount[] {
+  const reports = readReportsInForce(db);
+  const balances = objectBalances(db, reports, workByObject(db, reports));
+  return listObjects(db, OBJECT_STATUSES).map(({id, name, status}) => {
+    const {due: billed, received} = balances.get(id)!;
+    return {id, name, status, billed, received};
+  });
+}
+
+function readOverpaid(db: Database, accounts: readonly ObjectAccount[]): AuditData['objects'] {
+  const overpaid = accounts.filter(isOverpaid);
   if (overpaid.length === 0) return [];
   const payments = ownPayments(db);
   const today = toIsoDate(new Date());

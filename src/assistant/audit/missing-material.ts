@@ -44,7 +44,7 @@ export function workWithoutMaterial(db: Database): Work[] {
   const wanted = wantedMaterial(db);
   if (wanted.length === 0) return [];
   const hasWork = workedDays(db);
-  const spent = spentOnDaysOf(db, wanted, usesWithoutOutput(db));
+  const spent = spentOf(db, wanted, usesWithoutOutput(db));
   const isSpent = (use: Use) => spent.has(keyOf(use));
   const works = new Map(
     wanted.map(({id, object_id, date}) => [id, {id, object_id, work_date: date}]),
@@ -62,7 +62,7 @@ export function materialWithoutWork(db: Database): Use[] {
   const hasWork = workedDays(db);
   const free = usesWithoutOutput(db);
   const lone = free.filter(use => !use.isFromReport && !hasWork(use));
-  const spent = spentOnDaysOf(db, lone.flatMap(beside).filter(hasWork), free);
+  const spent = spentOf(db, lone.flatMap(beside).filter(hasWork), free);
   const isOfWork = (use: Use) =>
     beside(use).some(other => hasWork(other) && !spent.has(keyOf(other)));
   return lone.filter(use => !isOfWork(use));
@@ -164,24 +164,14 @@ function usesWithoutOutput(db: Database): (Use & {isFromReport: boolean})[] {
   });
 }
 
-/** The keys of what the work of those days took, and of what was written off without work. */
-function spentOnDaysOf(db: Database, uses: readonly Use[], free: readonly Use[]): Set<string> {
-  const {object_id, work_date} = outputs;
-  const days = JSON.stringify(uses.map(use => [use.object_id, use.date]));
-  const [byWork] = db
-    .select({
-      keys: packed(sql`${object_id} || '|' || ${work_date} || '|' || ${writeoffs.material_id}`),
-    })
-    .from(outputs)
-    .crossJoin(writeoffs)
-    .where(
-      and(
-        sql`(${object_id}, ${work_date}) in (select value ->> 0, value ->> 1 from json_each(${days}))`,
-        isNull(outputs.deleted_at),
-        eq(writeoffs.output_id, outputs.id),
-        isNull(writeoffs.deleted_at),
-      ),
-    )
-    .all();
-  return new Set([...byWork!.keys, ...free.map(keyOf)]);
+/** The keys of those that the work of their day took, and of all that was written off without work. */
+function spentOf(db: Database, uses: readonly Use[], free: readonly Use[]): Set<string> {
+  const asked = uses.map(({object_id, date, material_id}) => [object_id, date, material_id]);
+  const byWork = db.all<{at: number}>(sql`
+    select distinct asked.key as at from json_each(${JSON.stringify(asked)}) asked
+    cross join ${outputs} on ${outputs.object_id} = asked.value ->> 0
+      and ${outputs.work_date} = asked.value ->> 1 and ${isNull(outputs.deleted_at)}
+    cross join ${writeoffs} on ${writeoffs.output_id} = ${outputs.id}
+      and ${unindexed(writeoffs.material_id)} = asked.value ->> 2 and ${isNull(writeoffs.deleted_at)}`);
+  return new Set([...byWork.map(({at}) => uses[at]!), ...free].map(keyOf));
 }
