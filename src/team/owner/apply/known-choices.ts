@@ -21,9 +21,9 @@ export function knownChoices(
   const cards = cardsByName(db);
   return Object.fromEntries(
     namedLines(request).flatMap(line => {
+      const existing = meant(line);
       // A card that bears the very name by now needs no word of his.
-      const existing = cards.named(line).length === 1 ? null : meant(line);
-      return existing ? [[line.key, {existing}]] : [];
+      return existing && cards.named(line).length !== 1 ? [[line.key, {existing}]] : [];
     }),
   );
 }
