@@ -1,6 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import type {AuditData} from './audit';
-import {likelyPrice, runAudit, usualPrices as usualOf} from './audit';
+import {runAudit} from './audit';
+import {usualPrices as usualOf} from './usual-price';
 
 function audit(data: Partial<AuditData>) {
   return runAudit({
@@ -126,34 +127,6 @@ describe('purchases', () => {
       purchases: [purchase('p', {total: price, items})],
     });
     expect(findings[0]?.title).toBe(title);
-  });
-
-  test.each([
-    [[], []],
-    [[60], [60]],
-    [[60, 60], [60]],
-    [
-      [850, 85],
-      [850, 85],
-    ],
-    [[60, 80, 70, 85, 850], [80]],
-    [[60, 80, 850, 85], [80]],
-    [[8.5, 85, 80], [80]],
-  ])('after prices of %j the usual one is among %j', (paid, usual) => {
-    expect(usualOf(paid)).toEqual(usual);
-  });
-
-  test.each([
-    ['a coil for a metre', 6900_00, [68_00], 68_00],
-    ['a digit too many', 1010_00, [98_00, 101_00], 101_00],
-    ['a metre where coils were bought', 68_00, [6900_00], 6900_00],
-    ['a rise', 101_00, [68_00], null],
-    ['a dearer make', 320_00, [80_00, 80_00], null],
-    ['the first purchase', 6900_00, [], null],
-    ['what was paid last, after one slip', 68_00, [68_00, 6900_00], null],
-    ['a gift', 0, [68_00], null],
-  ])('a price can be one that was meant to be another: %s', (_, price, paid, meant) => {
-    expect(likelyPrice(price, paid)).toBe(meant);
   });
 
   test.each([
@@ -285,8 +258,8 @@ test.each([
 it('joins the write-offs without cost into one finding', () => {
   const findings = audit({
     zeroCost: [
-      {material_id: 'b', name: 'Кабель', count: 2, total: 100_000},
-      {material_id: 'a', name: 'Гофра', count: 1, total: 23_450},
+      {material_id: 'b', name: 'Кабель', total: 100_000},
+      {material_id: 'a', name: 'Гофра', total: 23_450},
     ],
   });
   expect(findings).toEqual([

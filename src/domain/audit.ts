@@ -9,6 +9,7 @@ import {plural} from './plural';
 import type {Quantity} from './quantity';
 import {perUnit, qtyWithUnit} from './quantity';
 import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
+import {priceDeviation} from './usual-price';
 
 /** The live records that the audit looks over. */
 export interface AuditData {
@@ -43,7 +44,7 @@ export interface AuditData {
     payments: {id: string; amount: Money}[];
   }[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
-  zeroCost: {material_id: string; name: string; count: number; total: Money}[];
+  zeroCost: {material_id: string; name: string; total: Money}[];
   repeated: (RepeatedEntry & {object_name: string})[];
   /** Expenses by which a customer seems to have got back what he had paid ahead. */
   refunds: (RefundEntry & {id: string; object_name: string})[];
@@ -138,12 +139,8 @@ export interface AuditFinding {
   target?: AuditTarget;
 }
 
-/** A purchase price this much away from the usual one is worth a look. */
-const PRICE_OUTLIER = 0.5;
-/** No rise makes a price more than so many times the usual one: it is that of a coil, or has a digit too many. */
-const PRICE_SLIP = 5;
 /** An object price this much below the default one is worth a look. */
-export const OBJECT_PRICE_BELOW = 0.2;
+const OBJECT_PRICE_BELOW = 0.2;
 /** Sums this close are the same. */
 export const MONEY_TOLERANCE = 100;
 
@@ -265,42 +262,6 @@ function sumMismatch(purchase: AuditPurchase): AuditFinding[] {
       target: {screen: 'purchase', id, object_id},
     },
   ];
-}
-
-/**
- * What a price of the material is measured by: the middle one of what the purchases paid, the earliest first,
- * since an average holds the mistyped price, and so accuses all the right ones. Of two that were paid, nobody
- * knows which is right.
- */
-export function usualPrices(paid: readonly Money[]): Money[] {
-  if (paid.length === 2 && paid[0] !== paid[1]) return [...paid];
-  const byPrice = paid.map((price, at) => ({price, at})).sort((a, b) => a.price - b.price);
-  const half = paid.length / 2;
-  const middle = byPrice.slice(Math.max(0, Math.ceil(half) - 1), Math.floor(half) + 1);
-  return middle
-    .sort((a, b) => a.at - b.at)
-    .slice(0, 1)
-    .map(({price}) => price);
-}
-
-/** The price that this one is far from, and by how much of it, where that is worth a look. */
-export function priceDeviation(
-  price: Money,
-  usual: readonly Money[],
-): {from: Money; by: number} | null {
-  const [from = 0] = usual.length > 1 ? usual.filter(other => other !== price) : usual;
-  if (from <= 0 || price <= 0) return null;
-  // Two are as far from each other, whichever is asked about.
-  const by = Math.abs(price - from) / (usual.length > 1 ? Math.min(price, from) : from);
-  return by > PRICE_OUTLIER ? {from, by} : null;
-}
-
-/** The price that this one was likely to be, going by what was paid before; null where it can be right. */
-export function likelyPrice(price: Money, paid: readonly Money[]): Money | null {
-  const deviation = priceDeviation(price, usualPrices([...paid, price]));
-  if (!deviation) return null;
-  const {from} = deviation;
-  return Math.max(price, from) > PRICE_SLIP * Math.min(price, from) ? from : null;
 }
 
 function priceOutlier(

@@ -27,6 +27,7 @@ export * from './audit';
 export * from './audit-names';
 export * from './alike-materials';
 export * from './pack-size';
+export * from './usual-price';
 export * from './report-model';
 export * from './report-lines';
 export * from './report-lines-markup';

@@ -1,4 +1,4 @@
-import {and, count, desc, eq, gt, isNull, lt, lte, sql} from 'drizzle-orm';
+import {and, count, desc, eq, gt, isNull, lt, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
@@ -8,7 +8,6 @@ import {
   objects as buildings,
   objectWorks,
   purchaseItems,
-  purchases,
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
@@ -39,7 +38,7 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
-import {materialWithoutWork, workWithoutMaterial} from './missing-material';
+import {daysWithoutWork, workWithoutMaterial} from './missing-material';
 
 /** All but what takes too long for one step. */
 type Readers = {
@@ -54,23 +53,14 @@ const READERS: Readers = {
   materials: readMaterials,
   workTypes: readWorkTypes,
   objectPrices: readObjectPrices,
-  outputs: readOutputs,
-  manualWriteoffs: readManualWriteoffs,
+  outputs: (db, objects) => workWithoutMaterial(db).map(withNames(objects)),
+  manualWriteoffs: (db, objects) => daysWithoutWork(db).map(withNames(objects)),
   objects: readOverpaid,
-  zeroCost: db =>
-    zeroCostWriteoffs(db).map(({material_id, name, ids, total}) => ({
-      material_id,
-      name,
-      count: ids.length,
-      total,
-    })),
-  refunds: (db, objects) => {
-    const nameOf = namesOf(objects);
-    return recordedRefunds(db).map(({id, op_date: date, object_id, amount}) => ({
-      ...{id, date, object_id, amount},
-      object_name: nameOf(object_id ?? ''),
-    }));
-  },
+  zeroCost: zeroCostWriteoffs,
+  refunds: (db, objects) =>
+    recordedRefunds(db)
+      .map(({id, op_date: date, object_id, amount}) => ({id, date, object_id, amount}))
+      .map(withNames(objects)),
   elsewhere: db => elsewhere(db, null),
 };
 
@@ -109,38 +99,26 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
     yield;
     Object.assign(data, {[part]: read(db, objects)});
   }
-  const nameOf = namesOf(objects);
   const repeated: AuditData['repeated'] = [];
   for (const read of REPEATED_ENTRIES) {
     yield;
-    for (const entry of read(db)) {
-      repeated.push({...entry, object_name: nameOf(entry.object_id ?? '')});
-    }
+    repeated.push(...read(db).map(withNames(objects)));
   }
   yield;
-  const row = storageOrder(purchases);
-  const [last] = db
-    .select({row: sql<number>`${row}`})
-    .from(purchases)
-    .orderBy(desc(row))
-    .limit(1)
-    .all();
-  const middle = (last?.row ?? 0) / 2;
   const paid = pricesPaid(db);
   yield;
   const usual = new Map(Array.from(paid, ([id, prices]) => [id, usualPrices(prices)]));
-  yield;
   const outlying = outlyingPurchases(db, paid, usual);
   yield;
-  const older = readPurchases(db, lte(row, middle), outlying);
-  yield;
-  const newer = readPurchases(db, gt(row, middle), outlying);
-  return {...(data as AuditData), repeated, usualPrices: usual, purchases: [...older, ...newer]};
+  const doubtful = readPurchases(db, outlying);
+  return {...(data as AuditData), repeated, usualPrices: usual, purchases: doubtful};
 }
 
-function namesOf(objects: readonly ObjectAccount[]): (objectId: string) => string {
-  const names = new Map(objects.map(({id, name}) => [id, name]));
-  return id => names.get(id) ?? '';
+function withNames(objects: readonly ObjectAccount[]) {
+  const names = new Map<string | null, string>(objects.map(({id, name}) => [id, name]));
+  return <Row extends {object_id: string | null}>(row: Row) => {
+    return {...row, object_name: names.get(row.object_id) ?? ''};
+  };
 }
 
 /** How many live rows name each record in the column; of some records only, it takes no time. */
@@ -231,22 +209,6 @@ function agreedPrices(db: Database): Set<string> {
     )
     .all();
   return new Set(rows.map(row => row.id));
-}
-
-function readOutputs(db: Database, objects: readonly ObjectAccount[]): AuditData['outputs'] {
-  const nameOf = namesOf(objects);
-  return workWithoutMaterial(db).map(work => ({...work, object_name: nameOf(work.object_id)}));
-}
-
-function readManualWriteoffs(
-  db: Database,
-  objects: readonly ObjectAccount[],
-): AuditData['manualWriteoffs'] {
-  const nameOf = namesOf(objects);
-  const days = groupBy(materialWithoutWork(db), ({object_id, date}) => object_id + date);
-  return Array.from(days.values(), ([{object_id, date}]) => {
-    return {object_id, object_name: nameOf(object_id), date};
-  });
 }
 
 interface ObjectAccount extends Pick<BuildingObject, 'id' | 'name' | 'status'> {

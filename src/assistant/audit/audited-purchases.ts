@@ -102,11 +102,7 @@ function wasBooked(db: Database, read: string, printed: Money): boolean {
 }
 
 /** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
-export function readPurchases(
-  db: Database,
-  which: SQL,
-  outlying: readonly string[],
-): AuditData['purchases'] {
+export function readPurchases(db: Database, outlying: readonly string[]): AuditData['purchases'] {
   const {material_id, qty, price} = purchaseItems;
   // Each line is rounded by half a kopeck at most.
   const mismatch = sql`abs(${purchases.total} - coalesce(sum(${qty} * ${price}), 0)) > ${MONEY_TOLERANCE} - count(*)`;
@@ -127,7 +123,6 @@ export function readPurchases(
     .from(purchases)
     .where(
       and(
-        which,
         isNull(purchases.deleted_at),
         or(isOneOf(purchases.id, outlying), sql`${isDoubtful}`, missesPrinted),
       ),

@@ -57,15 +57,17 @@ export function workWithoutMaterial(db: Database): Work[] {
   return [...works.values()].filter(({id}) => !notOurs.has(id));
 }
 
-/** What was written off by hand on days without work, and not for the work of a day beside them either. */
-export function materialWithoutWork(db: Database): Use[] {
+/** The days without work for which material was written off by hand, and not for the work of a day beside them. */
+export function daysWithoutWork(db: Database): Pick<Use, 'object_id' | 'date'>[] {
   const hasWork = workedDays(db);
   const free = usesWithoutOutput(db);
   const lone = free.filter(use => !use.isFromReport && !hasWork(use));
   const spent = spentOf(db, lone.flatMap(beside).filter(hasWork), free);
   const isOfWork = (use: Use) =>
     beside(use).some(other => hasWork(other) && !spent.has(keyOf(other)));
-  return lone.filter(use => !isOfWork(use));
+  const forgotten = lone.filter(use => !isOfWork(use));
+  const days = groupBy(forgotten, ({object_id, date}) => object_id + date);
+  return Array.from(days.values(), ([{object_id, date}]) => ({object_id, date}));
 }
 
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
