@@ -10,6 +10,7 @@ import {
   purchases,
   stockMoves,
 } from '#/db/schema/ledger';
+import {unindexed} from '#/db/unindexed';
 import type {Money, ObjectStatus, Quantity} from '#/domain';
 import {inRussian, nearestKopeck, roundQty} from '#/domain';
 import {objectNames, placeName, WAREHOUSE} from './place-names';
@@ -106,7 +107,7 @@ export function objectsWithOwnStock(db: Database): string[] {
   return db
     .selectDistinct({id: object_id})
     .from(materialStock)
-    .where(and(isNotNull(object_id), gt(own_qty, 0), isNull(deleted_at)))
+    .where(and(isNotNull(unindexed(object_id)), gt(own_qty, 0), isNull(deleted_at)))
     .all()
     .map(({id}) => id!);
 }

@@ -1,3 +1,4 @@
+import {changedBills, leftBehind} from '#/entry/object/what-waits';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
@@ -46,7 +47,7 @@ import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {attentionCounts, attentionItems} from '#/server/attention/attention';
 import {readHomeFigures, readLooseEnds} from '#/shell/home/home-figures';
 import type {Books} from './ten-years';
-import {MONTH, NOW} from './ten-years';
+import {MONTH, NOW, TODAY} from './ten-years';
 
 export interface Read {
   run(books: Books): unknown;
@@ -147,6 +148,21 @@ export const READS: Record<string, Read> = {
       `select r.*, o.name from reports r join objects o on o.id = r.object_id where r.sent_at is null and r.${live} and o.${live}`,
     ],
     aimMs: 16,
+  },
+  'header: left on closed objects': {
+    run: ({db}) => leftBehind(db, TODAY),
+    sql: books => [
+      ...READS['home: money of the month']!.sql(books).slice(4),
+      `select object_id, max(updated_at) from writeoffs where ${live} group by 1`,
+      `select distinct object_id from material_stock where ${live} and own_qty > 0`,
+    ],
+  },
+  'header: bills to send anew': {
+    run: ({db}) => changedBills(db),
+    sql: () => [
+      `select r.id, i.object_work_id, sum(i.qty) from objects b join reports r on r.object_id = b.id join outputs o on o.object_id = b.id and o.work_date between r.period_from and r.period_to join output_items i on i.output_id = o.id where b.status = 'active' and o.${live} and i.${live} group by 1, 2`,
+      `select object_id, sum(cost) from writeoffs where object_id in (select id from objects where status = 'active') and ${live} group by 1`,
+    ],
   },
   'home: drafts': {
     run: ({db}) => outputDraftPool(db),
