@@ -5,14 +5,14 @@ import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
-import type {BilledReport, Money, Period} from '#/domain';
+import type {BilledReport, Money, Period, ReportedWork} from '#/domain';
 import {groupBy, isWithin, kopecks, sumKopecks, workBeyond} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
 import type {CountedReport} from './billing';
 import {liveObjectIds, readReportsInForce} from './billing';
 import {reportContents} from './billing-amounts';
-import {unrecordedWork} from './held-work';
+import {changedWork} from './held-work';
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
@@ -70,17 +70,27 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
     own.map(({objectId, from, to}) => [objectId, from, after(to)]),
   );
   const counted = own.map((report, i) => {
-    const [recorded, held] = [work[i]!, contents.get(report.id)!.work];
-    const lost = workBeyond(held.amount, {...held, amount: recorded});
-    return {...report, recorded, beyond: workBeyond(recorded, held), lost};
+    return {...report, recorded: work[i]!, held: contents.get(report.id)!.work};
   });
-  // Few bills have lost anything, and it takes long to tell what.
-  const shrunk = counted.filter(({lost}) => lost > 0).map(({id}) => id);
-  const unrecorded = unrecordedWork(db, shrunk);
-  return counted.map(({lost: _, ...report}) => {
-    return {...report, unrecorded: unrecorded.get(report.id) ?? 0};
+  // The work of few bills has changed since, and it takes long to tell how.
+  const isOther = ({recorded, held}: (typeof counted)[number]) =>
+    workBeyond(recorded, held) + lostOf(recorded, held) > 0;
+  const changed = changedWork(
+    db,
+    counted.filter(isOther).map(({id}) => id),
+  );
+  return counted.map(({held: {amount, lines}, recorded, ...report}) => {
+    const {unrecorded, risen} = changed.get(report.id) ?? {unrecorded: 0, risen: 0};
+    const held = {amount: kopecks(amount + risen), lines};
+    const isLess = lostOf(recorded, held) > 0;
+    const beyond = workBeyond(recorded, held);
+    return {...report, recorded, beyond, unrecorded: isLess ? unrecorded : 0};
   });
 }
+
+/** What the lines hold beyond the recorded work. */
+const lostOf = (recorded: Money, {amount, lines}: ReportedWork): Money =>
+  workBeyond(amount, {amount: recorded, lines});
 
 /** The work that each of the given reports covers, recorded or not by now, by report id. */
 export function workInReports(

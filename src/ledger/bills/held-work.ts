@@ -41,6 +41,8 @@ export interface RecordedWork {
   source_id: string;
   qty: Quantity;
   amount: Money;
+  /** The lowest of them. */
+  price: Money;
   /** An edit enters all anew. */
   last_change: string;
 }
@@ -56,6 +58,7 @@ export function workOfDaysIn(
       source_id: objectWorks.work_type_id,
       qty: sql<Quantity>`sum(${outputItems.qty})`,
       amount: sql<Money>`sum(${outputItems.amount})`,
+      price: sql<Money>`min(${outputItems.price})`,
       last_change: sql<string>`max(${outputItems.created_at})`,
     })
     .from(reports)
@@ -83,6 +86,7 @@ interface BilledWork {
   lines: HeldLine[];
   qty: Quantity;
   amount: Money;
+  price: Money;
 }
 
 function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[]): BilledWork[] {
@@ -97,6 +101,7 @@ function billedWorks(held: readonly HeldLine[], recorded: readonly RecordedWork[
       lines: billed.get(source) ?? [],
       qty: own.reduce((sum, {qty}) => sum + qty, 0),
       amount: sumKopecks(own.map(({amount}) => amount)),
+      price: own.length > 0 ? Math.min(...own.map(({price}) => price)) : 0,
     };
   });
 }
@@ -106,12 +111,23 @@ const factOf = ({qty_fact}: HeldLine): Quantity => qty_fact;
 const recordedSum = (lines: readonly HeldLine[], qtyOf = factOf): Money =>
   sumKopecks(lines.map(line => lineAmount(qtyOf(line), line.price_fact)));
 
+/** By how much its recorded price has risen, where the bill has a typed one: that holds all the same. */
+const risenApart = ({lines, price}: BilledWork): Money =>
+  sumKopecks(
+    lines
+      .filter(line => line.price_overridden && line.price_fact < price)
+      .map(line => lineAmount(line.qty_fact, price - line.price_fact)),
+  );
+
+const growthOf = (work: BilledWork): Money =>
+  work.amount - recordedSum(work.lines) - risenApart(work);
+
 /** Of each work, by how much the books have more of it than the lines, or less. */
 export function changesOfWork(
   held: readonly HeldLine[],
   recorded: readonly RecordedWork[],
 ): Money[] {
-  return billedWorks(held, recorded).map(({lines, amount}) => amount - recordedSum(lines));
+  return billedWorks(held, recorded).map(growthOf);
 }
 
 const billedOf = ({qty_fact, qty_billed}: HeldLine): Quantity =>
@@ -134,17 +150,25 @@ function billedBeyondBooks({lines, qty, amount}: BilledWork): Money {
   );
 }
 
-/** What each of these reports bills of work that the books no longer have there, other work in its place aside. */
-export function unrecordedWork(db: Database, reportIds: readonly string[]): Map<string, Money> {
+interface ChangedWork {
+  /** Billed, and no longer in the books there, other work in its place aside. */
+  unrecorded: Money;
+  /** By how much more is recorded, though the bill holds it at typed prices. */
+  risen: Money;
+}
+
+/** How the work of each of these reports stands to what the books have of it by now. */
+export function changedWork(db: Database, reportIds: readonly string[]): Map<string, ChangedWork> {
   if (reportIds.length === 0) return new Map();
   const lines = recordedLines(db, reportIds);
   const works = workOfDaysIn(db, reportIds);
   return new Map(
     reportIds.map(id => {
       const billed = billedWorks(lines.get(id) ?? [], works.get(id) ?? []);
-      const added = billed.map(work => Math.max(0, work.amount - recordedSum(work.lines)));
+      const added = billed.map(work => Math.max(0, growthOf(work)));
       const gone = sumKopecks(billed.map(billedBeyondBooks));
-      return [id, Math.max(0, kopecks(gone - sumKopecks(added)))];
+      const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
+      return [id, {unrecorded, risen: sumKopecks(billed.map(risenApart))}];
     }),
   );
 }

@@ -61,14 +61,20 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     });
 }
 
-/** A record that was corrected since says nothing of its bill. One whose lines are still to come may hold it. */
+/**
+ * A record that was corrected since says nothing of its bill, and a price typed there holds whatever becomes of
+ * this one. A bill whose lines are still to come may hold it.
+ */
 function billsAt(db: Database, reportId: string, workTypeId: string, price: Money): boolean {
-  const {report_id, kind, source_id, price_fact} = reportLines;
+  const {report_id, kind, source_id, price_fact, price_overridden} = reportLines;
   const ofReport = and(eq(report_id, reportId), eq(kind, 'work'));
   const ofWork = or(isNull(source_id), eq(source_id, workTypeId));
   return (
-    hasLive(db, reportLines, and(ofReport, ofWork, eq(price_fact, price))) ||
-    !hasLive(db, reportLines, ofReport)
+    hasLive(
+      db,
+      reportLines,
+      and(ofReport, ofWork, eq(price_fact, price), eq(price_overridden, false)),
+    ) || !hasLive(db, reportLines, ofReport)
   );
 }
 

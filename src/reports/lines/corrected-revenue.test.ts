@@ -108,6 +108,30 @@ test.each<[string, Change, (site: Site) => void, revenues: [number, number]]>([
     ({correct, site}) => correct(10, site, '2026-03-10', 250_00),
     [3_500, 0],
   ],
+  [
+    'dearer, and then recorded so',
+    dearer,
+    ({correct, site}) => correct(10, site, '2026-03-10', 450_00),
+    [5_500, 0],
+  ],
+  [
+    'cheaper, and then recorded dearer',
+    cheaper,
+    ({correct, site}) => correct(10, site, '2026-03-10', 450_00),
+    [3_500, 0],
+  ],
+  [
+    'dearer, then recorded so and partly taken back',
+    dearer,
+    ({correct, site}) => correct(8, site, '2026-03-10', 450_00),
+    [4_600, 0],
+  ],
+  [
+    'dearer, then recorded so, with more of it',
+    dearer,
+    ({correct, site}) => correct(12, site, '2026-03-10', 450_00),
+    [6_400, 0],
+  ],
 ])('work that was billed %s counts for what the bill had of it', (_, billed, change, revenues) => {
   const site = openBilledSite(billed);
   change(site);

@@ -2,6 +2,7 @@ import {afterEach, describe, expect, it, vi} from 'vitest';
 import {stamp} from '#/db/deps';
 import {reports} from '#/db/schema/records';
 import {createCashOp} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {
@@ -217,4 +218,19 @@ it('speaks of no bill that went out at the very price that is put back', () => {
   );
   answer('Исправить записанную работу');
   expect(changedReports(db, house)).toEqual([]);
+});
+
+it('speaks of no bill on which another price was typed, and asks for no new version of it', () => {
+  const {db, deps, house, correct} = openMistyped({alsoDefault: false});
+  const days = {from: '2026-03-01', to: '2026-03-11'};
+  const id = createReport(db, house, period => startLines(db, house, period), deps);
+  const lines = startLines(db, house, days).map(line =>
+    line.kind === 'work' ? {...line, price_billed: 12_000_00, price_overridden: true} : line,
+  );
+  sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
+  const revenue = getObjectFinance(db, house).billed;
+  expect(correct(12_000_00)?.message).not.toContain('отчёт');
+  answer('Исправить записанную работу');
+  expect(changedReports(db, house)).toEqual([]);
+  expect(getObjectFinance(db, house).billed).toBe(revenue);
 });
