@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {CashCategory} from '#/domain';
-import {CASH_KINDS, parseRubles} from '#/domain';
+import {CASH_KINDS, formatRub, parseRubles} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -11,10 +11,12 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
+import {owedInstead} from '#/ledger/money/refunds';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -64,6 +66,16 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const isForNobody = category === 'customer_payment' && !place && amount !== '';
   const book = useBookCash();
   const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
+  const save = (op: CashInput) => {
+    const owed = owedInstead(db, op, edited);
+    const slip = owed && `Заказчик должен ${formatRub(owed)}, а вписано ${formatRub(op.amount)}.`;
+    askDespite(
+      'Проверьте сумму',
+      slip ? [slip] : [],
+      {text: 'Сохранить всё равно', onPress: () => (edited ? correct(edited.id, op) : book(op))},
+      {advice: 'Если это аванс, сохраните как есть.', mend: 'Исправить'},
+    );
+  };
   return (
     <Screen>
       {edited && <RecordHead objectId={reported} date={edited.op_date} />}
@@ -118,7 +130,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             isPayment
             disabled={!input}
             refusal={isForNobody ? 'Выберите объект, за который заплатили.' : null}
-            onPress={() => input && (edited ? correct(edited.id, input) : book(input))}
+            onPress={() => input && save(input)}
           />
           {edited && (
             <DeleteRecordButton

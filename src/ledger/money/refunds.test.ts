@@ -6,7 +6,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {CashInput} from './cash';
 import {createCashOp, listCashOps} from './cash';
-import {refundsAmong, returnToCustomer, takeAsRefund} from './refunds';
+import {owedInstead, refundsAmong, returnToCustomer, takeAsRefund} from './refunds';
 
 const EXPENSE = {kind: 'out', category: 'other', amount: 18_900_00, op_date: '2026-03-12'} as const;
 
@@ -40,6 +40,25 @@ test.each<[string, Partial<CashInput>, boolean]>([
   const {db, site} = openOverpaid();
   const op = {...EXPENSE, object_id: site, ...change};
   expect(refundsAmong(db, [op])).toEqual(expected ? [op] : []);
+});
+
+test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([
+  ['ten times what he owes', 12_000_00, {amount: 80_000_00}, 8_000_00],
+  ['what he owes', 12_000_00, {amount: 8_000_00}, null],
+  ['some more, for work to come', 12_000_00, {amount: 38_000_00}, null],
+  ['less than all his bills, though he owes little', 19_000_00, {amount: 18_000_00}, null],
+  ['ahead, owing nothing', 20_000_00, {amount: 80_000_00}, null],
+  ['no payment', 12_000_00, {amount: 80_000_00, category: 'other'}, null],
+])('a customer of a bill of 20 000 ₽ pays %s', (_, paid, change, owed) => {
+  const {db, site, bill, payment, object} = openOverpaid();
+  const house = object();
+  bill('2026-03-10', '2026-03-11', 18_000_00);
+  payment(site, paid - 20_900_00);
+  const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12'} as const;
+  const input = {...op, amount: 0, object_id: site, ...change};
+  expect(owedInstead(db, input)).toBe(owed);
+  expect(owedInstead(db, {...input, object_id: house})).toBeNull();
+  expect(owedInstead(db, input, input)).toBeNull();
 });
 
 test('money given back is no advance any more, and the payment tells of it', () => {

@@ -5,6 +5,7 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {
+  dueTotal,
   formatDate,
   formatRub,
   groupBy,
@@ -13,9 +14,11 @@ import {
   kopecks,
   localDay,
   objectFinanceBilled,
+  PRICE_SLIP,
 } from '#/domain';
 import {billedReportsByObject} from '#/ledger/bills/billing';
 import {isOwnObject} from '#/ledger/crews/links';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {CashInput, CashOp} from './cash';
 import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} from './cash';
 
@@ -70,6 +73,25 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
     const isAll = !isWorthReminding(rest) || isSmallRest(rest, advance);
     return isWorthReminding(advance) && isAll ? [op] : [];
   });
+}
+
+/**
+ * What the customer owes on the object, where the payment is several times as much, and more than he was ever to
+ * pay there: else null. Where he owes nothing, anything may be paid ahead.
+ */
+export function owedInstead(
+  db: Database,
+  {category, amount, object_id}: CashInput,
+  edited: Pick<CashOp, 'category' | 'amount' | 'object_id'> | null = null,
+): Money | null {
+  if (category !== 'customer_payment' || !object_id) return null;
+  const isOfSame = edited?.category === category && edited.object_id === object_id;
+  const before = isOfSame ? edited.amount : 0;
+  if (amount === before) return null;
+  const {billedParts, received} = getObjectFinance(db, object_id);
+  const due = dueTotal(billedParts);
+  const owed = kopecks(due - received + before);
+  return isWorthReminding(owed) && amount > PRICE_SLIP * owed && amount > due ? owed : null;
 }
 
 /** The recorded expenses that look like it. */
