@@ -277,10 +277,10 @@ describe('work without receipts', () => {
     expect(asked()).toEqual([]);
   });
 
-  it('is not where no purchase was needed: without material, or with some from stock', () => {
+  it('is not where all material came from stock', () => {
     const {db, deps, object, work, buy, material, titles} = openHome();
     const output_id = work(object(), '2026-03-10', 100);
-    expect(titles(evening(60))).toEqual([]);
+    expect(titles(evening(60))).toEqual([title]);
     deps.at('2026-03-09T09:00:00.000Z');
     const cable = material();
     buy(cable, 10, 100);

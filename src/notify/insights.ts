@@ -11,6 +11,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {
+  crewInNote,
   daysSince,
   formatPeriod,
   formatRub,
@@ -331,18 +332,27 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
 }
 
 /**
- * Whether work of today has used what never came in: any other may have needed no purchase. A receipt that
- * was photographed and already dealt with counts as one.
+ * Whether work of today may have needed a purchase: not what a crew did, nor what has taken all its material from
+ * stock. A receipt that was photographed and already dealt with counts as one.
  */
 export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
   const today = toIsoDate(now);
   const dayBegan = new Date(localNoon(today).setHours(0)).toISOString();
   const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
-  const isOfToday = and(eq(outputs.work_date, today), isNull(outputs.deleted_at));
-  const work = db.select({id: outputs.id}).from(outputs).where(isOfToday);
+  if (
+    hasLive(db, purchases, gte(purchases.created_at, dayBegan)) ||
+    hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan)))
+  ) {
+    return false;
+  }
+  const own = db
+    .select({id: outputs.id, note: outputs.note})
+    .from(outputs)
+    .where(and(eq(outputs.work_date, today), isNull(outputs.deleted_at)))
+    .all()
+    .flatMap(({id, note}) => (crewInNote(note) ? [] : id));
   return (
-    !hasLive(db, purchases, gte(purchases.created_at, dayBegan)) &&
-    !hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan))) &&
-    overdrawnMaterials(db, inArray(writeoffs.output_id, work)).length > 0
+    own.some(id => !hasLive(db, writeoffs, eq(writeoffs.output_id, id))) ||
+    overdrawnMaterials(db, inArray(writeoffs.output_id, own)).length > 0
   );
 }
