@@ -6,7 +6,7 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {createObject} from '#/ledger/objects/objects';
-import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {EMPTY_DRAFT, saveManualDraft} from '#/ledger/output/output-drafts';
 import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMaterial} from '#/ledger/stock/materials';
@@ -53,17 +53,7 @@ export function enterEverything(phone: BackupPhone): void {
   deletePurchase(db, buy('in-trash'), deps);
 
   const photos = [phone.keep('photos/unsaved.jpg')];
-  const unsaved = {
-    date: DAY,
-    note: '',
-    qty: {},
-    wo: {},
-    woOff: {},
-    woSwap: {},
-    extraWo: [],
-    photos,
-  };
-  saveManualDraft(db, object_id, unsaved, deps);
+  saveManualDraft(db, object_id, {...EMPTY_DRAFT, date: DAY, photos}, deps);
 
   const [first, ...extra_uris] = [1, 2, 3].map(page => phone.keep(`receipts/page-${page}.jpg`));
   const context = {kind: 'receipt' as const, object_id, ctx: {}, extra_uris};

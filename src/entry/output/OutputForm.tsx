@@ -141,7 +141,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       router.replace({pathname: '/output/new', params: {copyId}});
     });
 
-  const section = {objectId: objectId ?? '', entry, writeoffs, change: changeEntry};
+  const section = {objectId: objectId ?? '', writeoffs, change: changeEntry};
   const isReady =
     objectId !== null &&
     works.items.length > 0 &&
@@ -180,7 +180,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
               changeWorks={changeVolumes}
             />
             <NormWriteoffs {...section} />
-            <ExtraWriteoffs {...section} onNewMaterial={makeMaterial} />
+            <ExtraWriteoffs {...section} entry={entry} onNewMaterial={makeMaterial} />
           </>
         )}
       </Locked>

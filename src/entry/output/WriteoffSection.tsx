@@ -17,7 +17,6 @@ import type {OutputWriteoffs} from './useOutputWriteoffs';
 
 type WriteoffSectionProps = {
   objectId: string;
-  entry: OutputEntry;
   writeoffs: OutputWriteoffs;
   change: (edit: (old: OutputEntry) => OutputEntry) => void;
 };
@@ -132,7 +131,10 @@ export function ExtraWriteoffs({
   writeoffs,
   change,
   onNewMaterial,
-}: WriteoffSectionProps & {onNewMaterial: (line: number, name: string) => void}) {
+}: WriteoffSectionProps & {
+  entry: OutputEntry;
+  onNewMaterial: (line: number, name: string) => void;
+}) {
   const materials = [...writeoffs.materials.values()];
   const changeLines = (edit: (old: OutputEntry['extraWo']) => OutputEntry['extraWo']) =>
     change(old => ({...old, extraWo: edit(old.extraWo)}));
