@@ -217,7 +217,8 @@ describe('opening', () => {
     ['в копии 0 файлов из 1 - архив неполный', entries({'photos/house.jpg': null})],
     [
       'архив повреждён',
-      (archive: Uint8Array) => archive.map((byte, at) => (at === 5000 ? byte ^ 1 : byte)),
+      // One bit alone may unpack to the same: a run of zeros is copied from anywhere in it.
+      (archive: Uint8Array) => archive.map((byte, at) => (at >> 5 === 150 ? byte ^ 1 : byte)),
     ],
   ])('refuses and keeps nothing: %s', async (message, spoil) => {
     const phone = phoneWith('house');
