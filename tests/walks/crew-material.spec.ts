@@ -97,6 +97,7 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     loading.release();
     await expectShown(owner, 'Передано: Кабель 40 м · в пути');
     await button(owner, 'Забрать остаток').click();
+    await button(owner, 'Забрать').click();
     await answer(owner, 'Забирать нечего: у бригады нет полученного остатка');
     await comesToShow(worker, 'Кабель - 40 м');
     await expectShown(worker, 'Кабель 50,5 м - отменено заказчиком');
@@ -153,6 +154,7 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
 
   await test.step('the rest is taken back', async () => {
     await button(owner, 'Забрать остаток').click();
+    await button(owner, 'Забрать').click();
     await expectShown(owner, 'передано 40 · списано 12 · возвращено 28 · у бригады 0 м');
     await comesToShow(worker, 'получено 40 м · лежит 0 м');
     await expectMetres(88, 100, 0, 0);

@@ -271,6 +271,7 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await openCrew(owner);
     await button(owner, 'Материал у бригады').click();
     await button(owner, 'Забрать остаток').click();
+    await button(owner, 'Забрать').click();
     await expectShown(owner, 'передано 60 · списано 52 · возвращено 8 · у бригады 0 м');
   });
 

@@ -105,14 +105,16 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
   const {team, pressed, balances} = model;
   const {name, object_id, balance} = line;
   const held = model.summary.filter(other => other.object_id === object_id && other.balance > 0);
-  const takeBack = () => model.takeBack(object_id);
-  const askForAll = () =>
+  const takeBack = () =>
     appAlert(
       'Забрать всё с объекта?',
-      held.map(other => `${other.name}: ${qtyWithUnit(other.balance, other.unit)}`).join('\n'),
+      [
+        ...held.map(other => `${other.name}: ${qtyWithUnit(other.balance, other.unit)}`),
+        'Что бригаде ещё нужно, передайте ей снова.',
+      ].join('\n'),
       [
         {text: 'Отмена', style: 'cancel'},
-        {text: 'Забрать', onPress: takeBack},
+        {text: 'Забрать', onPress: () => model.takeBack(object_id)},
       ],
     );
   return (
@@ -124,7 +126,7 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
           title={pressed === `take:${object_id}` ? 'Забираем...' : 'Забрать остаток'}
           kind="secondary"
           disabled={team.busy}
-          onPress={held.length > 1 ? askForAll : takeBack}
+          onPress={takeBack}
         />
       )}
       <Muted>{serverLine(balances, line)}</Muted>
