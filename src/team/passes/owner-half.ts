@@ -2,7 +2,7 @@ import type {SinglePass} from '#/domain/waiting/single-pass';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import {TimerSlot} from '#/domain/waiting/timers';
 import {openAllForTeam} from '#/sync/capture/opening';
-import {teamHasOutgoing} from '#/sync/capture/state';
+import {readTeamState, teamHasOutgoing} from '#/sync/capture/state';
 import type {FileSource} from '#/sync/files/file-intake';
 import {FileIntake} from '#/sync/files/file-intake';
 import {errorText} from '#/sync/pass/failures';
@@ -75,6 +75,14 @@ export class OwnerHalf {
       }),
       phone.onChangeOf(['_team_dirty', 'objects'], () => this.runSoon(true)),
     ];
+  }
+
+  /** For the user: what was changed on both sides is settled only once he was told of it. */
+  retry(): void {
+    const {db} = this.phone;
+    const isTold = readTeamState(db).status === 'conflict';
+    if (!isTold) endTeamWait(db);
+    void this.runner.run(false, isTold);
   }
 
   stop(): void {

@@ -6,6 +6,7 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamAutoOpenEnabled} from '#/sync/capture/opening';
+import {readTeamState} from '#/sync/capture/state';
 import {forgetTeamSync} from '#/sync/pass/step-store';
 import {teamStatusView} from '#/sync/sync-status';
 import {seconds, stopTime, taking} from '../../../tests/fake-time';
@@ -101,6 +102,20 @@ test('what could not be sent goes at its retry time, or at once when the network
   passes.requestTeamRetry();
   await seconds(0.1);
   expect(status()).toMatchObject({waiting: 0, status: 'ok'});
+});
+
+test('asking again without a network settles no clash that the user has yet to be told of', async () => {
+  const {standIn, db, passes, pay, status} = await owner();
+  standIn.faults.dropRequest(/^/, Infinity);
+  pay();
+  await seconds(10);
+  passes.requestTeamRetry();
+  await seconds(1);
+  expect(readTeamState(db)).toMatchObject({status: 'ok', settling: false});
+  standIn.faults.clear();
+  passes.requestTeamRetry();
+  await seconds(0.1);
+  expect(status()).toMatchObject({waiting: 0, lastError: null});
 });
 
 test('a sync that outlasts the deadline of its pass ends by itself, without a conflict', async () => {

@@ -60,7 +60,7 @@ export class TeamPasses {
   }
 
   /** A full pass that first clears a conflict and the wait after a failure. */
-  readonly requestTeamRetry = (): void => void this.owner?.runner.run(false, true);
+  readonly requestTeamRetry = (): void => this.owner?.retry();
 
   readonly requestMemberSync = (): void => void this.member?.loop.run(true);
 
