@@ -61,3 +61,8 @@ export function parseQty(text: string): number | null {
 export function isAboutSame(one: number, other: number): boolean {
   return Math.abs(one - other) * 10 < Math.max(one, other);
 }
+
+/** No discount takes half: one of the two was misread. */
+export function isFarOff(one: number, other: number): boolean {
+  return Math.min(one, other) * 2 < Math.max(one, other);
+}

@@ -12,6 +12,9 @@ test.afterEach(expectOnlyNamedFiles);
 
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
 const kept = async (page: Page) => (await booked(page)).kept;
+const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv');
+const TODAY = daysAgo(0);
+const typed = (day: string) => day.split('-').reverse().join('.');
 const DOWELS = {...RECEIPT, items: [receiptItem()]};
 
 test('a receipt of two photos gets a third, and is booked once with all of them', async ({
@@ -24,7 +27,7 @@ test('a receipt of two photos gets a third, and is booked once with all of them'
     receiptItem({name: 'Плёнка', qty: 2, unit: 'рулон', price: 30000, confidence: 0.4}),
   ];
   const whole = [...top, receiptItem({name: 'Пакет', qty: 1, price: 500})];
-  const head = {...RECEIPT, doc_date: '2025-03-10', total: 373000};
+  const head = {...RECEIPT, doc_date: daysAgo(3), total: 373000};
   standIn.model.script('receipt', {...head, items: top}, {...head, items: whole});
   await photograph(page, 2);
   await expect(button(page, 'Сканировать QR-код чека')).toBeDisabled();
@@ -33,7 +36,7 @@ test('a receipt of two photos gets a third, and is booked once with all of them'
 
   await expect(line(page, 2)).toContainText('плохо читается - проверьте');
   await expect(line(page, 2)).toContainText('в документе «рулон»');
-  await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue('10.03.2025');
+  await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue(typed(daysAgo(3)));
   const qty = line(page, 1).getByLabel('Кол-во, м');
   await qty.fill('7');
   await page.reload();
@@ -87,13 +90,16 @@ test('lines that miss the printed total are asked about before they are booked',
 }) => {
   await openWithCable(page);
   const items = [receiptItem({qty: 10, price: 350000})];
-  standIn.model.script('receipt', {...RECEIPT, total: 350000, items});
+  standIn.model.script('receipt', {...RECEIPT, doc_date: '2010-11-26', total: 350000, items});
   await photograph(page);
   await button(page, 'Разобрать сейчас').click();
   const price = page.getByLabel('Цена за ед., ₽');
   await button(page, 'Провести приход').click();
+  await answer(page, /Дата чека верная\?.*26\.11\.2010/s, 'Исправить дату');
+  await page.getByLabel('Дата документа', {exact: true}).fill(typed(TODAY));
+  await button(page, 'Провести приход').click();
   const asked = /Сумма позиций 35\s000\s₽, а итог по чеку 3\s500\s₽/;
-  await answer(page, asked, 'Вернуться');
+  await answer(page, asked, 'Исправить');
   await price.fill('400');
   await button(page, 'Провести приход').click();
   await answer(page, /Сумма позиций 4\s000\s₽/, 'Учесть скидку');
@@ -122,34 +128,74 @@ test('a can that is counted anew leaves what its receipt says was paid', async (
   });
 });
 
+test('what went back to the shop by its receipt leaves the purchase, with its money', async ({
+  page,
+  standIn,
+}) => {
+  const id = await openWithCable(page);
+  const laminate = receiptItem({
+    name: 'ВВГ',
+    material_match: id,
+    qty: 16,
+    unit: 'м',
+    price: 1980_00,
+  });
+  const paper = {...RECEIPT, doc_date: TODAY, total: 31_680_00, items: [laminate]};
+  const back = {...paper, total: 7920_00, items: [{...laminate, qty: 4, amount: 7920_00}]};
+  standIn.model.script('receipt', paper, {...back, warnings: ['Чек возврата прихода']});
+  const read = async () => {
+    await photograph(page);
+    await button(page, 'Разобрать сейчас').click();
+  };
+  await read();
+  await book(page);
+  await read();
+  await button(page, 'Исправить: 16\u00a0м → 12\u00a0м').click();
+  await expect(page.getByRole('textbox', {name: /^Количество/})).toHaveValue('12');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, /По чеку 31\s680\s₽, а теперь 23\s760\s₽/, 'Уменьшить до 23\u00a0760\u00a0₽');
+  await expect(shown(page, 'Исправлено: 12\u00a0м.')).toBeVisible();
+  await button(page, 'Готово').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
+  expect(await booked(page)).toMatchObject({
+    stock: [['Кабель', 12, 'м', 1980_00]],
+    paid: [[23_760_00, null]],
+  });
+});
+
 test('a purchase that was told in two breaths becomes what its paper says', async ({
   page,
   standIn,
 }) => {
   const cable = await openWithCable(page);
-  await page.evaluate(cable => {
-    const {appDb: db, seedDeps: deps, ledger} = app;
-    const card = {name: 'Подрозетник', unit: 'шт', is_consumable: false};
-    const bought = [
-      {material_id: cable, qty: 100, price: 62_00},
-      {new_material: card, qty: 50, price: 18_00},
-    ];
-    for (const line of bought) {
-      ledger.createManualPurchase(db, {doc_date: '2025-03-10', items: [line]}, deps);
-    }
-  }, cable);
+  await page.evaluate(
+    ([cable, doc_date]) => {
+      const {appDb: db, seedDeps: deps, ledger} = app;
+      const card = {name: 'Подрозетник', unit: 'шт', is_consumable: false};
+      const bought = [
+        {material_id: cable, qty: 100, price: 62_00},
+        {new_material: card, qty: 50, price: 18_00},
+      ];
+      for (const line of bought) {
+        ledger.createManualPurchase(db, {doc_date, items: [line]}, deps);
+      }
+    },
+    [cable, TODAY] as const,
+  );
   const items = [
     receiptItem({name: 'ВВГ', material_match: cable, qty: 100, unit: 'м', price: 62_00}),
     receiptItem({name: 'Коробка установочная', qty: 50, price: 18_00}),
     receiptItem({name: 'Пакет', qty: 1, price: 0}),
   ];
-  const paper = {...RECEIPT, doc_date: '2025-03-10', total: 7100_00, items};
+  const paper = {...RECEIPT, doc_date: TODAY, total: 7100_00, items};
   standIn.model.script('receipt', {...paper, warnings: ['Это чек возврата']});
   await photograph(page);
   await radio(page, 'Дом').click();
   await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Готово').click();
+  await answer(page, 'Сначала исправьте закупку');
+  await button(page, 'Это новая покупка').first().click();
   await button(page, 'Провести приход').click();
-  await answer(page, 'Похоже, это чек возврата', 'Это покупка');
   await answer(page, /Цена 0 ₽\?.*«Пакет»/s, 'Провести всё равно');
   await answer(
     page,
@@ -172,21 +218,24 @@ test('sacks are counted as kilos, and whoever goes back to count is asked once w
   standIn,
 }) => {
   const cable = await openWithCable(page);
-  const [glue, primer] = await page.evaluate(cable => {
-    const {appDb: db, seedDeps: deps, ledger} = app;
-    const items = [{material_id: cable, qty: 32, price: 70_00}];
-    ledger.createManualPurchase(db, {doc_date: '2025-03-10', items, photo_uris: ['a']}, deps);
-    return [
-      {name: 'Клей', unit: 'кг'},
-      {name: 'Грунтовка', unit: 'л'},
-    ].map(card => ledger.createMaterial(db, {...card, is_consumable: false}, deps));
-  }, cable);
+  const [glue, primer] = await page.evaluate(
+    ([cable, doc_date]) => {
+      const {appDb: db, seedDeps: deps, ledger} = app;
+      const items = [{material_id: cable, qty: 32, price: 70_00}];
+      ledger.createManualPurchase(db, {doc_date, items, photo_uris: ['a']}, deps);
+      return [
+        {name: 'Клей', unit: 'кг'},
+        {name: 'Грунтовка', unit: 'л'},
+      ].map(card => ledger.createMaterial(db, {...card, is_consumable: false}, deps));
+    },
+    [cable, TODAY] as const,
+  );
   const sacks = {name: 'Клей плиточный 25 кг', unit: 'меш', qty: 4, price: 440_00};
   const items = [
     receiptItem({...sacks, material_match: glue}),
     receiptItem({name: 'Грунт', material_match: primer, qty: 1, price: 480_00}),
   ];
-  standIn.model.script('receipt', {...RECEIPT, doc_date: '2025-03-10', total: 2240_00, items});
+  standIn.model.script('receipt', {...RECEIPT, doc_date: TODAY, total: 2240_00, items});
   await photograph(page);
   await button(page, 'Разобрать сейчас').click();
   await expect(line(page, 1)).toContainText('в одной упаковке 25 кг');
@@ -331,7 +380,7 @@ test('receipts that have to wait say why, survive a reload, and share the materi
   const ofDay = (supplier: string, at: number) => ({
     ...DOWELS,
     supplier,
-    doc_date: `2025-03-1${at}`,
+    doc_date: daysAgo(at),
   });
   standIn.model.script('receipt', ...suppliers.map(ofDay));
   await page.clock.setSystemTime('2099-01-02T12:00:00Z');

@@ -551,20 +551,35 @@ test('a purchase that the user says he corrects is never booked on top unasked',
   await giveConsent(page);
   await page.getByRole('tab', {name: 'Склад'}).click();
   const {material_match} = writeoffs[0]!;
-  const items = [receiptItem({name: 'кабель', material_match, unit: 'м', price: 60_00})];
-  const correction = {...RECEIPT, transcript: 'не 100, а 10', items, is_correction: true};
-  standIn.model.script('voice_receipt', correction, correction);
-  const correct = async () => {
+  const cable = receiptItem({name: 'кабель', material_match, unit: 'м', price: 60_00});
+  const correction = {...cable, qty: 7, price: 0, is_correction: true, was_qty: 10};
+  const tape = receiptItem({name: 'Изолента', qty: 2});
+  standIn.model.script(
+    'voice_receipt',
+    {...RECEIPT, transcript: 'не 100, а 10', items: [{...cable, is_correction: true}]},
+    {...RECEIPT, transcript: 'две изоленты, а кабеля не 10, а 7', items: [tape, correction]},
+  );
+  const tell = async () => {
     await button(page, 'Приход голосом').click();
     await dictate(page);
-    await button(page, 'Провести приход').click();
   };
-  await correct();
-  await answer(page, /Такой закупки нет: она ещё ждёт в черновиках/, 'Провести как новую');
+  await tell();
+  await button(page, 'Готово').click();
+  await answer(page, 'Сначала исправьте закупку');
+  await button(page, 'Это новая покупка').click();
+  await button(page, 'Провести приход').click();
   await expect(page).toHaveURL(/\/warehouse$/);
-  await correct();
-  await answer(page, /уже проведена.*исправьте саму закупку/s, 'Открыть закупку');
-  await expect(button(page, 'Сохранить изменения')).toBeVisible();
+  await tell();
+  await button(page, 'Исправить: 10\u00a0м → 7\u00a0м').click();
+  await expect(page.getByRole('textbox', {name: /^Количество/})).toHaveValue('7');
+  await button(page, 'Сохранить изменения').click();
+  await button(page, 'Провести приход').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
+  const bought = () =>
+    app.expoDb.getAllSync<{total: number}>(
+      'SELECT total FROM purchases WHERE deleted_at IS NULL ORDER BY total',
+    );
+  expect((await page.evaluate(bought)).map(({total}) => total)).toEqual([4_00, 420_00, 6000_00]);
 });
 
 test('a day that was dictated on the wrong object is booked on the right one', async ({

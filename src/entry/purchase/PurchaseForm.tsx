@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatRub} from '#/domain';
+import {formatRub, parseQty} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
@@ -205,7 +205,6 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           lines={lines}
           materials={materials}
           havePrices={!fromCustomer}
-          isEdited={edited !== null}
           onChange={changeLines}
         />
       </Locked>
@@ -232,6 +231,13 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         <Row label="Итого по документу" value={total === null ? '-' : formatRub(total)} strong />
         <CashNote paidBy={fromCustomer ? 'customer' : buyer} />
       </Card>
+      <Warning
+        text={
+          edited !== null &&
+          lines.some(({qty}) => parseQty(qty) === 0) &&
+          `Вернули всё? ${lines.length > 1 ? 'Уберите эту позицию' : 'Удалите закупку'}.`
+        }
+      />
       <SaveButton
         {...coming.hold({
           title: edited ? 'Сохранить изменения' : 'Провести приход',

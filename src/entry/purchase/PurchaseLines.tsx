@@ -4,8 +4,8 @@ import type {Material} from '#/ledger/stock/materials';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
-import {Title, Warning} from '#/ui/kit/Text';
-import {readAmount, readQty} from '#/ui/numbers/typed-numbers';
+import {Title} from '#/ui/kit/Text';
+import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
@@ -19,19 +19,12 @@ type PurchaseLinesProps = {
   materials: readonly Material[];
   /** What a customer brings has none. */
   havePrices: boolean;
-  isEdited: boolean;
   /** The same function on each drawing. */
   onChange: (edit: (old: Lines) => Lines) => void;
 };
 
 /** What was bought, and the ways to a further line and to a new material. */
-export function PurchaseLines({
-  lines,
-  materials,
-  havePrices,
-  isEdited,
-  onChange,
-}: PurchaseLinesProps) {
+export function PurchaseLines({lines, materials, havePrices, onChange}: PurchaseLinesProps) {
   const askForMaterial = useAskedRecord(
     takeCreatedMaterial,
     useCallback(
@@ -62,13 +55,6 @@ export function PurchaseLines({
             missing={{verb: 'Завести', onPress: name => makeMaterial(key, name)}}
             remove={lines.length > 1 ? removeLine(key) : undefined}
           >
-            <Warning
-              text={
-                isEdited &&
-                readQty(line.qty).value === 0 &&
-                `Вернули всё? ${lines.length > 1 ? 'Уберите позицию' : 'Удалите закупку'}.`
-              }
-            />
             {havePrices && (
               <Field
                 label="Цена за единицу, ₽"

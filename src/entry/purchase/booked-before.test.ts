@@ -284,41 +284,31 @@ test('a purchase that was told twice while both recordings waited is asked about
   expect(bookedBefore(db, input({doc_date: '2026-03-10'}), getJob(db, again!))).not.toBeNull();
 });
 
-type Order = 'it' | 'the other';
-
-test.each<[string, Order, said: string, card: string, day: string, corrects: boolean, isAsked: boolean]>([
-  ['of it on the next', 'it', '2026-03-10', 'cement', '2026-03-09', false, true],
-  ['of it on the same', 'it', '2026-03-09', 'cement', '2026-03-09', false, false],
-  ['of the next', 'it', '2026-03-10', 'cement', '2026-03-10', false, false],
-  ['of other material on the next', 'it', '2026-03-10', 'tape', '2026-03-09', false, false],
-  ['to correct it on the same', 'it', '2026-03-09', 'cement', '2026-03-09', true, true],
-  ['to correct it on the same', 'the other', '2026-03-09', 'cement', '2026-03-09', true, true],
-  ['to correct it without its day on the next', 'it', '2026-03-10', 'cement', '2026-03-10', true, true],
-  ['to correct it without its day on the next', 'the other', '2026-03-10', 'cement', '2026-03-10', true, true],
-  ['to correct other material on the same', 'it', '2026-03-09', 'tape', '2026-03-09', true, false],
+test.each<[string, said: string, card: string, day: string, isAsked: boolean]>([
+  ['of it on the next', '2026-03-10', 'cement', '2026-03-09', true],
+  ['of it on the same', '2026-03-09', 'cement', '2026-03-09', false],
+  ['of the next', '2026-03-10', 'cement', '2026-03-10', false],
+  ['of other material on the next', '2026-03-10', 'tape', '2026-03-09', false],
 ])(
-  'a purchase that was told is asked about once more is told %s day, with %s booked first',
-  (_, order, said, name, doc_date, is_correction, isAsked) => {
+  'a purchase that was told is asked about once more is told %s day',
+  (_, said, name, doc_date, isAsked) => {
     const {db, deps, material} = openBooks('2026-03-09T08:00:00.000Z');
     const cards: Record<string, string> = {cement: material(), tape: material({name: 'Изолента'})};
-    const tell = (day: string, qty: number, card: string, bought: string, further = {}) => {
+    const tell = (day: string, qty: number, card: string, bought: string) => {
       deps.at(`${day}T12:00:00.000Z`);
       const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
       const id = enqueueJob(db, {payload_uri: null, context}, deps);
       takeJob(db, id, 0);
-      const result_json = JSON.stringify({...RECEIPT, doc_date: day, ...further});
+      const result_json = JSON.stringify({...RECEIPT, doc_date: day});
       settleJob(db, id, {status: 'done', result_json});
       return {id, input: {doc_date: bought, items: [line(cards[card]!, qty, 500_00)]}};
     };
-    const told = [
-      tell('2026-03-09', 5, 'cement', '2026-03-09'),
-      tell(said, 15, name, doc_date, {is_correction}),
-    ];
-    const [first, again] = order === 'it' ? told : told.reverse();
+    const first = tell('2026-03-09', 5, 'cement', '2026-03-09');
+    const again = tell(said, 15, name, doc_date);
     // Both have waited for a network.
     deps.at('2026-03-10T18:00:00.000Z');
-    postJobReceipt(db, first!.id, first!.input, deps);
-    expect(bookedBefore(db, again!.input, getJob(db, again!.id)) !== null).toBe(isAsked);
+    postJobReceipt(db, first.id, first.input, deps);
+    expect(bookedBefore(db, again.input, getJob(db, again.id)) !== null).toBe(isAsked);
   },
 ); // prettier-ignore
 

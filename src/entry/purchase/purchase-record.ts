@@ -30,6 +30,9 @@ export interface PurchaseParams {
   /** The recognition job that is entered by hand here. */
   jobId?: string;
   date?: string;
+  /** A material of the edited purchase, and the quantity that it is to have. */
+  materialId?: string;
+  qty?: string;
 }
 
 /** What the form starts from. */
@@ -54,12 +57,16 @@ export interface OpenedPurchase {
 /** Null when the purchase to edit is gone. */
 export function openPurchase(
   db: Database,
-  {objectId, buyId, editId, jobId, date}: PurchaseParams,
+  {objectId, buyId, editId, jobId, date, materialId, qty: corrected}: PurchaseParams,
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
     const edited = getPurchaseForEdit(db, editId);
-    return edited && openedForEdit(edited);
+    const opened = edited && openedForEdit(edited);
+    const lines = opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
+    // Of several lines nobody knows which is meant.
+    if (corrected && lines.length === 1) lines[0]!.qty = corrected;
+    return opened;
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;

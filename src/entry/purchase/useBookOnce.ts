@@ -4,12 +4,11 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
-import {bookedBefore, isCorrection} from '#/ledger/buying/booked-before';
+import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
@@ -18,11 +17,6 @@ import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutPrices} from './ask-about-prices';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
-
-const CORRECT_THERE =
-  '\nВы поправляете сказанное раньше: исправьте саму закупку, а потом вернитесь и нажмите «Отбросить чек».';
-const CORRECTED_ELSEWHERE =
-  'Такой закупки нет: она ещё ждёт в черновиках или материал в ней назван иначе. Исправьте её там, иначе она будет проведена дважды.';
 
 type Booking = (input: PurchaseInput, book: () => void) => void;
 
@@ -51,7 +45,6 @@ export function useBookOnce(jobId?: string): Booking {
     },
     route => router.replace(route),
   );
-  const corrects = () => isCorrection((jobId && getJob(db, jobId)?.result_json) || null);
   const goOn: Booking = (input, book) => {
     const {write, told}: Answer = answered.current ?? {write: (_, bookIt) => bookIt()};
     const job = jobId ? getJob(db, jobId) : null;
@@ -82,10 +75,7 @@ export function useBookOnce(jobId?: string): Booking {
         : router.push(purchaseRoute(ids[0]!));
     const opening = ids.length === 1 ? [{text: 'Открыть закупку', onPress: open}] : [];
     const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
-    if (what !== 'told') {
-      const details = corrects() ? [CORRECT_THERE] : [];
-      return askAboutBought(db, before, details, [...opening, again]);
-    }
+    if (what !== 'told') return askAboutBought(db, before, [], [...opening, again]);
     const {texts, isSure} = changesByPaper(db, ids, input);
     const total = totalToStore(input.items);
     const paper = purchaseHead({...input, supplier: input.supplier ?? null, total});
@@ -114,10 +104,8 @@ export function useBookOnce(jobId?: string): Booking {
       const isOver = closing.isBegun() || job?.deleted_at;
       if (isOver) return book();
       const before = answered.current ? null : bookedBefore(db, input, job);
-      if (before) return ask(before, input, book);
-      const doubts = corrects() && !answered.current ? [CORRECTED_ELSEWHERE] : [];
-      const onPress = () => goOn(input, book);
-      askDespite('Вы поправляете сказанное раньше', doubts, {text: 'Провести как новую', onPress});
+      if (before) ask(before, input, book);
+      else goOn(input, book);
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }

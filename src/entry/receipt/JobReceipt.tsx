@@ -29,6 +29,7 @@ import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, receiptInput} from './post-receipt';
 import type {ReceiptFields} from './read-receipt';
 import {keepCorrections} from './read-receipt';
+import {takenLines} from './receipt-lines';
 import {ReceiptForm} from './ReceiptForm';
 
 const WAREHOUSE = '/(tabs)/warehouse';
@@ -133,6 +134,8 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
   const bookOnce = useBookOnce(id);
   const askAndSave = (entry: ReceiptEntry) =>
     attempt(() => {
+      // What it corrects stands in the books.
+      if (takenLines(entry.lines).length === 0) return discard();
       const input = receiptInput(entry, opened.from, opened.result.total);
       bookOnce(input, () => save(input));
     });

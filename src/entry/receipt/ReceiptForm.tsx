@@ -1,13 +1,13 @@
 import type {ReactNode} from 'react';
 import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
-import {formatRub} from '#/domain';
+import {formatRub, isFarOff} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
-import {LOWER_PURCHASE} from '#/entry/purchase/ReturnedGoods';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -23,6 +23,8 @@ import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {askAboutUsed} from './ask-about-used';
+import {openCorrections} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {firstTrouble} from './post-receipt';
@@ -32,10 +34,6 @@ import type {ReceiptLine} from './receipt-lines';
 import {paidFor, takenLines, totalDoubts, withDiscount} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
-
-const RETURN =
-  'Приход добавит товар на склад и в расходы. ' +
-  `Чтобы учесть возврат, ${LOWER_PURCHASE}, а этот чек отбросьте.`;
 
 const TABLES = ['materials', 'objects'];
 
@@ -92,14 +90,33 @@ function FilledReceipt({
       })),
     [change],
   );
+  const takeAsNew = useCallback(
+    ({key, corrects}: ReceiptLine) =>
+      change(old => ({
+        ...old,
+        // A receipt is a return as a whole.
+        lines: old.lines.map(line =>
+          line.key === key || (corrects?.isReturn && line.corrects?.isReturn)
+            ? {...line, corrects: undefined}
+            : line,
+        ),
+      })),
+    [change],
+  );
+  const [corrections] = useDbQuery(
+    () => openCorrections(db, lines, materials, opened.day),
+    [db, lines, materials, opened.day],
+  );
   const date = dateState(form.fields.date, typed => changeHead({date: typed}));
 
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
+  const isCorrection = taken.length === 0 && lines.some(({corrects}) => corrects);
   const printed = result.total || null;
   const sum = paidFor(taken, printed);
-  const isAbovePrinted = printed !== null && sum !== null && sum > printed;
+  const mayBeDiscount =
+    printed !== null && sum !== null && sum > printed && !isFarOff(sum, printed);
   const takeOff = () => change(old => ({...old, lines: withDiscount(old.lines, printed!)}));
   const discount = {
     advice: 'Если на чеке скидка, учтите её: все цены снизятся в равной доле.',
@@ -107,15 +124,27 @@ function FilledReceipt({
   };
   const scroller = useRef<RowScroller>(null);
   const save = () => {
+    const [correction] = corrections;
+    if (correction) {
+      scroller.current?.show(String(correction.key));
+      return appAlert('Сначала исправьте закупку', `«${correction.name}» - это не новая покупка.`);
+    }
     const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
     const trouble = firstTrouble(entry, opened.from);
     if (trouble) scroller.current?.show(String(trouble.key));
-    const doubts = trouble || fromCustomer ? [] : totalDoubts(lines, printed);
-    const book = {text: 'Провести всё равно', onPress: () => onSave(entry)};
-    const askAboutSum = () =>
-      askDespite('Проверьте сумму', doubts, book, isAbovePrinted ? discount : {});
-    const goOn = {text: 'Это покупка', onPress: askAboutSum};
-    askDespite('Похоже, это чек возврата', opened.isReturn ? [RETURN] : [], goOn);
+    if (trouble || fromCustomer || isCorrection) return onSave(entry);
+    const saveOnCards = (onCards: readonly ReceiptLine[]) => {
+      if (onCards !== lines) changeHead({lines: onCards});
+      onSave({...entry, lines: onCards});
+    };
+    const onPress = () => askAboutUsed(lines, materials, saveOnCards);
+    const book = {text: 'Провести всё равно', onPress};
+    const doubts = totalDoubts(lines, printed);
+    const [, culprit] = doubts;
+    askDespite('Проверьте сумму', doubts, book, {
+      ...(mayBeDiscount && discount),
+      mend: culprit || !mayBeDiscount ? 'Исправить' : undefined,
+    });
   };
   return (
     <LongScreen
@@ -126,18 +155,21 @@ function FilledReceipt({
           line={line}
           materials={materials}
           isVoice={opened.from === 'voice'}
+          day={opened.day}
           onChange={changeLine}
+          onNew={takeAsNew}
         />
       ))}
       foot={
         <>
-          <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} />
+          {!isCorrection && <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} />}
           {beforeSave}
           <SaveButton
-            title="Провести приход"
+            title={isCorrection ? 'Готово' : 'Провести приход'}
             place={place}
             day={date.iso}
-            disabled={busy || taken.length === 0 || !date.iso}
+            photographed={opened.photographed}
+            disabled={busy || (taken.length === 0 && !isCorrection) || !date.iso}
             onPress={save}
           />
           {afterSave}

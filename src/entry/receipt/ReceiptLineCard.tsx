@@ -12,6 +12,7 @@ import {spacing} from '#/ui/theme';
 import {MATERIAL_KINDS, UNIT_CHOICES} from '#/widgets/materials/material-fields';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
+import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
 import {onCard, packQty, recounted, unitOf} from './receipt-lines';
 
@@ -19,7 +20,11 @@ type ReceiptLineCardProps = {
   line: ReceiptLine;
   materials: readonly ListedMaterial[];
   isVoice: boolean;
+  /** Of the document. */
+  day: string;
   onChange: (key: number, changed: Partial<ReceiptLine>) => void;
+  /** It corrects no purchase, but is one. */
+  onNew: (line: ReceiptLine) => void;
 };
 
 const TARGETS = [
@@ -32,7 +37,9 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
   line,
   materials,
   isVoice,
+  day,
   onChange,
+  onNew,
 }: ReceiptLineCardProps) {
   const {target} = line;
   const change = (changed: Partial<ReceiptLine>) => onChange(line.key, changed);
@@ -50,10 +57,19 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
         {materials.length > 0 && (
           <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
         )}
-        {target === 'new' && (
+        {line.corrects && target !== 'skip' && (
+          <CorrectedLine
+            line={line}
+            material={material}
+            day={day}
+            onChange={change}
+            onNew={() => onNew(line)}
+          />
+        )}
+        {target === 'new' && !line.corrects && (
           <NewMaterial line={line} materials={materials} change={change} choose={choose} />
         )}
-        {target !== 'skip' && (
+        {target !== 'skip' && !line.corrects && (
           <Figures line={line} stockUnit={material?.unit} isVoice={isVoice} change={change} />
         )}
       </WarnCard>
@@ -106,12 +122,17 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
   return (
     <>
       <Warning text={doubt} />
-      {perPack !== null && (
+      {perPack !== null && perPack !== 1 && (
         <>
           <Field
             label="Упаковок"
             value={line.packs}
-            onChangeText={packs => change({packs, qty: packQty(perPack, packs) ?? line.qty})}
+            onChangeText={packs =>
+              change({
+                ...recounted(line, packQty(perPack, packs) ?? line.qty, countedIn),
+                packs,
+              })
+            }
             parse={parseQty}
           />
           <Muted>

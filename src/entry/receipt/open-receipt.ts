@@ -21,6 +21,8 @@ export interface OpenedReceipt {
   result: ReceiptResult;
   /** The day that the date field opens with. */
   day: string;
+  /** The day on which a paper was that a model has read. */
+  photographed: string | null;
   /** What was read: "voice" is a dictation or the assistant's proposal. */
   from: 'document' | 'package' | 'pdf' | 'voice';
   objectId: string | null;
@@ -56,6 +58,7 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
       Boolean(code && parseFiscalQr(code)?.isReturn) ||
       result.warnings.some(remark => /возврат/i.test(remark)),
     day: namedDay(result.doc_date, capturedOn(job)),
+    photographed: result.source === 'fns' || context.kind !== 'receipt' ? null : capturedOn(job),
     objectId: context.object_id,
     draft: fields && {fields, savedAt: job.updated_at},
   };
@@ -68,7 +71,8 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
 export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): OpenedReceipt {
   const day = toIsoDate(new Date());
   const result = receiptPrefill(lines);
-  return {result, day, from: 'voice', objectId, files: [], isReturn: false, draft: null};
+  const none = {photographed: null, files: [], isReturn: false, draft: null};
+  return {result, day, from: 'voice', objectId, ...none};
 }
 
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {

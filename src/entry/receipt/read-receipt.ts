@@ -29,7 +29,7 @@ export interface ReadReceipt {
 /** Reads the form of a recognised purchase, which goes on with the corrections that its job has kept. */
 export function readReceipt(
   db: Database,
-  {result, day, from, objectId, draft}: OpenedReceipt,
+  {result, day, from, objectId, draft, isReturn}: OpenedReceipt,
 ): ReadForm<ReadReceipt> {
   return (_, filled) => {
     const materials = nameableMaterials(db);
@@ -50,12 +50,13 @@ export function readReceipt(
     }
     // A material that was merged since is bought under the card that has its stock.
     const items = renamed(result.items, id => idNow(db, id));
+    const lines = receiptLines(items, materials, from === 'package', result.total);
     const start = {
       supplier: result.supplier ?? '',
       date: formatDate(day),
       place,
       fromCustomer: false,
-      lines: receiptLines(items, materials, from === 'package', result.total),
+      lines: isReturn ? lines.map(line => ({...line, corrects: {isReturn}})) : lines,
     };
     return {start, materials, placeNote};
   };

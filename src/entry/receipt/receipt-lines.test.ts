@@ -1,5 +1,7 @@
 import {expect, test} from 'vitest';
+import {unitsAgree} from '#/domain';
 import {receiptItem} from '../../../tests/server/receipts';
+import type {ReceiptItem} from '#/server/formats/receipts';
 import type {ReceiptLine} from './receipt-lines';
 import {
   onCard,
@@ -8,6 +10,7 @@ import {
   receiptLines,
   recounted,
   totalDoubts,
+  unitOf,
   withDiscount,
   withLiveTargets,
 } from './receipt-lines';
@@ -135,8 +138,24 @@ test.each<[string, string, string, number, [qty: string, price: string, sum: num
   expect(line).toMatchObject({qty: typed, price});
   expect(paidFor([line!], null)).toBe(sum);
   const elsewhere = onCard(line!, 'new', CARDS);
-  expect(elsewhere).toMatchObject({qty: String(qty), price: '440'});
+  const isSheet = card === 'boards';
+  expect(elsewhere).toMatchObject(isSheet ? {qty: typed, price} : {qty: String(qty), price: '440'});
   expect(onCard(elsewhere, card, CARDS)).toEqual(line);
+});
+
+test.each<[string, string, string, unit: string, qty: string]>([
+  ['Ламинат дуб 33 кл 2,005 м2', 'уп', 'new', 'м²', '8,02'],
+  ['Керамогранит 60х60 1,44м2', 'шт', 'new', 'м²', '5,76'],
+  ['Краска 9 л на 60 м2', 'шт', 'new', 'шт', '4'],
+  ['Подложка XPS 3мм', 'шт', 'packs', 'уп', '4'],
+])('four of «%s» in «%s» stand on «%s» without a doubt: %s', (name, unit, target, kept, qty) => {
+  const packs = {id: 'packs', name: 'Подложка', unit: 'уп'};
+  const item = receiptItem({name, unit, qty: 4, price: 890_00, material_match: target});
+  const [line] = receiptLines([item], [packs], false);
+  expect(line).toMatchObject({target, qty});
+  expect(unitsAgree(unitOf(line!), kept)).toBe(true);
+  if (target === 'new') expect(line!.unit).toBe(kept);
+  expect(paidFor([line!], null)).toBe(3560_00);
 });
 
 test('a new card that is to be kept in kilos counts them, and in pieces the sacks', () => {
@@ -149,10 +168,13 @@ test('a new card that is to be kept in kilos counts them, and in pieces the sack
   expect(inUnit(kilos, 'шт')).toMatchObject({qty: '4', price: '440'});
 });
 
-const ASKED = 'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.';
+const ASKED = [
+  'Сумма позиций 35\u00a0000\u00a0₽, а итог по чеку 3\u00a0500\u00a0₽.',
+  'Проверьте количество и цену: «Дюбель».',
+];
 
 test.each([
-  ['a sum that was read as the price', 3500_00, 3500_00, [ASKED]],
+  ['a sum that was read as the price', 3500_00, 3500_00, ASKED],
   ['lines that add up', 350_00, 3500_00, []],
   ['a line that is left out', 350_00, 3600_00, []],
   ['a misread line that is left out', 350_00, 3500_00, []],
@@ -162,6 +184,19 @@ test.each([
   const [line, bag] = receiptLines(items, [], false);
   expect(totalDoubts([line!, {...bag!, target: 'skip'}], total)).toEqual(asked);
 });
+
+test.each<[string, Partial<ReceiptItem>, total: number, typed: string, price: string]>([
+  ['six lamps that were read as 6000', {qty: 6000, price: 145_00, amount: 870_00}, 870_00, '6', '145'],
+  ['a pack that holds a hundred', {qty: 1, price: 130_00}, 130_00, '100', '1,3'],
+  ['six sacks that were read as eight', {qty: 8, price: 1350_00}, 8100_00, '6', '1350'],
+])('a quantity that is put right leaves what was paid: %s', (_, item, total, typed, price) => {
+  const [line] = receiptLines([receiptItem(item)], [], false, total);
+  const asked = totalDoubts([line!], total);
+  expect(asked.length).toBe(item.qty === 1 ? 0 : 2);
+  const right = {...line!, ...recounted(line!, typed, 'шт')};
+  expect(right.price).toBe(price);
+  expect(totalDoubts([right], total)).toEqual([]);
+}); // prettier-ignore
 
 test('only a line whose material went meanwhile loses its choice', () => {
   const items = ['cable', 'film', null].map(material_match => receiptItem({material_match}));

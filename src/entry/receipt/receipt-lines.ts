@@ -3,6 +3,7 @@ import {
   countsAs,
   isMeasure,
   formatRub,
+  isFarOff,
   kopecksToInput,
   lineAmount,
   namesOf,
@@ -34,6 +35,8 @@ export interface ReceiptLine {
   price: string;
   /** The line's sum on the document. */
   amount: Money;
+  /** The total has this sum in it, so it was paid, however many they were. */
+  isPaid?: boolean;
   confidence: number;
   /** "new", "skip" or the id of a material. */
   target: string;
@@ -42,6 +45,15 @@ export interface ReceiptLine {
   /** What one package holds, as long as the quantity is counted in packages. */
   perPack: number | null;
   packs: string;
+  /** It is no purchase, but corrects one. */
+  corrects?: {
+    /** What stood there, as he says. */
+    was?: Quantity | null;
+    /** So much went back to the shop. */
+    isReturn?: boolean;
+    /** The purchase that he went to correct: `qty` is what it is to have. */
+    purchase?: string;
+  };
 }
 
 type Known = Pick<ListedMaterial, 'id' | 'name' | 'unit' | 'other_names'>;
@@ -81,9 +93,16 @@ export function receiptLines(
   const sum = items.reduce((total, {amount}) => total + amount, 0);
   const isPaidBySum = Boolean(printed) && Math.abs(printed! - sum) <= items.length;
   return items.map(({name, qty, confidence, ...item}, key) => {
-    const units = receiptUnit(item.unit);
+    const written = receiptUnit(item.unit);
+    const docUnit = written.docUnit ?? written.unit;
+    // Laminate and tiles are sold in packs, and laid by the square metre.
+    const units = isInPacks(item.unit) && isArea(name) ? {unit: 'м²', docUnit} : written;
     const booked = roundQty(qty);
-    const price = isPaidBySum && booked > 0 ? priceBySum(item.amount, booked) : item.price;
+    // Six lamps that were read as 6000 don't cost 15 kopecks each.
+    const {price: read, amount} = item;
+    const isMisread = read && amount % read === 0 && isFarOff(booked * read, amount);
+    const isBySum = isPaidBySum && booked > 0 && !(amount && isMisread);
+    const price = isBySum ? priceBySum(amount, booked) : read;
     const line = {
       key,
       name,
@@ -91,14 +110,16 @@ export function receiptLines(
       ...(item.unit.trim() === '' && {countedIn: ''}),
       qty: qtyToInput(booked),
       price: price === null ? '' : kopecksToInput(price),
-      amount: item.amount,
+      amount,
+      isPaid: isPaidBySum,
       confidence,
       target: 'new',
       consumable: false,
       perPack: isPackage ? qty : null,
       packs: '1',
+      ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
     };
-    const target = targetOf(item.material_match, name, [item.unit, units.unit]);
+    const target = targetOf(item.material_match, name, [item.unit, written.unit]);
     return onCard(line, target, materials);
   });
 }
@@ -124,7 +145,7 @@ export function withLiveTargets(
 }
 
 export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
-  return lines.filter(line => line.target !== 'skip');
+  return lines.filter(line => line.target !== 'skip' && !line.corrects);
 }
 
 /**
@@ -153,7 +174,17 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
   // A sum that money can't hold is refused.
   if (!printed || sum === null) return [];
   if (sum === printed || paidFor(lines, printed) === printed) return [];
-  return [`Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`];
+  const excess = sum - printed;
+  const isCulprit = (line: ReceiptLine) => {
+    const price = readLine(line)?.price ?? 0;
+    return price > 0 && excess % price === 0 && excess < paidForLine(line);
+  };
+  const culprits = excess > 0 ? takenLines(lines).filter(isCulprit) : [];
+  const named = culprits.map(({name}) => `«${name}»`).join(', ');
+  return [
+    `Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
+    ...(named ? [`Проверьте количество и цену: ${named}.`] : []),
+  ];
 }
 
 /** The lines at prices that make the printed total: a discount takes the same share off each. */
@@ -161,7 +192,7 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
   const share = printed / (paidFor(takenLines(lines), null) || printed);
   let [full, reduced] = [0, 0];
   return lines.map(line => {
-    const read = line.target === 'skip' ? null : readLine(line);
+    const read = takenLines([line]).length === 0 ? null : readLine(line);
     if (!read || read.qty <= 0) return line;
     full += paidForLine(line);
     const amount = nearestKopeck(full * share) - reduced;
@@ -176,6 +207,14 @@ function spread(line: ReceiptLine, qty: Quantity): Partial<ReceiptLine> {
   return {qty: qtyToInput(qty), amount, price: kopecksToInput(priceBySum(amount, qty))};
 }
 
+/** What a set holds is no size of it. */
+const isInPacks = (unit: string): boolean =>
+  unit.trim() !== '' && !isMeasure(unit) && !unitsAgree(unit, 'компл');
+
+/** Paint that tells how far it goes is no area. */
+const isArea = (name: string): boolean =>
+  packSize(name, 'м²') !== null && ['кг', 'л'].every(unit => packSize(name, unit) === null);
+
 /** Puts the line on a card: on one that is kept in kilos four sacks of 25 kg are 100, on any other four again. */
 export function onCard(old: ReceiptLine, target: string, materials: readonly Known[]): ReceiptLine {
   const typed = readQty(old.qty).value ?? 0;
@@ -183,11 +222,12 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const packs = isByName ? roundQty(typed / old.perPack!) : typed;
   const asPrinted = isByName && {...spread(old, packs), countedIn: undefined, perPack: null};
   const line = {...old, ...asPrinted, target};
-  // What a set holds is no size of it.
-  const isInPacks = !isMeasure(unitOf(line)) && !unitsAgree(unitOf(line), 'компл');
-  if (line.countedIn !== undefined || line.perPack !== null || !isInPacks) return line;
+  if (line.countedIn !== undefined || line.perPack !== null || !isInPacks(unitOf(line)))
+    return line;
   const unit = materials.find(({id}) => id === target)?.unit ?? line.unit;
-  const perPack = packSize(line.name, unit);
+  if (countsAs(unitOf(line), unit)) return line;
+  // Shops print «шт» for packs, too.
+  const perPack = unitsAgree('уп', unit) ? 1 : packSize(line.name, unit);
   const qty = roundQty(packs * (perPack ?? 0));
   if (qty <= 0 || line.amount <= 0) return line;
   return {...line, ...spread(line, qty), countedIn: unit, perPack, packs: line.qty};
@@ -200,15 +240,15 @@ export const unitOf = ({countedIn, docUnit, unit}: ReceiptLine): string =>
 export const isRecounted = ({countedIn, docUnit, unit}: ReceiptLine): boolean =>
   Boolean(countedIn) && !countsAs(docUnit ?? unit, countedIn!);
 
-/** Counted in another unit than on the document, a line still costs its sum: 13 sticks at 348 ₽ are 52 m at 87 ₽. */
+/** Another quantity leaves a line its sum, if that was paid: 13 sticks at 348 ₽ are 52 m at 87 ₽. */
 export function recounted(
   line: ReceiptLine,
   typed: string,
-  countedIn: string,
+  countedIn: string | undefined,
 ): Partial<ReceiptLine> {
-  const {amount} = line;
+  const {amount, isPaid} = line;
   const qty = roundQty(readQty(typed).value ?? 0);
-  const isPriced = amount > 0 && qty > 0 && isRecounted({...line, countedIn});
+  const isPriced = amount > 0 && qty > 0 && (isPaid || isRecounted({...line, countedIn}));
   return {
     qty: typed,
     countedIn,

@@ -58,15 +58,7 @@ export function bookedBefore(
   return similar ? {what, purchases: [similar]} : null;
 }
 
-const Corrected = z.object({is_correction: z.literal(true)});
-/** The user has said that he corrects what he told before. */
-export const isCorrection = (read: string | null): boolean =>
-  Corrected.safeParse(storedJson(read)).success;
-
-/**
- * Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. Who says
- * that he corrects it means the last one, whichever is booked first.
- */
+/** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */
 function comesBackTo(
   db: Database,
   known: readonly (Purchase & Bought)[],
@@ -77,8 +69,6 @@ function comesBackTo(
   const jobs = jobsAnswered(db, known);
   const day = entered.day!;
   const isMeant = ({doc_date, llm_raw, created_at}: Purchase) => {
-    if (isCorrection(job.result_json)) return doc_date <= day;
-    if (isCorrection(llm_raw)) return doc_date >= day;
     const toldAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? created_at;
     const isToldLater = localDay(toldAt) !== localDay(job.created_at);
     return doc_date === day && isToldLater;

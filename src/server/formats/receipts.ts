@@ -19,6 +19,9 @@ export const ReceiptItemSchema = z.object({
   price: Read.moneyOrNone,
   amount: Read.money,
   confidence: Read.confidence,
+  /** «Изоленты было не две, а пять»: what another telling had is corrected, and what it was, if he says so. */
+  is_correction: orUnread(z.boolean(), false).optional(),
+  was_qty: Read.qtyOrNone.optional(),
 });
 export type ReceiptItem = z.infer<typeof ReceiptItemSchema>;
 
@@ -37,8 +40,6 @@ const purchase = {
   total: Read.moneyOrNone,
   items: z.preprocess(goods, z.array(ReceiptItemSchema)),
   warnings: Read.texts,
-  /** «Клея было не шесть мешков, а семь». */
-  is_correction: orUnread(z.boolean(), false).optional(),
 };
 
 export const ReceiptResultSchema = inKopecks(

@@ -1,4 +1,4 @@
-import {formatDate, isYearDoubtful, toIsoDate} from '#/domain';
+import {daysSince, formatDate, isYearDoubtful, localNoon, toIsoDate} from '#/domain';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 
 const EFFECTS = {
@@ -7,21 +7,29 @@ const EFFECTS = {
     'В «Деньги» сумма войдёт указанным днём, а долг, если это его оплата, уменьшится уже сейчас.',
 };
 
+/** A receipt is photographed within weeks: one that seems older was mostly misread. */
+const OLDEST_PAPER = 31;
+
 /** For the button that books what was done or paid on a day: one to come, or a year ago, is mostly a slip. */
 export function askAboutDay(
   day: string | null | undefined,
   book: () => void,
   booked: keyof typeof EFFECTS = 'record',
+  photographed: string | null = null,
 ): void {
   if (!day) return book();
   const now = new Date();
   const today = toIsoDate(now);
-  const ask = (title: string, effect: string) =>
-    askDespite(title, [`Указано ${formatDate(day)}, а сегодня ${formatDate(today)}. ${effect}`], {
-      text: 'Сохранить всё равно',
-      onPress: book,
-    });
+  const ask = (title: string, effect: string, mend?: string) =>
+    askDespite(
+      title,
+      [`Указано ${formatDate(day)}, а сегодня ${formatDate(today)}. ${effect}`],
+      {text: 'Сохранить всё равно', onPress: book},
+      {mend},
+    );
   if (day > today) ask('Этот день ещё не наступил', EFFECTS[booked]);
+  else if (photographed && daysSince(day, localNoon(photographed)) > OLDEST_PAPER)
+    ask('Дата чека верная?', 'Расход войдёт в «Деньги» указанным днём.', 'Исправить дату');
   else if (isYearDoubtful(day, now)) ask('Год верный?', 'Запись войдёт в прошлый год.');
   else book();
 }

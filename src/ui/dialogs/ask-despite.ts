@@ -36,6 +36,6 @@ export function askDespite(
   const message = advice ? [...doubts, advice] : doubts;
   const back: DialogButton = {text: mend ?? 'Вернуться'};
   if (!mend && ways.length > 0) back.style = 'cancel';
-  const answers: DialogButton[] = [...ways, back, {...proceed, style: 'destructive'}];
+  const answers: DialogButton[] = [back, ...ways, {...proceed, style: 'destructive'}];
   appAlert(title, message.join('\n\n'), answers, {cancelable: true});
 }

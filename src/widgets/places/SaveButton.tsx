@@ -18,18 +18,28 @@ type SaveButtonProps = {
   /** On which it was done or paid. */
   day?: string | null;
   isPayment?: boolean;
+  /** When the paper was that the day was read on. */
+  photographed?: string | null;
   /** Why it can't be saved whatever is typed. */
   refusal?: string | null;
 };
 
 /** The main button of a record's form. Once its object is deleted or closed, a word about that stands there. */
-export function SaveButton({place, day, isPayment, refusal, onPress, ...button}: SaveButtonProps) {
+export function SaveButton({
+  place,
+  day,
+  isPayment,
+  photographed,
+  refusal,
+  onPress,
+  ...button
+}: SaveButtonProps) {
   const db = useWorkspaceDb();
   const version = useTableVersion(['objects']);
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the last one says when to read again
   const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
   if (!isLive) return <Body danger>Объект удалён - выберите другой.</Body>;
   if (refusal) return <Body danger>{refusal}</Body>;
-  const ask = () => askAboutDay(day, onPress, isPayment ? 'payment' : 'record');
+  const ask = () => askAboutDay(day, onPress, isPayment ? 'payment' : 'record', photographed);
   return <Button {...button} onPress={ask} />;
 }

@@ -1,0 +1,31 @@
+import {expect, test} from 'vitest';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
+import {openBooks} from '../../../tests/books/books';
+import {receiptItem} from '../../../tests/server/receipts';
+import {askAboutUsed} from './ask-about-used';
+import {receiptLines} from './receipt-lines';
+
+test.each([
+  ['Это он', true],
+  ['Новый материал', false],
+])('a new line like what was used before it came in is asked about once: %s', (answer, isIt) => {
+  const {db, deps, material, object, buy} = openBooks();
+  const used = material({name: 'Диф 25А', unit: 'шт'});
+  buy(material({name: 'Розетка Legrand', unit: 'шт'}), 4, 300_00);
+  createManualWriteoff(db, {object_id: object(), material_id: used, qty: 4}, deps);
+  const items = ['Диф АВДТ 25А', 'Розетка белая', 'Пакет'].map(name => receiptItem({name}));
+  const cards = nameableMaterials(db);
+  const targets: string[][] = [];
+  askAboutUsed(receiptLines(items, cards, false), cards, lines => {
+    targets.push(lines.map(({target}) => target));
+  });
+  const dialog = currentDialog()!;
+  expect(dialog.message).toContain('на 4\u00a0шт больше, чем пришло');
+  closeDialog(
+    dialog.id,
+    dialog.buttons.find(({text}) => text === answer),
+  );
+  expect([currentDialog(), targets]).toEqual([null, [[isIt ? used : 'new', 'new', 'new']]]);
+});

@@ -1,0 +1,46 @@
+import {perhapsSame, qtyWithUnit} from '#/domain';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import type {ReceiptLine} from './receipt-lines';
+import {onCard} from './receipt-lines';
+
+/** New material that may have been used, under a name of his own, before its receipt came in. */
+export function perhapsUsed(
+  lines: readonly ReceiptLine[],
+  materials: readonly ListedMaterial[],
+): {line: ReceiptLine; card: ListedMaterial}[] {
+  const lacking = materials.filter(
+    ({id, stock_qty}) => stock_qty < 0 && !lines.some(({target}) => target === id),
+  );
+  return lines.flatMap(line => {
+    const isNew = line.target === 'new' && !line.corrects;
+    const [card] = isNew ? perhapsSame(line.name, lacking) : [];
+    return card ? {line, card} : [];
+  });
+}
+
+/** Goes on with the lines on the cards that the user says they are: on one of its own the work would stay without its price. */
+export function askAboutUsed(
+  lines: readonly ReceiptLine[],
+  materials: readonly ListedMaterial[],
+  goOn: (lines: readonly ReceiptLine[]) => void,
+  refused: readonly number[] = [],
+): void {
+  const [found] = perhapsUsed(lines, materials).filter(({line}) => !refused.includes(line.key));
+  if (!found) return goOn(lines);
+  const {line, card} = found;
+  const join = () => {
+    const joined = lines.map(one => (one === line ? onCard(one, card.id, materials) : one));
+    askAboutUsed(joined, materials, goOn, refused);
+  };
+  const keep = () => askAboutUsed(lines, materials, goOn, [...refused, line.key]);
+  appAlert(
+    `«${line.name}» - это «${card.name}»?`,
+    `«${card.name}»: списано на ${qtyWithUnit(-card.stock_qty, card.unit)} больше, чем пришло.`,
+    [
+      {text: 'Это он', onPress: join},
+      {text: 'Новый материал', onPress: keep},
+      {text: 'Отмена', style: 'cancel'},
+    ],
+  );
+}

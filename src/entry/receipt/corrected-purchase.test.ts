@@ -1,0 +1,49 @@
+import {expect, test} from 'vitest';
+import {openBooks} from '../../../tests/books/books';
+import {receiptItem} from '../../../tests/server/receipts';
+import {correctionOf, openCorrections} from './corrected-purchase';
+import type {ReceiptLine} from './receipt-lines';
+import {receiptLines, takenLines} from './receipt-lines';
+
+type Said = Parameters<typeof receiptItem>[0];
+
+/** Sacks of 30 kilos that were bought on three days. */
+function openSacks() {
+  const {db, material, buy} = openBooks();
+  const card = {id: material({name: 'Клей', unit: 'кг'}), name: 'Клей', unit: 'кг'};
+  const days = [
+    ['2026-03-02', 60],
+    ['2026-03-05', 30],
+    ['2026-03-08', 90],
+  ] as const;
+  for (const [doc_date, qty] of days) buy(card.id, qty, 20_00, null, {doc_date});
+  const say = (said: Said, corrects?: ReceiptLine['corrects']) => {
+    const item = receiptItem({material_match: card.id, unit: 'кг', is_correction: true, ...said});
+    const [line] = receiptLines([item], [card], false);
+    return {...line!, ...(corrects && {corrects})};
+  };
+  return {db, card, say, find: (line: ReceiptLine) => correctionOf(db, line, 'кг', '2026-03-07')};
+}
+
+test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is: number]]>([
+  ['the last before it', {qty: 25}, undefined, ['2026-03-05', 30, 25]],
+  ['that of the quantity he names', {qty: 50, was_qty: 60}, undefined, ['2026-03-02', 60, 50]],
+  ['the last, in sacks', {qty: 2, was_qty: 1, unit: 'мешок'}, undefined, ['2026-03-05', 30, 60]],
+  ['that of the goods', {qty: 40}, {isReturn: true}, ['2026-03-02', 60, 20]],
+  ['the last, all of which went back', {qty: 30}, {isReturn: true}, ['2026-03-05', 30, 0]],
+])('a told correction or a return means a purchase: %s', (_, said, corrects, [day, was, is]) => {
+  const {say, find} = openSacks();
+  expect(find(say(said, corrects))).toMatchObject({day, was, is});
+});
+
+test('what corrects a purchase is none, and waits until that has the new quantity', () => {
+  const {db, card, say, find} = openSacks();
+  const line = say({qty: 25});
+  const {purchase} = find(line)!;
+  expect(takenLines([line])).toEqual([]);
+  const waiting = (qty: string) => {
+    const begun = {...line, qty, corrects: {purchase}};
+    return openCorrections(db, [begun], [card], '2026-03-07').length;
+  };
+  expect([waiting('25'), waiting('30')]).toEqual([1, 0]);
+});
