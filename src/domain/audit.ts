@@ -435,7 +435,7 @@ export function repeatedId({target, crew, date, object_id, amount, times}: Repea
   return `twice:${[target.screen, date, crew ?? object_id, amount, times].join(':')}`;
 }
 
-function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
+export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
   const {name, object_name, date, firstDate, amount, times, crew, target} = entry;
   const place = object_name && ` · ${object_name}`;
   return {

@@ -52,10 +52,10 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
  * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry.
  */
 export const REPEATED_ENTRIES: readonly ((db: Database) => RepeatedEntry[])[] = [
-  repeatedOps,
+  db => repeatedOps(db),
   repeatedPurchases,
   repeatedPayouts,
-  repeatedWork,
+  db => repeatedWork(db),
 ];
 
 export function repeatedEntries(db: Database): RepeatedEntry[] {
@@ -102,12 +102,21 @@ function repeatedPayouts(db: Database): RepeatedEntry[] {
     });
 }
 
-function repeatedOps(db: Database) {
+/** What falsifies a bill of the object: its work, and what the customer has paid. */
+export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
+  ...repeatedWork(db, objectId),
+  ...repeatedOps(
+    db,
+    and(eq(cashOps.object_id, objectId), eq(cashOps.category, 'customer_payment')),
+  ),
+];
+
+function repeatedOps(db: Database, only?: SQL) {
   const {op_date: date, object_id, kind, category, amount} = cashOps;
   return db
     .select({date, object_id, category, amount, ids: idsOf(cashOps)})
     .from(cashOps)
-    .where(and(isByHand, or(ne(category, 'customer_payment'), isOwnObject(object_id))))
+    .where(and(isByHand, only, or(ne(category, 'customer_payment'), isOwnObject(object_id))))
     .groupBy(date, object_id, kind, category, amount)
     .having(isRepeated)
     .all()

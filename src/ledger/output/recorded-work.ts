@@ -170,12 +170,12 @@ function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums):
 }
 
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */
-export function repeatedWork(db: Database): RepeatedEntry[] {
+export function repeatedWork(db: Database, objectId?: string): RepeatedEntry[] {
   const {id, object_id, work_date: date, total: amount, note, created_at} = outputs;
   const ofOneSum = db
     .select({rows: sql<string>`json_group_array(${storageOrder(outputs)})`})
     .from(outputs)
-    .where(isNull(outputs.deleted_at))
+    .where(and(isNull(outputs.deleted_at), objectId ? eq(object_id, objectId) : undefined))
     .groupBy(object_id, date, amount)
     .having(gt(count(), 1))
     .all()

@@ -5,7 +5,9 @@ import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {enqueueJob} from '#/ledger/jobs/jobs';
+import {createCashOp} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {addToPlace} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -178,3 +180,29 @@ function billedDay() {
   deps.at('2026-03-10T10:00:00.000Z');
   return {...books, socket, day, next: {from: TODAY, to: TODAY}};
 }
+
+it('names work and payments that two devices have entered, until the user says that both are right', () => {
+  const {db, deps, site, priced, work} = openReportBooks();
+  const tiling = priced('Плитка', 1_500_00, 'м²');
+  const payment = {kind: 'in', category: 'customer_payment', amount: 20_000_00} as const;
+  for (const _device of ['phone', 'desk']) {
+    work(tiling, 12, '2026-03-05');
+    work(tiling, 3, '2026-02-20');
+    createCashOp(db, {...payment, op_date: '2026-03-05', object_id: site}, deps);
+    createCashOp(db, {...payment, category: 'other', op_date: TODAY, object_id: site}, deps);
+  }
+  const told = () =>
+    reportChecks(db, site, {from: '2026-03-01', to: TODAY}, TODAY)
+      .map(text => text.replaceAll('\u00a0', ' '))
+      .filter(text => text.startsWith('Записано'));
+  expect(told()).toEqual([
+    expect.stringMatching(
+      /^Записано 2 раза: Выработка 18 000 ₽, 05\.03\.2026\. .*с двух устройств/,
+    ),
+    expect.stringMatching(/^Записано 2 раза: Оплата заказчика 20 000 ₽, 05\.03\.2026/),
+  ]);
+  const accept = (amount: number) =>
+    acceptRepeated(db, {date: '2026-03-05', object_id: site, amount}, deps);
+  [18_000_00, 20_000_00].forEach(accept);
+  expect(told()).toEqual([]);
+});

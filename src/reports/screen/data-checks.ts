@@ -9,10 +9,13 @@ import {
   formatRub,
   isWithin,
   qtyWithUnit,
+  repeatedEntry,
   sumKopecks,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {readDismissed} from '#/ledger/dismissed-findings';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
+import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -54,6 +57,7 @@ export function reportChecks(
   return [
     ...otherVersionsNotes(db, objectId, period),
     ...chargedBefore(db, objectId, period),
+    ...enteredTwice(db, objectId, period),
     left !== null && leftBeforeNote(left.since, left.amount),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
@@ -67,6 +71,17 @@ export function reportChecks(
     withoutPrice.length > 0 &&
       `Материал ещё без цены: ${withoutPrice.join(', ')}. ${hasOtherDevice(db) ? 'Если закупка внесена на другом вашем устройстве, откройте его: цена придёт с ним' : 'Внесите чек'}.`,
   ].filter(line => line !== false);
+}
+
+/** With two devices of which one had no network, nobody was asked when it was entered. */
+function enteredTwice(db: Database, objectId: string, period: Period): string[] {
+  const accepted = readDismissed(db);
+  return repeatedOn(db, objectId)
+    .map(entry => ({...entry, object_name: ''}))
+    .filter(({date, target}) => target.screen === 'payment' || isWithin(date, period))
+    .map(repeatedEntry)
+    .filter(({id}) => !accepted.includes(id))
+    .map(({title, detail}) => `${title}. ${detail}`);
 }
 
 /** Where the bill before this one was for a price agreed beforehand, this one lists the same work again. */
