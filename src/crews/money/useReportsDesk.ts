@@ -2,6 +2,7 @@ import {useFocusEffect} from 'expo-router';
 import {useCallback, useRef, useState} from 'react';
 import {acceptButtons} from '#/crews/rates/changed-rates';
 import type {OwnerSession} from '#/crews/requests/owner-session';
+import {fetchInbox} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
 import {seedDeps} from '#/db/app-db';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
@@ -29,10 +30,12 @@ interface Loaded extends Accounts {
 const leaveToPass = () => {};
 
 async function loadDesk(
-  {db, client: {team}, space}: OwnerSession,
+  session: OwnerSession,
   tab: ReportStatus,
   object?: string,
 ): Promise<Loaded> {
+  const {db, client, space} = session;
+  const {team} = client;
   await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(leaveToPass);
   const counted = countedPayouts(listPayouts(db, {object}));
   const [reports, settlement, accepted, members] = await Promise.all([
@@ -40,6 +43,8 @@ async function loadDesk(
     team.settlement(space, {object}),
     team.allMemberReports(space, 'accepted'),
     team.members(space),
+    // Which work the reports list is known from there.
+    fetchInbox(session),
   ]);
   return {tab, reports, settlement, accepted, members, counted};
 }
