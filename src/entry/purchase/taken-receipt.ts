@@ -32,6 +32,8 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {createCashOp} from '#/ledger/money/cash';
+import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import type {Source} from '#/recognition/jobs/typed-lines';
@@ -89,6 +91,9 @@ export function takePaper(
     return {doc_date, items: items.filter(line => elsewhere.has(line.material_id)), replaces: id};
   });
   const inputs = [...printed, ...rest.filter(({items}) => items.length > 0)];
+  // Delivery that was told has its operation already.
+  const forgotten = (paper.expenses ?? []).filter(expense => !opLike(tx, expense));
+  for (const expense of forgotten) createCashOp(tx, expense, deps);
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;

@@ -30,6 +30,7 @@ type ReceiptLineCardProps = {
 const TARGETS = [
   {value: 'new', label: 'Новый материал'},
   {value: 'skip', label: 'не брать'},
+  {value: 'expense', label: 'Расход'},
 ];
 const KINDS = MATERIAL_KINDS.filter(({value}) => value !== 'reusable');
 
@@ -66,6 +67,7 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
             onNew={() => onNew(line)}
           />
         )}
+        {target === 'expense' && <Muted>Войдёт в расходы, а не на склад.</Muted>}
         {target === 'new' && !line.corrects && (
           <NewMaterial line={line} materials={materials} change={change} choose={choose} />
         )}

@@ -1,9 +1,11 @@
+import {isNull} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {putHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {cashOps, objects, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {openingPlace} from '#/entry/purchase/opening-place';
+import {takePaper} from '#/entry/purchase/taken-receipt';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {TOO_MUCH} from '#/ledger/limits';
@@ -295,4 +297,36 @@ test("the assistant's proposal opens as a receipt, and two forms of it book once
     {source: 'voice_llm', llm_raw: JSON.stringify({assistant: lines})},
   ]);
   expect(takeFinished().get('p')).toBe('позиций 1');
+});
+
+test('delivery and lifting on a receipt are expenses of its object, once, and lie in no warehouse', () => {
+  const books = openBooks();
+  const {db, deps, object} = books;
+  const house = object();
+  const items = [
+    receiptItem({name: 'Клей', qty: 3, price: 333_33, amount: 1000_00}),
+    receiptItem({name: 'Доставка по городу', qty: 1, price: 2900_00}),
+    receiptItem({name: 'Подъем на этаж', qty: 1, price: 1600_00}),
+    receiptItem({name: 'Подъёмник', qty: 1, price: 500_00}),
+  ];
+  const total = 6000_00;
+  const lines = receiptLines(items, [], false, total);
+  expect(totalDoubts(lines, total)).toEqual([]);
+  const input = receiptInput(entry(lines, {place: house}), 'document', total);
+  const id = recognised(books, captured(books, {photos: ['1']}));
+  postJobReceipt(db, id, input, deps);
+  const paid = () => {
+    const ops = db.select().from(cashOps).where(isNull(cashOps.deleted_at)).all();
+    return ops.map(({amount, note, object_id}) => [amount, note, object_id]).sort();
+  };
+  const booked = [
+    [1500_00, 'База', house],
+    [1600_00, 'Подъем на этаж', house],
+    [2900_00, 'Доставка по городу', house],
+  ];
+  expect(paid()).toEqual(booked);
+  expect(listMaterials(db).map(({name}) => name)).toEqual(['Клей', 'Подъёмник']);
+  const [told] = db.select().from(purchases).all();
+  takePaper(db, [told!.id], input, undefined, deps);
+  expect(paid()).toEqual(booked);
 });

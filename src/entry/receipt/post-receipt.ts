@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
+import {sumKopecks} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
@@ -57,15 +58,29 @@ export function receiptInput(
   const trouble = firstTrouble(entry, from);
   if (trouble) throw new DomainError(trouble.text);
   const taken = takenLines(lines);
-  if (taken.length === 0) throw new DomainError('Нет позиций для прихода');
-  const paid = fromCustomer ? null : paidFor(taken, printed);
+  const goods = taken.filter(({target}) => target !== 'expense');
+  if (goods.length === 0) throw new DomainError('Нет позиций для прихода');
+  const expenses = taken.flatMap(line => {
+    const amount = goods.includes(line) || fromCustomer ? 0 : paidForLine(line);
+    const expense = {kind: 'out', category: 'other', op_date: docDate, object_id: place} as const;
+    return amount > 0 ? {...expense, amount, note: line.name} : [];
+  });
+  const total = fromCustomer ? null : paidFor(taken, printed);
+  const paid = total === null ? null : total - sumKopecks(expenses.map(({amount}) => amount));
   // What 240 kilos don't make of the sum of their sacks is no matter of other lines.
-  const priced = taken.flatMap(line => {
+  const priced = goods.flatMap(line => {
     const own = [purchaseLine(line)];
     return paid !== null && isRecounted(line) ? makingSum(own, paidForLine(line)) : own;
   });
   const items = paid === null ? priced : makingSum(priced, paid);
-  return {supplier, doc_date: docDate, object_id: place, items, is_customer_supplied: fromCustomer};
+  return {
+    supplier,
+    doc_date: docDate,
+    object_id: place,
+    items,
+    expenses,
+    is_customer_supplied: fromCustomer,
+  };
 }
 
 function purchaseLine(line: ReceiptLine): PurchaseLine {

@@ -38,7 +38,7 @@ export interface ReceiptLine {
   /** The total has this sum in it, so it was paid, however many they were. */
   isPaid?: boolean;
   confidence: number;
-  /** "new", "skip" or the id of a material. */
+  /** "new", "skip", "expense" or the id of a material. */
   target: string;
   /** The kind of a new material. */
   consumable: boolean;
@@ -80,6 +80,9 @@ function targetsAmong(materials: readonly Known[]) {
   };
 }
 
+/** Lies in no warehouse. */
+const DELIVERY = /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu;
+
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 
 /** `printed` is the document's total: where the lines' sums make it, they were paid, whatever the prices say. */
@@ -119,7 +122,8 @@ export function receiptLines(
       packs: '1',
       ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
     };
-    const target = targetOf(item.material_match, name, [item.unit, written.unit]);
+    const known = targetOf(item.material_match, name, [item.unit, written.unit]);
+    const target = known === 'new' && DELIVERY.test(name) ? 'expense' : known;
     return onCard(line, target, materials);
   });
 }
@@ -137,7 +141,7 @@ export function withLiveTargets(
   const amongAll = targetsAmong(materials);
   const amongAdded = targetsAmong(materials.filter(({id}) => !oldIds.has(id)));
   return lines.map(line => {
-    if (line.target === 'skip') return line;
+    if (line.target === 'skip' || line.target === 'expense') return line;
     const targetOf = line.target === 'new' ? amongAdded : amongAll;
     const target = targetOf(line.target, line.name, [line.docUnit ?? line.unit, line.unit]);
     return target === line.target ? line : onCard(line, target, materials);

@@ -9,6 +9,8 @@ import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, totalToStore} from '#/ledger/limits';
+import type {CashInput} from '#/ledger/money/cash';
+import {createCashOp} from '#/ledger/money/cash';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
 import type {MaterialCard} from '#/ledger/stock/materials';
@@ -42,6 +44,8 @@ export interface PurchaseInput {
   object_id?: string | null;
   supplier?: string | null;
   is_customer_supplied?: boolean | null;
+  /** What its paper has beside material, as delivery: each is an operation of its own. */
+  expenses?: readonly CashInput[];
   photo_uris?: readonly string[] | null;
   photo_uri?: string | null;
   no_document?: boolean | null;
@@ -93,6 +97,7 @@ export function createManualPurchase(
     const items = withNewCards(tx, input.items, deps);
     const id = enterPurchase(tx, {...input, items}, deps);
     closeBuyByPurchase(tx, id, deps, input.buy_item_id);
+    for (const expense of input.expenses ?? []) createCashOp(tx, expense, deps);
     return id;
   });
 }
