@@ -1,8 +1,11 @@
 import {Muted} from '#/ui/kit/Text';
 
-export const LOWER_PURCHASE = 'уменьшите количество в той закупке, из которой вернули товар';
-
 /** Booked as income and as a correction of the stock, what went back would count as used up. */
 export function ReturnedGoods() {
-  return <Muted>{`Возврат в магазин? Вместо этой записи ${LOWER_PURCHASE}.`}</Muted>;
+  return (
+    <Muted>
+      Возврат в магазин? Вместо этой записи уменьшите количество в той закупке, из которой вернули
+      товар.
+    </Muted>
+  );
 }

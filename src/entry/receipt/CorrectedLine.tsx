@@ -37,7 +37,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
       <Muted>
         {found
           ? `${about}: ${dayInWords(found.day)}.`
-          : `${about}, но такой нет: выберите материал, который купили.`}
+          : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
       </Muted>
       {found && <Button title={`Исправить: ${was} → ${is}`} onPress={() => correct(found)} />}
       <Button title="Это новая покупка" kind="secondary" onPress={onNew} />

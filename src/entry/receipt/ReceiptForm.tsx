@@ -127,7 +127,10 @@ function FilledReceipt({
     const [correction] = corrections;
     if (correction) {
       scroller.current?.show(String(correction.key));
-      return appAlert('Сначала исправьте закупку', `«${correction.name}» - это не новая покупка.`);
+      return appAlert(
+        'Сначала исправьте закупку',
+        `«${correction.name}» - это поправка, а не новая покупка. Если исправлять нечего, выберите «не брать».`,
+      );
     }
     const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
     const trouble = firstTrouble(entry, opened.from);

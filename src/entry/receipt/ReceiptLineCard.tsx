@@ -55,7 +55,7 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
         )}
         <Body bold>{line.name}</Body>
         <Choice options={TARGETS} value={target} onChange={choose} />
-        {materials.length > 0 && (
+        {materials.length > 0 && target !== 'expense' && (
           <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
         )}
         {line.corrects && target !== 'skip' && (
