@@ -17,11 +17,18 @@ interface Counted {
   unit: string;
 }
 
-/** «Пять мешков» of «Ротбанд 30 кг» are 150 кг, and two packs of what is sold by the two kilos are two pieces. */
-export function countedOn(card: {name: string; unit: string}, said: Counted): Counted {
+/**
+ * «Пять мешков» of «Ротбанд 30 кг» are 150 кг, and two packs of what is sold by the two kilos are two pieces. `bought`
+ * knows packs whose card doesn't name their size.
+ */
+export function countedOn(
+  card: {name: string; unit: string},
+  said: Counted,
+  bought: () => number | null = () => null,
+): Counted {
   const {name, unit} = card;
   if (countsAs(said.unit, unit) || isMeasure(said.unit)) return said;
-  const size = packSize(name, unit);
+  const size = packSize(name, unit) ?? (isMeasure(unit) ? bought() : null);
   if (size !== null) return {qty: roundQty(said.qty * size), unit};
   const isSizeNamed = ['кг', 'л', 'м', 'м²'].some(measure => packSize(name, measure) !== null);
   const isPack = unitKey(said.unit) === 'упак' && countsAs('шт', unit);

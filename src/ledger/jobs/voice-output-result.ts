@@ -24,6 +24,8 @@ export const VoiceOutputWriteoffSchema = z.object({
   qty: Read.qty,
   unit: Read.text,
   reason: Read.text,
+  /** «Клея вчера ушло не четыре мешка, а пять». */
+  is_correction: orUnread(z.boolean(), false).optional(),
 });
 
 export const VoiceOutputBuySchema = z.object({

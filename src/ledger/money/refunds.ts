@@ -75,6 +75,12 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   });
 }
 
+/** Less than nothing for what he has paid ahead. */
+export function owedOn(db: Database, objectId: string): Money {
+  const {billedParts, received} = getObjectFinance(db, objectId);
+  return kopecks(dueTotal(billedParts) - received);
+}
+
 /**
  * What the customer owes on the object, where the payment is several times as much, and more than he was ever to
  * pay there: else null. Where he owes nothing, anything may be paid ahead.

@@ -7,13 +7,14 @@ import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {groupBy} from '#/domain';
+import {groupBy, MONEY_TOLERANCE} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import type {CashInput, CashOp} from './cash';
+import {owedOn} from './refunds';
 
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
 const isByHand = and(
@@ -28,7 +29,9 @@ const isByHand = and(
  */
 export function opLike(db: Database, input: CashInput): CashOp | null {
   const {kind, category, amount, op_date, object_id = null} = input;
-  const days = category === 'customer_payment' ? DAYS_APART - 1 : 0;
+  // Who still owes as much pays round sums week by week.
+  const isDue = () => object_id && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
+  const days = category === 'customer_payment' && !isDue() ? DAYS_APART - 1 : 0;
   const shifted = (by: number) => sql`date(${op_date}, ${`${by} days`})`;
   const isLike = and(
     between(cashOps.op_date, shifted(-days), shifted(days)),

@@ -1,6 +1,7 @@
 import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
+import {storedJson} from '#/db/stored-json';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
@@ -18,6 +19,7 @@ import {
   sumKopecks,
   zoneKey,
 } from '#/domain';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {standing} from '#/ledger/trash/versions';
 import {summedQty} from './corrected-material';
@@ -103,11 +105,12 @@ function recordsOf(db: Database, entered: NewWork) {
     const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
     const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
-    const works = items.filter(line => here.has(line.object_work_id));
     // A dictation may have waited for a network.
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
     const toldAt = told ?? record.created_at;
     const isLater = said_at !== undefined && toldAt > said_at;
+    const further = isLater ? toldAsFurther(record) : [];
+    const works = items.filter(({object_work_id: id}) => here.has(id) && !further.includes(id));
     const isFurther =
       said_at === undefined || (localDay(toldAt) === localDay(said_at) && (!isLater || told));
     const isToldAgain = ({object_work_id: id}: WorkVolume) => {
@@ -120,6 +123,12 @@ function recordsOf(db: Database, entered: NewWork) {
     if (works.length === 0 || !isRecorded) return [];
     return {record, items: works, writeoffs: writeoffs.filter(line => here.has(line.material_id))};
   });
+}
+
+/** The works that he called more of what he had told before. */
+function toldAsFurther({llm_raw}: Pick<Output, 'llm_raw'>): string[] {
+  const {data} = VoiceOutputResultSchema.safeParse(storedJson(llm_raw));
+  return data?.items.flatMap(line => (line.is_further && line.work_match) || []) ?? [];
 }
 
 export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {

@@ -29,7 +29,7 @@ import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {previewWriteoffs, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
-import {CorrectionCard} from './CorrectionCard';
+import {CorrectedMaterial, CorrectionCard} from './CorrectionCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import {hasRest, included, isIdle, liveId} from './draft';
@@ -187,18 +187,27 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       </Card>
 
       {used.length > 0 && <Title>Списание материала</Title>}
-      {used.map(line => (
-        <WriteoffCard
-          key={line.key}
-          line={line}
-          materials={materials}
-          objectId={object.id}
-          issue={textsOf(warnings, line.material_id)}
-          source={sources.get(line.key)}
-          onChange={form.changeWriteoff}
-          onNewMaterial={makeMaterial}
-        />
-      ))}
+      {used.map(line =>
+        line.corrects && !line.include ? (
+          <CorrectedMaterial
+            key={line.key}
+            line={line}
+            dictation={dictation}
+            onChange={form.changeWriteoff}
+          />
+        ) : (
+          <WriteoffCard
+            key={line.key}
+            line={line}
+            materials={materials}
+            objectId={object.id}
+            issue={textsOf(warnings, line.material_id)}
+            source={sources.get(line.key)}
+            onChange={form.changeWriteoff}
+            onNewMaterial={makeMaterial}
+          />
+        ),
+      )}
 
       {draft.buys.length > 0 && <Title>Купить / привезти</Title>}
       {draft.buys.map((line, index) => (

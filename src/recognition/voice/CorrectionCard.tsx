@@ -12,9 +12,9 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {correctDraft, correctedQty, toldBefore} from './corrections';
+import {correctDraft, correctedQty, recordTaking, toldBefore} from './corrections';
 import type {Dictation, PricedWork} from './dictation';
-import type {ChangeLine, VoiceWorkLine} from './draft';
+import type {ChangeLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
 type CorrectionProps = {
   line: VoiceWorkLine;
@@ -114,5 +114,39 @@ function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
         />
       )}
     </>
+  );
+}
+
+type MaterialProps = {
+  line: VoiceWriteoffLine;
+  dictation: Dictation;
+  onChange: ChangeLine<VoiceWriteoffLine>;
+};
+
+/** «Клея вчера ушло не четыре мешка, а пять»: written off anew, it would be nine. */
+export function CorrectedMaterial({line, dictation, onChange}: MaterialProps) {
+  const db = useWorkspaceDb();
+  const {key, said, qty, unit, material_id, isRecorded} = line;
+  const [record] = useDbQuery(
+    () => material_id && recordTaking(db, dictation, material_id),
+    [db, dictation, material_id],
+  );
+  const open = () => {
+    onChange(key, {isRecorded: true});
+    router.push({pathname: '/output/new', params: {editId: record!}});
+  };
+  return (
+    <WarnCard when={!isRecorded}>
+      <Title>{said}</Title>
+      <Muted>
+        {`Вы поправляете расход: ${qty} ${unit}. ${record ? 'Исправьте его в записи работы.' : 'На этом объекте его ещё нет.'}`}
+      </Muted>
+      {record && <Button title="Открыть запись" onPress={open} />}
+      <Button
+        title="Это новый расход"
+        kind="secondary"
+        onPress={() => onChange(key, {corrects: undefined, include: true})}
+      />
+    </WarnCard>
   );
 }

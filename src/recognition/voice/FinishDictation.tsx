@@ -28,7 +28,14 @@ import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasUnbooked, isBuysOnly, isCorrectionOnly, mainButton, unheededPrices} from './draft';
+import {
+  hasUnbooked,
+  isBuysOnly,
+  isCorrectionOnly,
+  mainButton,
+  materialToCorrect,
+  unheededPrices,
+} from './draft';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
 
@@ -66,8 +73,8 @@ export function FinishDictation({
   const goBack = () => leave(objectRoute);
 
   const [waiting] = useDbQuery(
-    () => openCorrections(db, dictation, draft).length,
-    [db, dictation, draft.items],
+    () => openCorrections(db, dictation, draft).length + materialToCorrect(draft).length,
+    [db, dictation, draft],
   );
 
   const askToBook = useWorkQuestion();

@@ -1,7 +1,7 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNull, lte, ne, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {outputItems, outputs} from '#/db/schema/ledger';
+import {outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {capturedOn, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
@@ -27,7 +27,8 @@ export interface ToldBefore {
 export const correctedQty = (line: VoiceWorkLine): Quantity =>
   roundQty(readQty(line.qty).value ?? 0);
 
-function recordsWith(db: Database, objectId: string, work: string): ToldBefore[] {
+/** But for what was booked from the correcting telling itself. */
+function recordsWith(db: Database, {job, object}: Dictation, work: string): ToldBefore[] {
   const lines = db
     .select({
       record: outputs.id,
@@ -41,7 +42,8 @@ function recordsWith(db: Database, objectId: string, work: string): ToldBefore[]
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .where(
       and(
-        eq(outputs.object_id, objectId),
+        eq(outputs.object_id, object.id),
+        or(isNull(outputs.llm_raw), ne(outputs.llm_raw, job.result_json ?? '')),
         eq(outputItems.object_work_id, work),
         isNull(outputs.deleted_at),
         isNull(outputItems.deleted_at),
@@ -81,8 +83,8 @@ export function toldBefore(
   {work_match, corrects}: VoiceWorkLine,
 ): ToldBefore | null {
   if (!work_match || !corrects) return null;
-  const {job, object, result} = dictation;
-  const records = recordsWith(db, object.id, work_match);
+  const {job, result} = dictation;
+  const records = recordsWith(db, dictation, work_match);
   const begun = corrects.record && recordNow(db, 'output', corrects.record);
   if (begun) return records.find(({record}) => record === begun) ?? null;
   const {work_date: named, room = null} = result;
@@ -92,6 +94,26 @@ export function toldBefore(
     [qty === corrects.was, Boolean(there && room)].map(Number).join('') + day + toldAt;
   const told = [...records, ...draftsWith(db, dictation, work_match)].filter(isMeant);
   return told.sort((a, b) => (rank(a) < rank(b) ? 1 : -1))[0] ?? null;
+}
+
+/** The latest record that has taken the material. */
+export function recordTaking(
+  db: Database,
+  {job, object, result}: Dictation,
+  materialId: string,
+): string | null {
+  const {work_date: day, deleted_at} = outputs;
+  const isMeant = result.work_date ? eq(day, result.work_date) : lte(day, capturedOn(job));
+  const isTaken = and(eq(writeoffs.material_id, materialId), isNull(writeoffs.deleted_at));
+  const [latest] = db
+    .select({id: outputs.id})
+    .from(outputs)
+    .innerJoin(writeoffs, and(eq(writeoffs.output_id, outputs.id), isTaken))
+    .where(and(eq(outputs.object_id, object.id), isMeant, isNull(deleted_at)))
+    .orderBy(desc(day), desc(outputs.created_at))
+    .limit(1)
+    .all();
+  return latest?.id ?? null;
 }
 
 /** Corrections that stand nowhere yet. */

@@ -1,7 +1,9 @@
+import {and, desc, eq, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {llmJobs} from '#/db/schema/records';
 import type {Money} from '#/domain';
-import {formatRub, isIsoDate} from '#/domain';
+import {formatRub, isIsoDate, localDay} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
@@ -19,6 +21,7 @@ import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {boughtPack} from '#/recognition/bought-pack';
 import type {VoiceConfirmDraft} from './draft';
 import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
 import {withoutReplaced, withWorks} from './followed-writeoffs';
@@ -36,6 +39,9 @@ export interface Dictation {
   /** The user has been here before. */
   hasDraft: boolean;
 }
+
+/** Of one day. */
+const MOST_PORTIONS = 12;
 
 export interface PricedWork {
   /** The line of the object's price list. */
@@ -70,6 +76,7 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     works: pricedWorks(db, object.id),
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
+    packOf: (id: string) => boughtPack(db, id),
   };
   // By the lines of the object it was recorded on, which a day that was moved has left.
   const heard = result.items.flatMap(({work_match, qty}) =>
@@ -78,7 +85,18 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const recognised = recognisedDraft(result, lists, capturedOn(job));
   // The material of corrected work stands with it.
   const asHeard = {...recognised, items: recognised.items.map(line => ({...line, include: true}))};
-  const fresh = withWorks(db, withoutReplaced(db, asHeard), recognised.items, heard);
+  const {writeoffs, ...asTold} = withWorks(
+    db,
+    withoutReplaced(db, asHeard),
+    recognised.items,
+    heard,
+  );
+  const fresh = {
+    ...asTold,
+    // No volume has changed since it was told.
+    writeoffs: writeoffs.map(({qtyFor: _, ...line}) => line),
+    note: asTold.note || roomBefore(db, job, object.id, result),
+  };
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
@@ -91,6 +109,29 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const isCrewObject = isBrigadeObject(db, object.id);
   const opened = {job, result, object, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** «После обеда ещё семь» was done where he had told of before, on that day. */
+function roomBefore(
+  db: Database,
+  {created_at}: Job,
+  objectId: string,
+  {items}: VoiceOutputResult,
+): string {
+  if (!items.some(line => line.is_further)) return '';
+  const told = db
+    .select()
+    .from(llmJobs)
+    .where(and(eq(llmJobs.kind, 'voice_output'), lt(llmJobs.created_at, created_at)))
+    .orderBy(desc(llmJobs.created_at))
+    .limit(MOST_PORTIONS)
+    .all();
+  const rooms = told.flatMap(job => {
+    const isOfDay = localDay(job.created_at) === localDay(created_at);
+    if (!isOfDay || jobContext(job)?.object_id !== objectId) return [];
+    return VoiceOutputResultSchema.safeParse(jobResult(job)).data?.room ?? [];
+  });
+  return rooms[0] ?? '';
 }
 
 /** False, and nothing stored, once the job is booked or discarded. */

@@ -60,6 +60,8 @@ export interface VoiceWriteoffLine extends VoiceLine {
   qtyFor?: readonly WorkVolume[];
   /** Nobody has named it: a work that was chosen here takes it by the norm. */
   isAdded?: boolean;
+  /** It corrects what another telling had, and is no further use. */
+  corrects?: true;
 }
 
 /** What no dictated day books, by the answer's name for it. */
@@ -94,11 +96,13 @@ interface LiveLists {
   works: readonly {id: string; price: Money}[];
   materials: readonly {id: string; name: string; unit: string}[];
   buyable: readonly {id: string; unit: string}[];
+  /** What a pack of a material holds that has no size in its name. */
+  packOf?: (materialId: string) => Quantity | null;
 }
 
 export function recognisedDraft(
   result: VoiceOutputResult,
-  {works, materials, buyable}: LiveLists,
+  {works, materials, buyable, packOf}: LiveLists,
   recordedOn: string,
 ): VoiceConfirmDraft {
   const items = result.items.map((item, key) => {
@@ -127,12 +131,13 @@ export function recognisedDraft(
   });
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
     const card = materials.find(({id}) => id === used.material_match);
-    const {qty, unit} = card ? countedOn(card, used) : used;
+    const {qty, unit} = card ? countedOn(card, used, () => packOf?.(card.id) ?? null) : used;
     const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
     return {
       key,
       // Without a match, too: the booking asks for the material, as it does for a work.
-      include: true,
+      include: !used.is_correction,
+      ...(used.is_correction && {corrects: true as const}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,
@@ -233,9 +238,17 @@ export function isBuysOnly(draft: VoiceConfirmDraft): boolean {
   return included(draft.items).length + writtenOff(draft).length === 0 && hasBuys(draft);
 }
 
+/** Corrected material for which nobody has gone to its record yet. */
+export function materialToCorrect({
+  writeoffs,
+}: Pick<VoiceConfirmDraft, 'writeoffs'>): VoiceWriteoffLine[] {
+  return writeoffs.filter(line => line.corrects && !line.include && !line.isRecorded);
+}
+
 /** All that is left to do with it is done elsewhere. */
 export function isCorrectionOnly(draft: VoiceConfirmDraft): boolean {
-  return draft.items.some(line => line.corrects) && !hasUnbooked(draft);
+  const {items, writeoffs} = draft;
+  return [...items, ...writeoffs].some(line => line.corrects) && !hasUnbooked(draft);
 }
 
 const hasBuys = ({buys}: VoiceConfirmDraft) => included(buys).length > 0;

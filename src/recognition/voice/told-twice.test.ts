@@ -8,13 +8,13 @@ import {recordedWork} from '#/ledger/output/recorded-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, saidWork} from './booking';
-import {correctDraft, openCorrections, toldBefore} from './corrections';
+import {correctDraft, openCorrections, recordTaking, toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {hasUnbooked, included, isCorrectionOnly} from './draft';
+import {hasUnbooked, included, isCorrectionOnly, materialToCorrect} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
-type Told = [id: string, qty: number, correction?: {was_qty: number | null}][];
+type Told = [id: string, qty: number, more?: object][];
 
 /** Days that are told without a network: each opens once it is read. */
 function openSite() {
@@ -34,12 +34,11 @@ function openSite() {
     const line = {unit: 'м', price: 0, amount: 0, confidence: 1};
     const result = {
       transcript: '',
-      items: works.map(([work_match, qty, correction]) => {
-        const said = {work_name: '', work_match, qty};
-        return {...line, ...said, ...correction, is_correction: correction !== undefined};
+      items: works.map(([work_match, qty, more]) => {
+        return {...line, work_name: '', work_match, qty, ...more};
       }),
-      writeoffs: used.map(([material_match, qty]) => {
-        return {unit: 'м', material_name: '', material_match, qty, reason: ''};
+      writeoffs: used.map(([material_match, qty, more]) => {
+        return {unit: 'м', material_name: '', material_match, qty, reason: '', ...more};
       }),
       buys: [],
       warnings: [],
@@ -128,9 +127,33 @@ test('what was done on top of it, as he says, is no repeat', () => {
   const {socket, dictate, asked, book} = openSite();
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 5]], [])());
   const evening = dictate('2026-03-10T16:00:00.000Z', [[socket, 7]], [])();
-  const items = evening.start.items.map(line => ({...line, isFurther: true}));
   expect(asked(evening)).not.toBeNull();
-  expect(asked(evening, {...evening.start, items})).toBeNull();
+  const told: Told = [[socket, 7, {is_further: true}]];
+  expect(asked(dictate('2026-03-10T16:00:00.000Z', told, [])())).toBeNull();
+});
+
+test('a portion that was told as more of it holds no earlier one, and stands in its room', () => {
+  const {db, deps, socket, dictate, asked, book} = openSite();
+  const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 6]], [], {room: 'Ванная'});
+  const further = dictate('2026-03-10T15:00:00.000Z', [[socket, 7, {is_further: true}]], []);
+  deps.at('2026-03-10T19:00:00.000Z');
+  noon();
+  const evening = further();
+  expect(evening.start.note).toBe('Ванная');
+  book(evening);
+  const earlier = openDictation(db, noon().job.id)!;
+  expect(asked(earlier)).toBeNull();
+});
+
+test('a correction of material waits for its record, and writes nothing off', () => {
+  const {db, socket, cable, card, dictate, book} = openSite();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [[cable, 4]])());
+  const told: Told = [[cable, 5, {is_correction: true}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 3]], told)();
+  expect(recordTaking(db, day, cable)).toBe(listOutputs(db)[0]!.id);
+  book(day);
+  expect(card(cable)[0]).toBe(96);
+  expect(materialToCorrect(openDictation(db, day.job.id)!.start)).toHaveLength(1);
 });
 
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
@@ -139,7 +162,7 @@ test('a correction told with new work leads to its record, and waits until that 
   book(dictate('2026-03-09T17:00:00.000Z', [[socket, 20], [breaker, 60]], [])()); // prettier-ignore
   const day = dictate(
     '2026-03-10T17:00:00.000Z',
-    [[breaker, 70], [socket, 32, {was_qty: 22}]],
+    [[breaker, 70], [socket, 32, {is_correction: true, was_qty: 22}]],
     [],
   )(); // prettier-ignore
   expect(asked(day)).toBeNull();
@@ -167,7 +190,10 @@ test('what is corrected before it was booked is corrected in its draft', () => {
   const before = dictate('2026-03-09T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})();
   const told = {room: 'спальня', work_date: '2026-03-09'};
   const correct = (qty: number, more = {}) =>
-    dictate('2026-03-10T17:00:00.000Z', [[socket, qty, {was_qty: 28}]], [], {...told, ...more})();
+    dictate('2026-03-10T17:00:00.000Z', [[socket, qty, {is_correction: true, was_qty: 28}]], [], {
+      ...told,
+      ...more,
+    })();
   const day = correct(24);
   const {draft} = toldBefore(db, day, day.start.items[0]!)!;
   correctDraft(db, draft!, 24, deps);
@@ -188,7 +214,7 @@ test('the room that was told stays with the work, and more of it in another one 
   expect([tell('кухня', 7), tell('спальня', 12)]).toEqual([null, null]);
   expect(tell('Кухня', 9)?.text).toContain('Кухня');
   book(dictate('2026-03-12T17:00:00.000Z', [[socket, 5]], [])());
-  const corrected: Told = [[socket, 10, {was_qty: null}]];
+  const corrected: Told = [[socket, 10, {is_correction: true, was_qty: null}]];
   const correction = dictate('2026-03-12T18:00:00.000Z', corrected, [], {room: 'спальня'})();
   expect(toldBefore(db, correction, correction.start.items[0]!)?.room).toBe('Спальня');
   expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'Спальня', 'Кухня']);
