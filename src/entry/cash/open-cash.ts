@@ -15,6 +15,9 @@ export interface CashParams {
   amount?: string;
   reportId?: string;
   date?: string;
+  /** "out" for an expense. */
+  kind?: string;
+  note?: string;
 }
 
 /** What the form starts from. */
@@ -27,18 +30,18 @@ export interface OpenedCash {
 
 export function newCash(
   db: Database,
-  {objectId: asked, amount = '', reportId, date}: Omit<CashParams, 'editId'>,
+  {objectId: asked, amount = '', reportId, date, kind, note = ''}: Omit<CashParams, 'editId'>,
   today: string,
 ): OpenedCash {
   const objectId = askedPlace(db, asked);
   // An owner pays his crew by his own records.
-  const isPayment = objectId !== null && !isBrigadeObject(db, objectId);
+  const isPayment = objectId !== null && kind !== 'out' && !isBrigadeObject(db, objectId);
   const start: CashEntry = {
     kind: isPayment ? 'in' : 'out',
     category: isPayment ? 'customer_payment' : 'fuel',
     amount: unpaidOf(db, objectId, reportId) ?? amount,
     place: objectId,
-    note: '',
+    note,
   };
   return {edited: null, date: date ?? today, start, report: {objectId, reportId: reportId ?? null}};
 }

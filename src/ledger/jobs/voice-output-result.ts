@@ -45,6 +45,8 @@ const ToldSumSchema = z.preprocess(
   z.object({
     words: Read.text,
     sum: Read.moneyOrNone.optional(),
+    /** He has paid it himself. */
+    is_expense: orUnread(z.boolean(), false).optional(),
     /** «Перевела не 65, а 63 тысячи». */
     was_sum: Read.moneyOrNone.optional(),
   }),

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {likeFirst, qtyWithUnit, roundQty} from '#/domain';
+import {isAboutSame, likeFirst, qtyWithUnit, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
 import {availableForObject} from '#/ledger/stock/places';
@@ -65,8 +65,13 @@ export function staleQtyText(
         )
       : qty !== norm;
   if (!isOther) return null;
+  // Whoever had used more or less than the norm says does so again.
+  const isOwn = old && norm !== undefined && !isAboutSame(qty, old);
+  const asBefore = isOwn
+    ? `, а при таком же расходе нужно ${qtyWithUnit(roundQty((qty * norm) / old), unit)}`
+    : '';
   const byNorm = norm === undefined ? '' : `, а по норме нужно ${qtyWithUnit(norm, unit)}`;
-  return `«${name}»: объём работ изменился, списание осталось прежним - ${qtyWithUnit(qty, unit)}${byNorm}.`;
+  return `«${name}»: объём работ изменился, списание осталось прежним - ${qtyWithUnit(qty, unit)}${asBefore || byNorm}.`;
 }
 
 type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>;

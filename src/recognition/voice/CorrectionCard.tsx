@@ -12,7 +12,7 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {correctDraft, correctedQty, recordTaking, toldBefore} from './corrections';
+import {correctDraft, correctedQty, isCorrected, recordTaking, toldBefore} from './corrections';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
@@ -31,7 +31,7 @@ export function CorrectionCard(props: CorrectionProps) {
   const [told] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
   const qty = correctedQty(line);
   const isPrice = spoken !== null && qty === 0;
-  const isDone = line.isRecorded ?? told?.qty === qty;
+  const isDone = isCorrected(line, told);
   return (
     <WarnCard when={!isDone}>
       <Title>{work.name}</Title>
@@ -91,10 +91,8 @@ function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
   const is = qtyWithUnit(qty, work.unit);
   const where = told && [dayInWords(told.day), told.room].filter(Boolean).join(' · ');
   const correct = ({draft, record}: ToldBefore) => {
-    if (draft) {
-      correctDraft(db, draft, qty, seedDeps);
-      return onChange(key, {isRecorded: true});
-    }
+    if (draft) correctDraft(db, draft, qty, seedDeps);
+    if (draft || told?.qty === qty) return onChange(key, {isRecorded: true});
     onChange(key, {corrects: {was: corrects?.was ?? null, record}});
     const params = {editId: record, workId: work.id, volume: line.qty};
     router.push({pathname: '/output/new', params});
@@ -109,7 +107,11 @@ function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
       </Muted>
       {told && (
         <Button
-          title={`Исправить: ${qtyWithUnit(told.qty, work.unit)} → ${is}`}
+          title={
+            told.qty === qty
+              ? `Там уже ${is}`
+              : `Исправить: ${qtyWithUnit(told.qty, work.unit)} → ${is}`
+          }
           onPress={() => void attempt(() => correct(told))}
         />
       )}

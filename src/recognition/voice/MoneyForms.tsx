@@ -10,6 +10,7 @@ export function MoneyForms({told}: {told: readonly ToldCard[]}) {
     isEntered ? (
       <Card key={key}>
         <Muted>{text}</Muted>
+        <Button {...button} title="Нет, внести ещё" kind="secondary" />
       </Card>
     ) : (
       <WarnCard key={key} when={words !== ''}>

@@ -116,18 +116,22 @@ export function recordTaking(
   return latest?.id ?? null;
 }
 
+/** One that he went to correct, or has said to be right. That another record has the volume proves nothing. */
+export function isCorrected(
+  {corrects, isRecorded, ...line}: VoiceWorkLine,
+  told: ToldBefore | null,
+) {
+  const isVisited = corrects?.record !== undefined;
+  return isRecorded === true || (isVisited && told?.qty === correctedQty({...line, corrects}));
+}
+
 /** Corrections that stand nowhere yet. */
 export function openCorrections(
   db: Database,
   dictation: Dictation,
   {items}: Pick<VoiceConfirmDraft, 'items'>,
 ): VoiceWorkLine[] {
-  return items.filter(
-    line =>
-      line.corrects &&
-      !line.isRecorded &&
-      toldBefore(db, dictation, line)?.qty !== correctedQty(line),
-  );
+  return items.filter(line => line.corrects && !isCorrected(line, toldBefore(db, dictation, line)));
 }
 
 export function correctDraft(

@@ -1,9 +1,10 @@
-import {and, desc, eq, lt} from 'drizzle-orm';
+import {and, desc, eq, isNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {outputItems, outputs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Money} from '#/domain';
-import {formatRub, isIsoDate, localDay} from '#/domain';
+import {formatRub, isIsoDate, kopecksToInput, localDay} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
@@ -22,7 +23,7 @@ import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {boughtPack} from '#/recognition/bought-pack';
-import type {VoiceConfirmDraft} from './draft';
+import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
 import {withoutReplaced, withWorks} from './followed-writeoffs';
 
@@ -93,6 +94,7 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   );
   const fresh = {
     ...asTold,
+    items: asTold.items.map(line => atPriceBefore(db, line, asTold.date)),
     // No volume has changed since it was told.
     writeoffs: writeoffs.map(({qtyFor: _, ...line}) => line),
     note: asTold.note || roomBefore(db, job, object.id, result),
@@ -109,6 +111,27 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const isCrewObject = isBrigadeObject(db, object.id);
   const opened = {job, result, object, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** More of a work costs what it cost earlier on that day, whatever the price list says. */
+function atPriceBefore(db: Database, line: VoiceWorkLine, day: string): VoiceWorkLine {
+  const {isFurther, work_match} = line;
+  if (!isFurther || !work_match) return line;
+  const [before] = db
+    .select({price: outputItems.price})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .where(
+      and(
+        eq(outputItems.object_work_id, work_match),
+        eq(outputs.work_date, day),
+        isNull(outputs.deleted_at),
+      ),
+    )
+    .orderBy(desc(outputs.created_at))
+    .limit(1)
+    .all();
+  return before ? {...line, price: kopecksToInput(before.price)} : line;
 }
 
 /** «После обеда ещё семь» was done where he had told of before, on that day. */

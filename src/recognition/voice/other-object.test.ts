@@ -114,9 +114,12 @@ test.each([
   ['на Садовой', 'Мира 5', 'Садовая 12'],
   ['на Мира', 'Мира 5', null],
   ['у Петрова', 'Мира 5', null],
+  ['Марина остаток отдала', 'Мира 5', 'Гараж'],
   [null, 'Мира 5', null],
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
-  const sites = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => ({id: name, name}));
+  const sites = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
+    return {id: name, name, customer_name: name === 'Гараж' ? 'Марина' : null};
+  });
   const site = sites.find(({name}) => name === chosen)!;
   expect(siteMeant(said, site, sites)?.name ?? null).toBe(meant);
 });

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {kopecksToInput} from '#/domain';
 import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {matchScore} from '#/recognition/matching';
 import type {Dictation} from './dictation';
@@ -44,13 +45,18 @@ export function moveDictation(
   });
 }
 
-/** The only other object that he may have called so, where the chosen one has nothing of it in its name. */
-export function siteMeant<Site extends {id: string; name: string}>(
+type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name'>;
+
+/** The only other object that he may have called so, or by its customer, where the chosen one isn't called so. */
+export function siteMeant(
   said: string | null | undefined,
-  chosen: Site,
+  chosen: {id: string},
   sites: readonly Site[],
 ): Site | null {
-  if (!said || matchScore(said, chosen.name) > 0) return null;
-  const [meant, ...more] = sites.filter(({name}) => matchScore(said, name) > 0);
-  return meant && more.length === 0 ? meant : null;
+  if (!said) return null;
+  const named = sites.filter(
+    ({name, customer_name}) => matchScore(said, [name, customer_name].join(' ')) > 0,
+  );
+  const [meant, ...more] = named;
+  return meant && more.length === 0 && meant.id !== chosen.id ? meant : null;
 }

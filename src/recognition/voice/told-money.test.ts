@@ -5,6 +5,7 @@ import {openBooks} from '../../../tests/books/books';
 import {toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
+const ON_SITE = {day: DAY, objectId: 'site'};
 
 /** What the model answers, beside so many works. */
 function answered(told: object, works = 0) {
@@ -20,7 +21,7 @@ test.each([
   ['is unlikely beside work', {}, 1, []],
 ])('a payment that %s', (_, told, works, left) => {
   const {db} = openBooks();
-  const found = toldMoney(db, answered(told, works), 'paid', DAY, {});
+  const found = toldMoney(db, answered(told, works), 'paid', ON_SITE, {});
   expect(found.map(({words}) => words)).toEqual(left);
 });
 
@@ -33,10 +34,13 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
     {words: 'за мусор отдала 3', sum: 3000_00},
   ];
   const left = (changed = {}) =>
-    toldMoney(db, answered({paid}), 'paid', DAY, changed).map(one => one.entered?.object_id);
+    toldMoney(db, answered({paid}), 'paid', ON_SITE, changed).map(one => one.entered?.object_id);
   expect(left()).toEqual([undefined, undefined, undefined]);
   const payment = {kind: 'in', category: 'customer_payment', object_id: garage} as const;
-  createCashOp(db, {...payment, amount: 50_000_00, op_date: '2026-03-08'}, deps);
+  // Another customer's, of the week.
+  createCashOp(db, {...payment, amount: 50_000_00, op_date: '2026-03-06'}, deps);
+  expect(left()).toEqual([undefined, undefined, undefined]);
+  createCashOp(db, {...payment, amount: 50_000_00, op_date: '2026-03-09'}, deps);
   expect(left()).toEqual([garage, undefined, undefined]);
   createCashOp(db, {kind: 'out', category: 'other', amount: 3000_00, op_date: DAY}, deps);
   expect(left()).toEqual([garage, undefined, null]);
@@ -54,14 +58,14 @@ test('a payment that is corrected leads to the one it was', () => {
     deps,
   );
   const paid = [{words: 'не 65, а 63', sum: 63_000_00, was_sum: amount}];
-  const [told] = toldMoney(db, answered({paid}), 'paid', DAY, {});
+  const [told] = toldMoney(db, answered({paid}), 'paid', ON_SITE, {});
   expect([told!.entered, told!.corrects?.id]).toEqual([undefined, id]);
 });
 
 test('a purchase is known by its sum or that of one material, without a sum by its day', () => {
   const {db, material, buy} = openBooks();
   const left = (sum: number | null) =>
-    toldMoney(db, answered({bought: [{words: 'краска', sum}]}), 'bought', DAY, {}).filter(
+    toldMoney(db, answered({bought: [{words: 'краска', sum}]}), 'bought', ON_SITE, {}).filter(
       ({entered}) => !entered,
     ).length;
   buy(material(), 30, 16_67, null, {doc_date: '2026-03-09'});

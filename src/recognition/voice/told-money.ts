@@ -27,17 +27,25 @@ export interface ToldEntry extends ToldSum {
 
 const BOOKS = {paid: cashOps, bought: purchases};
 
-function payments(db: Database, isMeant: SQL | undefined, isNear: SQL): Entered[] {
-  const {id, op_date: date, amount, object_id} = cashOps;
+type Column = typeof cashOps.op_date | typeof purchases.doc_date;
+
+function isNear(date: Column, day: string, days: number): SQL {
+  const shifted = (by: number) => sql`date(${day}, ${`${by} days`})`;
+  return between(date, shifted(-days), shifted(days));
+}
+
+function paymentsOf(db: Database, sum: Money | null, day: string, days: number): Entered[] {
+  const {id, op_date: date, amount, object_id, purchase_id, deleted_at} = cashOps;
+  const isMeant = and(isNear(date, day, days), isNull(purchase_id), isNull(deleted_at));
   return db
     .select({id, date, amount, object_id})
     .from(cashOps)
-    .where(and(isMeant, isNear, isNull(cashOps.purchase_id), isNull(cashOps.deleted_at)))
+    .where(and(eq(amount, sum ?? -1), isMeant))
     .all();
 }
 
 /** Those of that sum, and those in which one material cost it. */
-function purchasesWith(db: Database, sum: Money | null, isNear: SQL): Entered[] {
+function purchasesWith(db: Database, sum: Money | null, day: string, days: number): Entered[] {
   const {id, doc_date: date, total: amount, object_id} = purchases;
   const {purchase_id, material_id, qty, price, deleted_at} = purchaseItems;
   const line = db
@@ -50,43 +58,39 @@ function purchasesWith(db: Database, sum: Money | null, isNear: SQL): Entered[] 
   return db
     .select({id, date, amount, object_id})
     .from(purchases)
-    .where(and(isMeant, isNear, isNull(purchases.deleted_at)))
+    .where(and(isMeant, isNear(date, day, days), isNull(purchases.deleted_at)))
     .all();
 }
+
+/** Customers pay in round sums: one of another day is another payment, unless he corrects it. */
+const SAME_DAYS = 1;
 
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
   db: Database,
   {items, ...result}: Pick<VoiceOutputResult, 'items' | ToldMoney>,
   told: ToldMoney,
-  day: string,
+  {day, objectId}: {day: string; objectId: string},
   {wentToEnter = {}}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
 ): ToldEntry[] {
   // An answer without the field leaves it open what was meant where no work was heard.
   const isOpen = told === 'paid' && items.length === 0;
   const said = result[told] ?? (isOpen ? [{words: ''}] : []);
   const taken = new Set<string>();
-  const near = (date: typeof cashOps.op_date | typeof purchases.doc_date, days: number) => {
-    const shifted = (shift: number) => sql`date(${day}, ${`${shift} days`})`;
-    return between(date, shifted(-days), shifted(days));
-  };
-  const find = (sum: Money | null) => {
-    const found =
-      told === 'bought'
-        ? purchasesWith(db, sum, near(purchases.doc_date, sum === null ? 0 : DAYS_APART))
-        : sum === null
-          ? []
-          : payments(db, eq(cashOps.amount, sum), near(cashOps.op_date, DAYS_APART));
-    return found.find(({id}) => !taken.has(id));
-  };
+  const isElsewhere = (one: Entered) => Number(one.object_id !== objectId);
+  const apart = (one: Entered) => Math.abs(Date.parse(one.date) - Date.parse(day));
+  const find = (sum: Money | null, days: number) =>
+    (told === 'bought' ? purchasesWith : paymentsOf)(db, sum, day, days)
+      .filter(({id}) => !taken.has(id))
+      .sort((a, b) => isElsewhere(a) - isElsewhere(b) || apart(a) - apart(b))[0];
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const book = BOOKS[told];
     if (since && hasLive(db, book, gt(book.created_at, since))) return [];
-    const entered = find(sum);
+    const entered = find(sum, sum === null ? 0 : SAME_DAYS);
     if (entered) taken.add(entered.id);
-    const corrects = !entered && was_sum !== null ? find(was_sum) : undefined;
+    const corrects = !entered && was_sum !== null ? find(was_sum, DAYS_APART) : undefined;
     return {...rest, sum, was_sum, key, entered, corrects};
   });
 }

@@ -140,9 +140,12 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
   noon();
   const evening = further();
   expect(evening.start.note).toBe('Ванная');
-  book(evening);
+  const dear = evening.start.items.map(line => ({...line, price: '400'}));
+  book(evening, {...evening.start, items: dear});
   const earlier = openDictation(db, noon().job.id)!;
   expect(asked(earlier)).toBeNull();
+  const last = dictate('2026-03-10T16:00:00.000Z', [[socket, 2, {is_further: true}]], [])();
+  expect(last.start.items).toMatchObject([{price: '400', listed: '300'}]);
 });
 
 test('a correction of material waits for its record, and writes nothing off', () => {
@@ -198,7 +201,6 @@ test('what is corrected before it was booked is corrected in its draft', () => {
   const {draft} = toldBefore(db, day, day.start.items[0]!)!;
   correctDraft(db, draft!, 24, deps);
   expect(openDictation(db, before.job.id)!.start.items).toMatchObject([{qty: '24'}]);
-  expect(openCorrections(db, day, day.start)).toEqual([]);
   const other = correct(20, {work_date: '2026-03-07'});
   expect(toldBefore(db, other, other.start.items[0]!)).toBeNull();
 });

@@ -1,12 +1,14 @@
 import {router} from 'expo-router';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
+import {listObjects} from '#/ledger/objects/objects';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import {siteMeant} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
 import {toldMoney} from './told-money';
 
@@ -54,9 +56,13 @@ export function useToldMoney(
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
     const told = (what: ToldMoney) =>
-      toldMoney(db, result, what, said, {wentToEnter}).map(entry => ({...entry, ...FORMS[what]}));
+      toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter}).map(entry => {
+        // A customer pays in passing, whatever the work of the day was.
+        const site = siteMeant(entry.words, object, listObjects(db)) ?? object;
+        return {...entry, ...FORMS[what], objectId: site.id};
+      });
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, result, said, wentToEnter]);
+  }, [db, result, said, object, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = ({words, entered, corrects, advice}: ToldEntry & Form) => {
@@ -66,9 +72,12 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, corrects, title, correction, icon, pathname} = entry;
+    const {objectId, is_expense} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = namedDay(result.work_date, said);
-    const params = corrects ? {editId: corrects.id, amount} : {objectId: object.id, date, amount};
+    const params = corrects
+      ? {editId: corrects.id, amount}
+      : {objectId, date, amount, note: words, ...(is_expense && {kind: 'out'})};
     const onPress = () => {
       onGo(key);
       router.push({pathname, params});
