@@ -56,7 +56,11 @@ export function readReceipt(
       date: formatDate(day),
       place,
       fromCustomer: false,
-      lines: isReturn ? lines.map(line => ({...line, corrects: {isReturn}})) : lines,
+      lines: lines.map(({corrects: told, ...line}) => {
+        // The fiscal «чек коррекции» corrects nothing here.
+        const corrects = isReturn ? {isReturn} : from === 'voice' && told;
+        return corrects ? {...line, corrects} : line;
+      }),
     };
     return {start, materials, placeNote};
   };
