@@ -18,8 +18,8 @@ interface Counted {
 }
 
 /**
- * «Пять мешков» of «Ротбанд 30 кг» are 150 кг, and two packs of what is sold by the two kilos are two pieces. `bought`
- * knows packs whose card doesn't name their size.
+ * «Пять мешков» of «Ротбанд 30 кг» are 150 кг, 5,4 л of «Краска 2,7 л» are two cans, and two packs of what is sold
+ * by the two kilos are two pieces. `bought` knows packs whose card doesn't name their size.
  */
 export function countedOn(
   card: {name: string; unit: string},
@@ -27,10 +27,20 @@ export function countedOn(
   bought: () => number | null = () => null,
 ): Counted {
   const {name, unit} = card;
-  if (countsAs(said.unit, unit) || isMeasure(said.unit)) return said;
+  if (countsAs(said.unit, unit)) return said;
+  if (isMeasure(said.unit)) {
+    const held = isMeasure(unit) ? null : packSize(name, said.unit);
+    return held ? {qty: roundQty(said.qty / held), unit} : said;
+  }
   const size = packSize(name, unit) ?? (isMeasure(unit) ? bought() : null);
   if (size !== null) return {qty: roundQty(said.qty * size), unit};
   const isSizeNamed = ['кг', 'л', 'м', 'м²'].some(measure => packSize(name, measure) !== null);
   const isPack = unitKey(said.unit) === 'упак' && countsAs('шт', unit);
   return isPack && isSizeNamed ? {...said, unit} : said;
+}
+
+/** So much as the card counts it; null where its name doesn't tell. */
+export function qtyOn(card: {name: string; unit: string}, said: Counted): number | null {
+  const {qty, unit} = countedOn(card, said);
+  return countsAs(unit, card.unit) ? qty : null;
 }

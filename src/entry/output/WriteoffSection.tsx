@@ -12,7 +12,7 @@ import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {OutputEntry} from './output-state';
-import {withNewExtra, withTypedWriteoff} from './output-state';
+import {withNewExtra, withSwap, withTypedWriteoff} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
 
 type WriteoffSectionProps = {
@@ -49,7 +49,7 @@ export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProp
               objectId={objectId}
               value={line.material_id}
               onChange={id => {
-                change(old => ({...old, woSwap: {...old.woSwap, [line.id]: id}}));
+                change(old => withSwap(old, line, writeoffs.materials.get(id)!));
                 setSwapping(null);
               }}
             />

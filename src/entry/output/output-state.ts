@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatDate, parseRuDate} from '#/domain';
+import {countsAs, formatDate, parseRuDate, qtyOn} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {EMPTY_DRAFT} from '#/ledger/output/output-drafts';
 import {isByNorm, summedQty} from '#/ledger/output/corrected-material';
@@ -10,10 +10,12 @@ import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outp
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
+import type {Material} from '#/ledger/stock/materials';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {PickedWorks, Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
+import type {NormLine} from './output-writeoffs';
 
 /** What the form writes: a new entry, a stored record once more, or that record for another day. */
 export type OutputMode = 'new' | 'edit' | 'copy';
@@ -240,6 +242,18 @@ function followVolumes(entry: OutputEntry, norms: NormMaterials): OutputEntry {
 export function withTypedWriteoff(entry: OutputEntry, id: string, text: string): OutputEntry {
   const {[id]: _, ...woFor} = entry.woFor ?? {};
   return {...entry, wo: {...entry.wo, [id]: text}, woFor};
+}
+
+/** Another material is taken for a line: what was typed there goes on as that one is counted. */
+export function withSwap(
+  entry: OutputEntry,
+  {id, qty, material}: Pick<NormLine, 'id' | 'qty'> & {material?: Pick<Material, 'unit'>},
+  taken: Pick<Material, 'id' | 'name' | 'unit'>,
+): OutputEntry {
+  const swapped = {...entry, woSwap: {...entry.woSwap, [id]: taken.id}};
+  if (!(id in entry.wo) || !material || countsAs(material.unit, taken.unit)) return swapped;
+  const counted = qty === null ? null : qtyOn(taken, {qty, unit: material.unit});
+  return {...swapped, wo: {...entry.wo, [id]: counted === null ? '' : qtyToInput(counted)}};
 }
 
 /** What is missing or wrong in it, the ledger says. */

@@ -11,11 +11,14 @@ import {
 } from './output-writeoffs';
 
 const MATERIALS = new Map(
-  Object.entries({cable: 'Кабель', clip: 'Клипса', foam: 'Пена'}).map(([id, name]) => [id, {name}]),
+  Object.entries({cable: 'Кабель', clip: 'Клипса', foam: 'Пена'}).map(([id, name]) => [
+    id,
+    {name, unit: 'м'},
+  ]),
 );
 const PROPOSED = [
-  {material_id: 'cable', name: 'Кабель', qty: 105},
-  {material_id: 'clip', name: 'Клипса', qty: 200},
+  {material_id: 'cable', name: 'Кабель', unit: 'м', qty: 105},
+  {material_id: 'clip', name: 'Клипса', unit: 'м', qty: 200},
 ];
 const NOTHING_TYPED: WriteoffChoices = {wo: {}, woOff: {}, woSwap: {}, extraWo: []};
 

@@ -1,5 +1,5 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
-import {NOTHING_TAKEN, roundQty, takenBy} from '#/domain';
+import {NOTHING_TAKEN, qtyOn, roundQty, takenBy} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {summedQty, takenInstead} from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
@@ -16,7 +16,9 @@ export interface NormLine {
   /** The proposed material. */
   id: string;
   name: string;
-  /** None when what is typed is no quantity. */
+  /** In which the proposed material is counted. */
+  unit: string;
+  /** None when what is typed is no quantity, or the norm's can't be told in the unit of what is taken instead. */
   qty: Quantity | null;
   /** What the quantity field shows. */
   text: string;
@@ -25,9 +27,9 @@ export interface NormLine {
   material_id: string;
 }
 
-type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty'>;
+type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>;
 type Quantities = Readonly<Record<string, Quantity>>;
-type Materials = ReadonlyMap<string, Pick<Material, 'name'>>;
+type Materials = ReadonlyMap<string, Pick<Material, 'name' | 'unit'>>;
 type Typed = Pick<WriteoffChoices, 'wo' | 'woSwap'>;
 
 /** Stands for a quantity that can't be read; saving stops at it. */
@@ -36,7 +38,7 @@ export const UNREADABLE = -1;
 /** What stands for material taken in place of a proposed one gets the line of that one. */
 export function recognizeSwaps(
   {wo, woSwap}: Typed,
-  proposals: readonly Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>[],
+  proposals: readonly Proposal[],
   materials: ReadonlyMap<string, Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>>,
 ): Typed {
   const swapped = {wo: {...wo}, woSwap: {...woSwap}};
@@ -71,19 +73,22 @@ export function normLines(
   const others = Object.entries(fromRecord ? wo : {}).flatMap(([material_id, text]) => {
     const material = materials.get(material_id);
     if (!material || proposed.has(material_id)) return [];
-    return {material_id, name: material.name, qty: readQty(text).value ?? 0};
+    return {...material, material_id, qty: readQty(text).value ?? 0};
   });
-  return [...proposals, ...others].map(({material_id: id, name, qty}) => {
+  return [...proposals, ...others].map(({material_id: id, name, unit, qty}) => {
     const typed = wo[id];
-    const swapped = woSwap[id];
+    const swapped = woSwap[id] ?? id;
+    // The material taken instead may have left the stock list since.
+    const taken = materials.get(swapped);
+    const asked = taken ? qtyOn(taken, {qty, unit}) : qty;
     return {
       id,
       name,
-      qty: typed === undefined ? qty : readQty(typed).value,
-      text: typed ?? qtyToInput(qty),
+      unit,
+      qty: typed === undefined ? asked : readQty(typed).value,
+      text: typed ?? (asked === null ? '' : qtyToInput(asked)),
       off: isLineOff(id, qty, woOff, offByDefault),
-      // The material taken instead may have left the stock list since.
-      material_id: swapped && materials.has(swapped) ? swapped : id,
+      material_id: taken ? swapped : id,
     };
   });
 }

@@ -6,6 +6,7 @@ import {beyondStock} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
@@ -46,7 +47,8 @@ export function useOutputWriteoffs(
           material &&
           (already
             ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
-            : sourceLine(db, material, objectId, line.qty, returned));
+            : (line.qty === null && unitDoubt(line.unit, material.unit, 'по норме')) ||
+              sourceLine(db, material, objectId, line.qty, returned));
         return {...line, material, source};
       }),
       lines,

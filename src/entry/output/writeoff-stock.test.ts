@@ -1,4 +1,5 @@
 import {expect, it, test} from 'vitest';
+import {correctedMaterial} from '#/ledger/output/corrected-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
@@ -9,10 +10,10 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openBooks} from '../../../tests/books/books';
 import {openOutput} from './open-output';
-import type {OutputState} from './output-state';
-import {changeWorks} from './output-state';
+import type {OutputEntry, OutputState} from './output-state';
+import {changeWorks, withSwap, withTypedWriteoff} from './output-state';
 import {volumesOf} from './output-works';
-import {returnedMaterial} from './output-writeoffs';
+import {returnedMaterial, UNREADABLE} from './output-writeoffs';
 import {formWriteoffs, leftOut, sourceLine, stockLine, writeoffWarnings} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
@@ -197,3 +198,41 @@ it('repeats an output at another volume without what the first had left out', ()
     {material_id: twisted, qty: 30},
   ]);
 });
+
+test.each<[taken: string, unit: string, byNorm: number, typed: string]>([
+  ['Краска моющаяся', 'л', 5, '5,4'],
+  ['Краска Harmony A 2,7л', 'шт', 1.852, '2'],
+  ['Краска Harmony A', 'шт', UNREADABLE, ''],
+])(
+  '%s in %s, taken for the paint of the norm, is counted as its own card is',
+  (name, unit, ...is) => {
+    const {db, deps, object, material} = openBooks();
+    const house = object();
+    const [paint, taken] = [material({name: 'Краска', unit: 'л'}), material({name, unit})];
+    const line = addObjectWork(db, house, {name: 'Покраска', unit: 'м²', price: 350_00}, deps);
+    const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+    upsertNorm(db, {work_type_id, material_id: paint, qty_per_unit: 0.25}, deps);
+    const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
+    const items = [{object_work_id: line, qty: 20}];
+    const [byNorm, typed] = is;
+
+    const opened = openOutput(db, {objectId: house}, '2026-03-10')!;
+    const {entry} = opened.start;
+    const read = (filled: OutputEntry) => formWriteoffs(db, opened, filled, items, materials);
+    const swapped = (filled: OutputEntry) => {
+      const [norm] = read(filled).norms;
+      return withSwap(filled, {...norm!, material: materials.get(paint)}, materials.get(taken)!);
+    };
+    const {lines} = read(swapped(entry));
+    expect(lines).toEqual([{material_id: taken, qty: byNorm}]);
+    expect(read(swapped(withTypedWriteoff(entry, paint, '5,4'))).norms[0]?.text).toBe(typed);
+    if (byNorm === UNREADABLE) return;
+
+    const day = {object_id: house, work_date: '2026-03-10', items, writeoffs: lines};
+    const saved = createOutput(db, day, deps);
+    const {start} = openOutput(db, {editId: saved}, '2026-03-10')!;
+    expect(start.entry.woSwap).toEqual({[paint]: taken});
+    const twice = correctedMaterial(db, getOutputForEdit(db, saved)!, [{...items[0]!, qty: 40}]);
+    expect(twice).toEqual([{material_id: taken, qty: unit === 'л' ? 10 : 3.704}]);
+  },
+);

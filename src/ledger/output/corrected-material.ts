@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {isAboutSame, likeFirst, qtyWithUnit, roundQty} from '#/domain';
+import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
 import {availableForObject} from '#/ledger/stock/places';
@@ -53,7 +53,10 @@ export function staleQtyText(
 ): string | null {
   // What was entered before any work was entered for work to come.
   if (is_reusable || before.volumes.size === 0) return null;
-  const [old, norm] = [before, now].map(({norms}) => norms.get(normOf ?? '')?.qty);
+  const [old, norm] = [before, now].map(({norms}) => {
+    const asked = norms.get(normOf ?? '');
+    return asked && (qtyOn({name, unit}, {qty: asked.qty, unit: asked.material.unit}) ?? undefined);
+  });
   const works = [...before.volumes];
   // 24 lamps were used for the work of which 24 were done, where there is one.
   const ofAsMany = works.filter(([, volume]) => volume === qty);
@@ -94,7 +97,7 @@ export function takenInstead(
     const others = [...used].flatMap(([id, usedQty]) => {
       const material = materials.get(id);
       if (!material || material.is_reusable || known.has(id)) return [];
-      return material.unit === unit && usedQty === qty ? material : [];
+      return usedQty !== null && usedQty === qtyOn(material, {qty, unit}) ? material : [];
     });
     const taken = likeFirst(name, others)[0];
     if (!taken) continue;
@@ -130,19 +133,21 @@ export function normOffByDefault(
   return Object.fromEntries(left.map(([id, {qty}]) => [id, qty]));
 }
 
-/** By the material that was used, the one whose norm gives its quantity. What was typed has none. */
+/** By the material that was used, its card and the one whose norm gives its quantity. What was typed has none. */
 function normsBehind(
   db: Database,
   used: ReadonlyMap<string, Quantity>,
   volumes: readonly WorkVolume[],
-): Map<string, string> {
+): Map<string, {card: Material; normOf: string}> {
   const norms = normMaterials(db, volumes);
   const cards = new Map(listMaterials(db).map(material => [material.id, material]));
   const instead = takenInstead(used, draftWriteoffs(db, volumes), cards);
-  return new Map([
-    ...[...used].flatMap(([id, qty]) => (isByNorm(norms, id, qty) ? [[id, id] as const] : [])),
-    ...[...instead].map(([normOf, taken]) => [taken, normOf] as const),
-  ]);
+  return new Map(
+    [
+      ...[...used].flatMap(([id, qty]) => (isByNorm(norms, id, qty) ? [[id, id] as const] : [])),
+      ...instead,
+    ].map(([normOf, taken]) => [taken, {card: cards.get(taken)!, normOf}]),
+  );
 }
 
 /** What the norms ask for beyond what there is, where most of it is there: a norm only guesses. */
@@ -173,8 +178,10 @@ export function usedForVolumes(
   const behind = normsBehind(db, used, before);
   const norms = normMaterials(db, volumes);
   const qtyFor = (id: string) => {
-    const norm = norms.get(behind.get(id) ?? '');
-    return norm?.material.is_reusable ? undefined : norm?.qty;
+    const {card, normOf} = behind.get(id) ?? {};
+    const norm = norms.get(normOf ?? '');
+    if (!card || !norm || norm.material.is_reusable) return undefined;
+    return qtyOn(card, {qty: norm.qty, unit: norm.material.unit});
   };
   return new Map([...used].map(([id, qty]) => [id, qtyFor(id) ?? qty]));
 }
@@ -189,7 +196,7 @@ export function correctedMaterial(
   const behind = normsBehind(db, used, saved.items);
   const own = [...used].filter(([id]) => !behind.has(id));
   const ownIds = new Set(own.map(([id]) => id));
-  const takenFor = new Map([...behind].map(([id, normOf]) => [normOf, id]));
+  const takenFor = new Map(Array.from(behind.values(), ({card, normOf}) => [normOf, card]));
 
   const taken = new Set([...used.keys(), ...takenFor.keys()]);
   const left = normOffByDefault(db, saved, taken, volumes);
@@ -198,9 +205,9 @@ export function correctedMaterial(
   );
   return [
     ...own.map(([material_id, qty]) => ({material_id, qty})),
-    ...byNorm.map(({material_id, qty}) => ({
-      material_id: takenFor.get(material_id) ?? material_id,
-      qty,
-    })),
+    ...byNorm.map(({material_id, ...asked}) => {
+      const card = takenFor.get(material_id);
+      return {material_id: card?.id ?? material_id, qty: (card && qtyOn(card, asked)) ?? asked.qty};
+    }),
   ];
 }
