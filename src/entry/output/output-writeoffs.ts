@@ -16,8 +16,8 @@ export interface NormLine {
   /** The proposed material. */
   id: string;
   name: string;
-  /** In which the proposed material is counted. */
-  unit: string;
+  /** So much of the proposed material. */
+  asked: {qty: Quantity; unit: string};
   /** None when what is typed is no quantity, or the norm's can't be told in the unit of what is taken instead. */
   qty: Quantity | null;
   /** What the quantity field shows. */
@@ -80,13 +80,14 @@ export function normLines(
     const swapped = woSwap[id] ?? id;
     // The material taken instead may have left the stock list since.
     const taken = materials.get(swapped);
-    const asked = taken ? qtyOn(taken, {qty, unit}) : qty;
+    const asked = {qty, unit};
+    const counted = taken ? qtyOn(taken, asked) : qty;
     return {
       id,
       name,
-      unit,
-      qty: typed === undefined ? asked : readQty(typed).value,
-      text: typed ?? (asked === null ? '' : qtyToInput(asked)),
+      asked,
+      qty: typed === undefined ? counted : readQty(typed).value,
+      text: typed ?? (counted === null ? '' : qtyToInput(counted)),
       off: isLineOff(id, qty, woOff, offByDefault),
       material_id: taken ? swapped : id,
     };

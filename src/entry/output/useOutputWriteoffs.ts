@@ -6,13 +6,18 @@ import {beyondStock} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
-import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {returnedMaterial} from './output-writeoffs';
-import {formWriteoffs, sourceLine, staleQuantities, writeoffWarnings} from './writeoff-stock';
+import {
+  formWriteoffs,
+  sourceLine,
+  staleQuantities,
+  toCountAnew,
+  writeoffWarnings,
+} from './writeoff-stock';
 
 const STOCK_TABLES = ['materials', 'material_stock', 'consumption_norms'];
 
@@ -47,8 +52,8 @@ export function useOutputWriteoffs(
           material &&
           (already
             ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
-            : (line.qty === null && unitDoubt(line.unit, material.unit, 'по норме')) ||
-              sourceLine(db, material, objectId, line.qty, returned));
+            : (toCountAnew(line, material) ??
+              sourceLine(db, material, objectId, line.qty, returned)));
         return {...line, material, source};
       }),
       lines,

@@ -14,7 +14,14 @@ import type {OutputEntry, OutputState} from './output-state';
 import {changeWorks, withSwap, withTypedWriteoff} from './output-state';
 import {volumesOf} from './output-works';
 import {returnedMaterial, UNREADABLE} from './output-writeoffs';
-import {formWriteoffs, leftOut, sourceLine, stockLine, writeoffWarnings} from './writeoff-stock';
+import {
+  formWriteoffs,
+  leftOut,
+  sourceLine,
+  stockLine,
+  toCountAnew,
+  writeoffWarnings,
+} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
 function editedBooks() {
@@ -223,7 +230,10 @@ test.each<[taken: string, unit: string, byNorm: number, typed: string]>([
       const [norm] = read(filled).norms;
       return withSwap(filled, {...norm!, material: materials.get(paint)}, materials.get(taken)!);
     };
-    const {lines} = read(swapped(entry));
+    const {norms, lines} = read(swapped(entry));
+    expect(toCountAnew(norms[0]!, {unit})).toBe(
+      byNorm === UNREADABLE ? 'по норме 5\u00a0л - пересчитайте количество в шт' : null,
+    );
     expect(lines).toEqual([{material_id: taken, qty: byNorm}]);
     expect(read(swapped(withTypedWriteoff(entry, paint, '5,4'))).norms[0]?.text).toBe(typed);
     if (byNorm === UNREADABLE) return;

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {formatRub, qtyWithUnit, roundQty} from '#/domain';
+import {countsAs, formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
@@ -112,6 +112,12 @@ export function sourceLine(
   const taken = previewWriteoff(db, id, objectId, qty, back.again);
   const source = sourceText(taken, unit) + (qty > available ? ' - не хватает' : '');
   return sourceOrCustomers(db, objectId, material, taken, source);
+}
+
+/** Litres can't be told in cans whose size the card doesn't name. */
+export function toCountAnew({qty, asked}: NormLine, {unit}: Pick<Material, 'unit'>): string | null {
+  if (qty !== null || asked.qty === 0 || countsAs(asked.unit, unit)) return null;
+  return `по норме ${qtyWithUnit(asked.qty, asked.unit)} - пересчитайте количество в ${unit}`;
 }
 
 /** What deserves a second look before the write-offs are booked. */
