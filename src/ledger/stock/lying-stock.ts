@@ -25,7 +25,7 @@ export function heldStock(db: Database, objectId: string): GivenSummaryLine[] {
   return isAskedAfter(db, objectId) ? ofAllThereIs(db, givenSummary(db, {objectId})) : [];
 }
 
-const isAskedAfter = (db: Database, objectId: string) =>
+export const isAskedAfter = (db: Database, objectId: string) =>
   !isBrigadeObject(db, objectId) && !isLeftThere(db, objectId);
 
 function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(

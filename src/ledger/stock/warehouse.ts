@@ -101,6 +101,9 @@ export function objectStock(db: Database, objectId: string): StockLine[] {
   );
 }
 
+export const warehouseStock = (db: Database): StockLine[] =>
+  stockLines(db, isNull(materialStock.object_id));
+
 /** Where any of the user's own material lies. */
 export function objectsWithOwnStock(db: Database): string[] {
   const {object_id, own_qty, deleted_at} = materialStock;

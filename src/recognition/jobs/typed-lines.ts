@@ -24,7 +24,7 @@ export function linesTotal(lines: readonly TypedLine[]): Money | null {
   return totalOrNone(() => sumKopecks(read.map(({qty, price}) => lineAmount(qty, price))));
 }
 
-export type Source = 'вы сказали' | 'в чеке' | 'в закупке' | 'по норме';
+export type Source = 'вы сказали' | 'в чеке' | 'в закупке';
 type List = 'на складе' | 'в прайсе';
 
 /** Two sacks are not two kilos: says so where the books count in another unit than was said or printed. */

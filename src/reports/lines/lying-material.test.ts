@@ -2,6 +2,8 @@ import {expect, test} from 'vitest';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {lyingMaterial} from './lying-material';
@@ -123,3 +125,51 @@ test('the customer’s cable is named as long as the work has taken the user’s
   createManualWriteoff(db, {material_id: his, qty: 50, object_id: site}, deps);
   expect(told()).toBeUndefined();
 });
+
+test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, asked: number | null]>([
+  ['nobody has spoken of it', 'Штукатурка стен', () => null, 360],
+  ['some was used', 'Штукатурка стен', ({spend}) => spend(120), null],
+  ['some was used for an earlier bill', 'Штукатурка стен', s => s.spend(120, '2026-02-10'), 240],
+  ['the customer has brought his', 'Штукатурка стен', ({bring}) => bring(), null],
+  ['its norm has been seen', 'Штукатурка стен', ({setNorm}) => setNorm(), null],
+  ['the object is closed', 'Штукатурка стен', ({close}) => close(), null],
+  ['the work needs none of it', 'Покраска стен', () => null, null],
+  ['only its name is like the work’s', 'Монтаж ленты', () => null, null],
+])('asks after plaster in the warehouse where %s (%s)', (_, name, happens, asked) => {
+  const site = plastered(name);
+  happens(site);
+  const told = lyingMaterial(site.db, site.site, MARCH);
+  expect(told.map(({text, way}) => [text.replaceAll('\u00a0', ' '), way.route])).toEqual(
+    asked
+      ? [
+          [
+            `Работы без материала: «Штукатурка стен». На складе лежит: «Штукатурка Ротбанд 30 кг», ${asked} кг. Если материал израсходован здесь, допишите его в выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
+            {pathname: '/output/new', params: {editId: site.record}},
+          ],
+        ]
+      : [],
+  );
+});
+
+function plastered(name: string) {
+  const books = openReportBooks();
+  const {db, deps, site, material, buy, priced, work} = books;
+  const plaster = material({name: 'Штукатурка Ротбанд 30 кг', unit: 'кг'});
+  buy(plaster, 360, 15_00);
+  buy(material({name: 'Лента ФУМ', unit: 'шт'}), 50, 40_00);
+  const line = priced(name, 600_00, 'м²');
+  const record = work(line, 15);
+  return {
+    ...books,
+    record,
+    spend: (qty: number, for_date = '2026-03-10') =>
+      createManualWriteoff(db, {material_id: plaster, qty, object_id: site, for_date}, deps),
+    bring: () =>
+      buy(material({name: 'Штукатурка', unit: 'кг'}), 90, 0, site, {is_customer_supplied: true}),
+    setNorm: () => {
+      const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+      upsertNorm(db, {work_type_id, material_id: plaster, qty_per_unit: 9}, deps);
+    },
+    close: () => setObjectStatus(db, site, 'done', deps),
+  };
+}

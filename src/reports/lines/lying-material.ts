@@ -1,13 +1,32 @@
-import {and, between, eq, gt, isNull, max} from 'drizzle-orm';
+import {and, between, eq, gt, isNull, max, notInArray} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
-import {materials, outputs, writeoffs} from '#/db/schema/ledger';
+import {
+  consumptionNorms,
+  materials,
+  objectWorks,
+  outputItems,
+  outputs,
+  workTypes,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
-import {alikeMaterials, formatRub, groupBy, isWorthReminding, unitsAgree} from '#/domain';
+import {
+  alikeMaterials,
+  formatRub,
+  groupBy,
+  isWorthReminding,
+  materialGroup,
+  qtyWithUnit,
+  unitsAgree,
+  writeoffDay,
+} from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
-import {customersInstead, heldStock, lyingStock} from '#/ledger/stock/lying-stock';
+import {customersInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
+import {reusableOf} from '#/ledger/stock/materials';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
-import {objectStockValue} from '#/ledger/stock/warehouse';
+import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
 
 /** Material that may have been used up without a word, and where that is said. */
 export interface LyingMaterial {
@@ -18,7 +37,8 @@ export interface LyingMaterial {
 /** Few works have norms that write their material off by themselves. */
 export function lyingMaterial(db: Database, objectId: string, period: Period): LyingMaterial[] {
   const free = freeMaterial(db, objectId, period);
-  return [...(free ? [free] : []), ...heldMaterial(db, objectId)];
+  const stored = storedMaterial(db, objectId, period);
+  return [...(free ? [free] : []), ...(stored ? [stored] : []), ...heldMaterial(db, objectId)];
 }
 
 /** A crew may send its work without the material that it was handed for it. */
@@ -89,6 +109,59 @@ function usedInstead(db: Database, objectId: string, {from, to}: Period): LyingM
   }
   return null;
 }
+
+/** For work without a norm nothing asks after material that is named like it and lies in the warehouse. */
+function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
+  const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period) : [];
+  if (done.length === 0) return null;
+  const known = [...spentSince(db, objectId, period.from), ...objectStock(db, objectId)];
+  const stored = warehouseStock(db).filter(({own}) => own > 0);
+  const tools = reusableOf(db, stored);
+  const stock = stored.filter(({material_id}) => !tools.includes(material_id));
+  const forgotten = done.flatMap(({editId, name}) => {
+    const group = materialGroup(name);
+    const lines = alikeMaterials(name, stock).filter(line => materialGroup(line.name) === group);
+    return lines.length > 0 && alikeMaterials(name, known).length === 0
+      ? {editId, work: `«${name}»`, lines}
+      : [];
+  });
+  const [first] = forgotten;
+  const lines = [...new Set(forgotten.flatMap(work => work.lines))];
+  if (!first || !isWorthReminding(objectStockValue(db, objectId, lines))) return null;
+  const works = [...new Set(forgotten.map(({work}) => work))].join(', ');
+  const lying = lines.map(({name, own, unit}) => `«${name}», ${qtyWithUnit(own, unit)}`).join('; ');
+  return {
+    text: `Работы без материала: ${works}. На складе лежит: ${lying}. Если материал израсходован здесь, допишите его в выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
+    way: {
+      label: 'Дописать материал',
+      route: {pathname: '/output/new', params: {editId: first.editId}},
+    },
+  };
+}
+
+function workWithoutNorm(db: Database, objectId: string, {from, to}: Period) {
+  const {work_type_id, deleted_at} = consumptionNorms;
+  const normed = db.select({id: work_type_id}).from(consumptionNorms).where(isNull(deleted_at));
+  const isMeant = and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
+  return db
+    .select({editId: outputs.id, name: workTypes.name})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed)))
+    .orderBy(outputs.work_date, storageOrder(outputItems))
+    .all();
+}
+
+const spentSince = (db: Database, objectId: string, day: string) =>
+  db
+    .select({name: materials.name, for_date: writeoffs.for_date, created_at: writeoffs.created_at})
+    .from(writeoffs)
+    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
+    .where(and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at)))
+    .all()
+    .filter(line => writeoffDay(line) >= day);
 
 /** It was the work that used the material up. */
 function lastWorkDay(db: Database, objectId: string, {from, to}: Period): string | null {
