@@ -171,6 +171,7 @@ const WAYS = {
     let draft = opened.start;
     after.forEach(([name, qty], key) => {
       const chosen = chosenWork(
+        draft.items[key]!,
         pricedWorks(db, house).find(({id}) => id === site.works[name].line)!,
       );
       const text = String(qty);

@@ -81,7 +81,7 @@ export const WorkCard = memo(function WorkCard({
     const {price} = other ?? works.find(one => one.id === id)!;
     const lineId = other ? addKnownWorkToObject(db, object.id, id, price, seedDeps) : id;
     if (other) onWorkAdded();
-    change({...chosenWork({id: lineId, price}), ...(line.corrects && {include: false})});
+    change(chosenWork(line, {id: lineId, price}));
   };
   const doubt = doubtAbout(line, work);
   const unit = work && unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе');
@@ -177,7 +177,7 @@ function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkPr
     );
     if (id === null) return;
     onAdded();
-    change(chosenWork({id, price: work.price}));
+    change(chosenWork(line, {id, price: work.price}));
   };
   const form = {
     typed,

@@ -196,9 +196,14 @@ export function pricedAs(
   return {updatePrice, listed, price};
 }
 
-export function chosenWork({id, price}: {id: string; price: Money}): Partial<VoiceWorkLine> {
+/** A correction of that work is booked where the first figure stands. */
+export function chosenWork(
+  {include, corrects}: Pick<VoiceWorkLine, 'include' | 'corrects'>,
+  {id, price}: {id: string; price: Money},
+): Partial<VoiceWorkLine> {
   const listed = kopecksToInput(price);
-  return {work_match: id, price: listed, listed, adding: false, updatePrice: false};
+  const taken = {work_match: id, price: listed, listed, adding: false, updatePrice: false};
+  return {...taken, include: include && !corrects};
 }
 
 export function included<Line extends {include: boolean}>(lines: readonly Line[]): Line[] {

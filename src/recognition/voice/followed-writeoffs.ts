@@ -129,7 +129,7 @@ export function withoutRecorded(
   {records, left}: RecordedWork,
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
-  const items = onlyNew(draft.items, left, line => line.work_match);
+  const items = onlyNew(draft.items, left, line => (line.isFurther ? null : line.work_match));
   const changed = withWorks(db, draft, items, heard);
   const writeoffs = onlyNew(changed.writeoffs, left, line =>
     line.normOf ? null : line.material_id,
