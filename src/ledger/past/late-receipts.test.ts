@@ -320,6 +320,20 @@ test.each([
   },
 );
 
+test('what was taken for the customer’s while its purchase lay in the trash is one’s own again', () => {
+  const {db, deps, object, buy, writeOff, later, booked} = editBooks();
+  const site = object();
+  const receipt = buy(9, 100);
+  writeOff(2, site);
+  buy(3, 0, site, {is_customer_supplied: true});
+  buy(10, 100, site);
+  later();
+  deletePurchase(db, receipt, deps);
+  later();
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  expect(booked()).toMatchObject([{customer_qty: 0, cost: 200}]);
+});
+
 test.each(Object.entries(ON_OBJECT))(
   'what was used on an object lies nowhere: %s',
   (_, [happens, right]) => {

@@ -153,11 +153,12 @@ class Replay {
   private isTakenAsBefore(record: Used): boolean {
     if (!this.isAsBefore(record, record.place)) return false;
     const [, now] = this.booksOf(record);
-    const free = now.freeAt(record.place).own;
+    const free = now.freeAt(record.place);
     // Then it counts what the warehouse had.
-    if (record.own > Math.max(0, free)) return this.isAsBefore(record, null);
+    const isLate = (part: keyof PlaceQty) => record[part] > Math.max(0, free[part]);
+    if (isLate('own') || isLate('customer')) return this.isAsBefore(record, null);
     const fromWarehouse = roundQty(ownOf(record) - record.own);
-    if (free <= 0 || fromWarehouse <= Math.max(0, now.at(null).own) || record.elsewhere)
+    if (free.own <= 0 || fromWarehouse <= Math.max(0, now.at(null).own) || record.elsewhere)
       return true;
     // Another device had brought it there by then, of which this one has heard only later.
     return this.ground.isCrewObject(record.place) || this.ground.isCrews(record);
