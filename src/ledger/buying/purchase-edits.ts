@@ -124,8 +124,10 @@ function takeableQty(tx: Database, purchase: Purchase, material: Material): Quan
 /** What was lacking before the purchase was used without it. */
 function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Quantity {
   const {object_id, is_customer_supplied} = purchase;
-  if (is_customer_supplied || isBrigadeObject(tx, object_id)) return 0;
-  return owedIn(placesBefore(tx, materialId, placeInOrder(purchase)));
+  if (isBrigadeObject(tx, object_id)) return 0;
+  const before = placesBefore(tx, materialId, placeInOrder(purchase));
+  if (!is_customer_supplied) return owedIn(before);
+  return Math.max(0, -(before.get(object_id)?.customer ?? 0));
 }
 
 function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {

@@ -320,6 +320,20 @@ test.each([
   },
 );
 
+test('what the customer has brought can be deleted, though it was used before', () => {
+  const {db, deps, cable, object, buy, writeOff, later, at, booked} = editBooks();
+  const site = object();
+  writeOff(5, site);
+  const wrong = buy(4, 0, site, {is_customer_supplied: true});
+  later();
+  deletePurchase(db, wrong, deps);
+  expect([at(cable, null), at(cable, site)]).toEqual([
+    [-5, 0],
+    [0, 0],
+  ]);
+  expect(booked()).toMatchObject([{customer_qty: 0}]);
+});
+
 test('what was taken for the customer’s while its purchase lay in the trash is one’s own again', () => {
   const {db, deps, object, buy, writeOff, later, booked} = editBooks();
   const site = object();
