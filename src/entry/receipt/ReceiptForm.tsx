@@ -3,6 +3,7 @@ import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
 import {formatRub, isFarOff} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {DateField} from '#/ui/dates/DateField';
@@ -31,7 +32,7 @@ import {firstTrouble} from './post-receipt';
 import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {paidFor, takenLines, totalDoubts, withDiscount} from './receipt-lines';
+import {paidFor, repaidLines, takenLines, totalDoubts, withDiscount} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -71,7 +72,9 @@ function FilledReceipt({
   const db = useWorkspaceDb();
   const {result} = opened;
   const {materials, placeNote} = form.opened;
-  const {supplier, place, lines} = form.fields;
+  const {supplier, place, lines: filled} = form.fields;
+  const isRepaid = useMemo(() => isBrigadeObject(db, place), [db, place]);
+  const lines = useMemo(() => (isRepaid ? repaidLines(filled) : filled), [isRepaid, filled]);
   const [objects] = useDbQuery(() => listObjects(db), [db, form.opened], {still: true});
   const {change: changeForm, kept} = form;
   const change = useCallback(
@@ -159,6 +162,7 @@ function FilledReceipt({
           materials={materials}
           isVoice={opened.from === 'voice'}
           day={opened.day}
+          isRepaid={isRepaid}
           onChange={changeLine}
           onNew={takeAsNew}
         />

@@ -22,6 +22,8 @@ type ReceiptLineCardProps = {
   isVoice: boolean;
   /** Of the document. */
   day: string;
+  /** By the owner of the object. */
+  isRepaid: boolean;
   onChange: (key: number, changed: Partial<ReceiptLine>) => void;
   /** It corrects no purchase, but is one. */
   onNew: (line: ReceiptLine) => void;
@@ -30,8 +32,8 @@ type ReceiptLineCardProps = {
 const TARGETS = [
   {value: 'new', label: 'Новый материал'},
   {value: 'skip', label: 'не брать'},
-  {value: 'expense', label: 'Расход'},
 ];
+const WITH_EXPENSE = [...TARGETS, {value: 'expense', label: 'Расход'}];
 const KINDS = MATERIAL_KINDS.filter(({value}) => value !== 'reusable');
 
 export const ReceiptLineCard = memo(function ReceiptLineCard({
@@ -39,6 +41,7 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
   materials,
   isVoice,
   day,
+  isRepaid,
   onChange,
   onNew,
 }: ReceiptLineCardProps) {
@@ -54,7 +57,7 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
           <Muted>{isVoice ? 'не уверен - проверьте' : 'плохо читается - проверьте'}</Muted>
         )}
         <Body bold>{line.name}</Body>
-        <Choice options={TARGETS} value={target} onChange={choose} />
+        <Choice options={isRepaid ? TARGETS : WITH_EXPENSE} value={target} onChange={choose} />
         {materials.length > 0 && target !== 'expense' && (
           <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
         )}

@@ -4,6 +4,7 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {putHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {cashOps, objects, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {teamDrafts} from '#/db/schema/team';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {takePaper} from '#/entry/purchase/taken-receipt';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
@@ -25,7 +26,7 @@ import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
 import {keepCorrections, readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {receiptLines, totalDoubts, withDiscount} from './receipt-lines';
+import {receiptLines, repaidLines, totalDoubts, withDiscount} from './receipt-lines';
 
 type Books = ReturnType<typeof openBooks>;
 
@@ -329,4 +330,15 @@ test('delivery and lifting on a receipt are expenses of its object, once, and li
   const [told] = db.select().from(purchases).all();
   takePaper(db, [told!.id], input, undefined, deps);
   expect(paid()).toEqual(booked);
+});
+
+test('on an owner’s object delivery stands in the purchase that he repays', () => {
+  const books = openBooks();
+  const {db, deps, crewObject} = books;
+  const items = [receiptItem(), receiptItem({name: 'Доставка', qty: 1, price: 2900_00})];
+  const lines = repaidLines(receiptLines(items, [], false));
+  const input = receiptInput(entry(lines, {place: crewObject()}), 'document');
+  postJobReceipt(db, recognised(books, captured(books, {photos: ['1']})), input, deps);
+  const [sent] = db.select().from(teamDrafts).all();
+  expect(JSON.parse(sent!.body)).toMatchObject({items: [{name: 'Дюбель'}, {name: 'Доставка'}]});
 });

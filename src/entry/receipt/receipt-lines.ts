@@ -148,6 +148,11 @@ export function withLiveTargets(
   });
 }
 
+/** On his object an owner repays the purchase, and hears of no other expense. */
+export function repaidLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
+  return lines.map(line => (line.target === 'expense' ? {...line, target: 'new'} : line));
+}
+
 export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
   return lines.filter(line => line.target !== 'skip' && !line.corrects);
 }
