@@ -21,7 +21,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, unitDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, mainButton} from './draft';
+import {changedLine, chosenWork, mainButton} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
@@ -221,6 +221,13 @@ describe('booking', () => {
     postDictation(db, opened, draft, TODAY, deps);
     const {output, writeoffs} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
     expect([output.material_checked, writeoffs]).toEqual([isNamed, []]);
+  });
+
+  it('books no correction as new work, though its work had to be chosen first', () => {
+    const {db, chase, post} = dictated();
+    const line = {include: true, corrects: {was: 2}};
+    post({work: {...line, ...chosenWork(line, {id: chase, price: 450_00})}});
+    expect(listOutputs(db)).toEqual([]);
   });
 
   it('adds only to the buy list when no work is switched on, and lets the photos go', () => {

@@ -11,7 +11,7 @@ import {postDictation, previewWriteoffs, saidWork} from './booking';
 import {correctDraft, openCorrections, recordTaking, toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {chosenWork, hasUnbooked, included, isCorrectionOnly, materialToCorrect} from './draft';
+import {hasUnbooked, included, isCorrectionOnly, materialToCorrect} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
 type Told = [id: string, qty: number, more?: object][];
@@ -110,6 +110,16 @@ test('rooms that are told one by one without a network are no repeat; less of ye
   expect(asked(evening)).toBeNull();
 });
 
+test('what was done on top stays when the rest, told again, is left out', () => {
+  const {db, socket, dictate, asked, book} = openSite();
+  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 10]], [])());
+  const day = dictate('2026-03-10T16:00:00.000Z', [[socket, 10], [socket, 7]], [])(); // prettier-ignore
+  const items = day.start.items.map((line, i) => ({...line, isFurther: i === 1}));
+  const told = {...day.start, items};
+  const left = withoutRecorded(db, told, asked(day, told)!, day.heard);
+  expect(included(left.items).map(({qty}) => qty)).toEqual(['7']);
+});
+
 test('two portions of a day may be booked in any order; the whole day told later has both', () => {
   const {deps, socket, dictate, asked, book} = openSite();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 14]], []);
@@ -157,29 +167,6 @@ test('a correction of material waits for its record, and writes nothing off', ()
   book(day);
   expect(card(cable)[0]).toBe(96);
   expect(materialToCorrect(openDictation(db, day.job.id)!.start)).toHaveLength(1);
-});
-
-test('what was done on top stays when the rest, told again, is left out', () => {
-  const {db, socket, dictate, asked, book} = openSite();
-  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 10]], [])());
-  const day = dictate('2026-03-10T16:00:00.000Z', [[socket, 10], [socket, 7]], [])(); // prettier-ignore
-  const items = day.start.items.map((line, i) => ({...line, isFurther: i === 1}));
-  const told = {...day.start, items};
-  const left = withoutRecorded(db, told, asked(day, told)!, day.heard);
-  expect(included(left.items).map(({qty}) => qty)).toEqual(['7']);
-});
-
-test('a correction whose work had to be chosen first is not booked as new work', () => {
-  const {db, socket, dictate, book} = openSite();
-  const day = dictate(
-    '2026-03-10T16:00:00.000Z',
-    [['', 7, {is_correction: true, was_qty: 5}]],
-    [],
-  )();
-  const [line] = day.start.items;
-  const chosen = {...line!, ...chosenWork(line!, {id: socket, price: 300_00})};
-  book(day, {...day.start, items: [chosen]});
-  expect(listOutputs(db)).toEqual([]);
 });
 
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
