@@ -26,7 +26,7 @@ test.each([
 });
 
 test('of two payments each is known by its sum, wherever it was entered', () => {
-  const {db, deps, object} = openBooks();
+  const {db, deps, object, material, buy} = openBooks();
   const garage = object();
   const paid = [
     {words: 'Ирина дала 50 тысяч', sum: 50_000_00},
@@ -44,8 +44,11 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
   expect(left()).toEqual([garage, undefined, undefined]);
   createCashOp(db, {kind: 'out', category: 'other', amount: 3000_00, op_date: DAY}, deps);
   expect(left()).toEqual([garage, undefined, null]);
-  // He has gone to enter it, and typed another sum.
+  // He has gone to enter it, and came back without; then he typed another sum.
   const since = {wentToEnter: {'paid 1': '2026-01-01T00:00:00.000Z'}};
+  buy(material(), 1, 700_00);
+  expect(left(since)).toEqual([garage, undefined, null]);
+  createCashOp(db, {...payment, amount: 45_000_00, op_date: DAY}, deps);
   expect(left(since)).toEqual([garage, null]);
 });
 

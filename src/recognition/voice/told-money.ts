@@ -1,9 +1,11 @@
 import type {SQL} from 'drizzle-orm';
-import {and, between, eq, exists, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, between, eq, exists, gt, isNull, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
+import {nearestKopeck} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
@@ -25,7 +27,16 @@ export interface ToldEntry extends ToldSum {
   corrects?: Entered;
 }
 
-const BOOKS = {paid: cashOps, bought: purchases};
+/** Whether something came into the books since that no other sum tells of. */
+function hasCome(db: Database, told: ToldMoney, since: string, others: readonly Money[]): boolean {
+  if (told === 'bought') {
+    const isOther = isOneOf(purchases.total, others);
+    return hasLive(db, purchases, and(gt(purchases.created_at, since), not(isOther)));
+  }
+  const {created_at, purchase_id, amount} = cashOps;
+  const isMeant = and(isNull(purchase_id), not(isOneOf(amount, others)));
+  return hasLive(db, cashOps, and(gt(created_at, since), isMeant));
+}
 
 type Column = typeof cashOps.op_date | typeof purchases.doc_date;
 
@@ -34,13 +45,20 @@ function isNear(date: Column, day: string, days: number): SQL {
   return between(date, shifted(-days), shifted(days));
 }
 
+/** «Сорок одну шестьсот пятьдесят» were 41 651,25 ₽. */
+const aboutSum = (sum: Money): [Money, Money] => [
+  nearestKopeck(sum * 0.99),
+  nearestKopeck(sum * 1.01),
+];
+
 function paymentsOf(db: Database, sum: Money | null, day: string, days: number): Entered[] {
+  if (sum === null) return [];
   const {id, op_date: date, amount, object_id, purchase_id, deleted_at} = cashOps;
   const isMeant = and(isNear(date, day, days), isNull(purchase_id), isNull(deleted_at));
   return db
     .select({id, date, amount, object_id})
     .from(cashOps)
-    .where(and(eq(amount, sum ?? -1), isMeant))
+    .where(and(between(amount, ...aboutSum(sum)), isMeant))
     .all();
 }
 
@@ -86,8 +104,8 @@ export function toldMoney(
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
-    const book = BOOKS[told];
-    if (since && hasLive(db, book, gt(book.created_at, since))) return [];
+    const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
+    if (since && hasCome(db, told, since, others)) return [];
     const entered = find(sum, sum === null ? 0 : SAME_DAYS);
     if (entered) taken.add(entered.id);
     const corrects = !entered && was_sum !== null ? find(was_sum, DAYS_APART) : undefined;
