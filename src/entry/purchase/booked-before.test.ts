@@ -328,3 +328,15 @@ test('a purchase that is told again with one thing more or less is asked about, 
   });
   expect(ask([primer, 1])).toBe('similar');
 });
+
+test.each<[string, string[], string, boolean]>([
+  ['a second time', ['2026-03-05'], '2026-03-09', true],
+  ['a third time', ['2026-03-05', '2026-03-07'], '2026-03-09', false],
+  ['each week', ['2026-02-23', '2026-03-02'], '2026-03-09', false],
+  ['a second time on one of its days', ['2026-03-07', '2026-03-09'], '2026-03-09', true],
+  ['twice on one day before', ['2026-03-07', '2026-03-07'], '2026-03-09', true],
+])('what is typed alike %s is a habit or a repeat', (_, days, doc_date, isAsked) => {
+  const {input, book, found} = pocket();
+  for (const day of days) book(null, input({doc_date: day}));
+  expect(found(null, input({doc_date})) !== null).toBe(isAsked);
+});

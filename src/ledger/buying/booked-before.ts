@@ -13,10 +13,13 @@ import {totalToStore} from '#/ledger/limits';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
 import type {Bought, BoughtMaterial} from './same-purchase';
-import {boughtMaterials, isSamePaper, likest, toldOnPaper} from './same-purchase';
+import {boughtKey, boughtMaterials, isSamePaper, likest, toldOnPaper} from './same-purchase';
 
 /** A paper comes out of a pocket days later, and so does a purchase that is typed again. */
 export const DAYS_APART = 7;
+
+/** Sacks are bought by the week. */
+const HABIT_DAYS = 4 * DAYS_APART;
 
 /** What stands in the books of a purchase that is to be entered. */
 export interface BookedBefore {
@@ -41,12 +44,13 @@ export function bookedBefore(
   };
   const entered = compared({doc_date, total: totalToStore(items)}, items, paper);
   const day = (shift: string) => sql`date(${doc_date}, ${shift})`;
-  const isNear = and(
-    between(purchases.doc_date, day(`-${DAYS_APART} days`), day(`+${DAYS_APART} days`)),
-    eq(purchases.is_customer_supplied, is_customer_supplied === true),
-  );
+  const within = (days: number) =>
+    and(
+      between(purchases.doc_date, day(`-${days} days`), day(`+${days} days`)),
+      eq(purchases.is_customer_supplied, is_customer_supplied === true),
+    );
   const others = new Set(standing(db, 'purchase', leftOut));
-  const known = readBought(db, isNear).filter(({id}) => !others.has(id));
+  const known = readBought(db, within(DAYS_APART)).filter(({id}) => !others.has(id));
   const papers = known.filter(one => one.hasPaper);
   const similar =
     likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
@@ -54,8 +58,17 @@ export function bookedBefore(
   // The other half of one receipt has its sum, and may have been told, too.
   const told = what === 'similar' && entered.hasPaper ? known.filter(one => !one.hasPaper) : [];
   const [first, ...more] = toldOnPaper(entered, told);
+  if (!first && !similar) return null;
+  if (isHabit(entered, readBought(db, within(HABIT_DAYS)))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
   return similar ? {what, purchases: [similar]} : null;
+}
+
+/** What was bought alike on several other days is bought once more. */
+function isHabit(entered: Bought, known: readonly Bought[]): boolean {
+  const alike = known.filter(one => boughtKey(one) === boughtKey(entered));
+  const days = new Set(alike.map(({day}) => day));
+  return days.size > 1 && entered.day !== null && !days.has(entered.day);
 }
 
 /** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */

@@ -45,6 +45,10 @@ export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
   new Map(boughtMaterials(lines).map(({key, qty}) => [key, qty]));
 
+/** One for all purchases of the very same material for one sum. */
+export const boughtKey = ({sums: [sum], materials}: Bought): string =>
+  [sum, ...materials.map(({key, qty}) => `${key} ${qty}`).sort()].join();
+
 /** Sacks that were told in kilos are known by their sum. */
 export const isOfOneSum = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
   Math.abs(told.amount - printed.amount) * 100 < printed.amount;

@@ -9,7 +9,7 @@ import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
 import {groupBy, MONEY_TOLERANCE} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
-import {mayBeSame} from '#/ledger/buying/same-purchase';
+import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
@@ -137,10 +137,9 @@ function repeatedOps(db: Database, only?: SQL) {
  */
 function repeatedPurchases(db: Database): RepeatedEntry[] {
   const bought = readBought(db, isOneOf(purchases.id, soonAgainForOneSum(db)));
-  const alike = groupBy(bought, ({object_id, total, is_customer_supplied, materials}) => {
-    const lines = materials.map(({key, qty}) => `${key} ${qty}`).sort();
-    return [object_id, total, is_customer_supplied, ...lines].join();
-  });
+  const alike = groupBy(bought, one =>
+    [one.object_id, one.is_customer_supplied, boughtKey(one)].join(),
+  );
   return [...alike.values()].flatMap(same => {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
