@@ -173,12 +173,14 @@ export class CardBooks {
       const open = use.elsewhere ? 0 : Math.min(use.qty, owed);
       owed = roundQty(owed - open);
       if (use.place !== place) continue;
-      const said = use.elsewhere || isAsSaid ? use.said[part] : 0;
-      const qty = roundQty(Math.min(Math.max(open, said), left));
+      const isSaid = use.elsewhere || isAsSaid;
+      const qty = roundQty(Math.min(Math.max(open, isSaid ? use.said[part] : 0), left));
+      // What it took of this then, it takes of nothing later.
+      const told = isSaid ? qty : left;
+      use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - told))};
       if (qty <= 0) continue;
       left = roundQty(left - qty);
       use.qty = roundQty(use.qty - qty);
-      use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - qty))};
       const taken = this.taken.get(use.id)!;
       this.taken.set(use.id, {...taken, [part]: roundQty(taken[part] + qty)});
       if (part === 'customer') this.forgo(this.costs.get(use.id)!, qty);

@@ -293,6 +293,19 @@ const ON_OBJECT: Record<string, [(books: EditBooks, site: string) => unknown, Pl
     },
     {warehouse: 3, object: 3},
   ],
+  'the receipt that was entered before two for the object comes back': [
+    ({db, deps, buy, writeOff, later}, site) => {
+      writeOff(3, site);
+      const receipt = buy(3, 650);
+      buy(10, 650, site);
+      buy(2, 650, site);
+      later();
+      deletePurchase(db, receipt, deps);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    },
+    {warehouse: 0, object: 12},
+  ],
 };
 
 interface Places {
