@@ -180,7 +180,7 @@ function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums):
 
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */
 export function repeatedWork(db: Database, objectId?: string): RepeatedEntry[] {
-  const {id, object_id, work_date: date, total: amount, note, created_at} = outputs;
+  const {id, object_id, work_date: date, total: amount, note, llm_raw, created_at} = outputs;
   const ofOneSum = db
     .select({rows: sql<string>`json_group_array(${storageOrder(outputs)})`})
     .from(outputs)
@@ -198,11 +198,12 @@ export function repeatedWork(db: Database, objectId?: string): RepeatedEntry[] {
     [...summedQty(JSON.parse(packed) as [string, Quantity][])].sort().join(),
   );
   const records = db
-    .select({id, object_id, date, amount, note, works})
+    .select({id, object_id, date, amount, note, llm_raw, works})
     .from(outputs)
     .where(isOneOf(storageOrder(outputs), ofOneSum))
     .orderBy(created_at)
-    .all();
+    .all()
+    .filter(record => toldAsFurther(record).length === 0);
   const alike = groupBy(records, ({object_id, date, amount, works}) =>
     [object_id, date, amount, works].join(),
   );

@@ -30,7 +30,7 @@ export function CorrectionCard(props: CorrectionProps) {
   const db = useWorkspaceDb();
   const [told] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
   const qty = correctedQty(line);
-  const isPrice = spoken !== null && qty === 0;
+  const isPrice = spoken !== null && (qty === 0 || told?.qty === qty);
   const isDone = isCorrected(line, told);
   return (
     <WarnCard when={!isDone}>

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
-import {formatRub, parseRubles} from '#/domain';
+import {formatRub, isFarOff, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -114,16 +114,19 @@ export function FinishDictation({
   };
   const askAboutPrices = () => {
     if (isBuysOnly(draft) || isCorrectionOnly(draft)) return post(draft);
-    const prices = dictation.isCrewObject ? [] : unheededPrices(draft).map(priceText);
-    if (prices.length === 0) return askToBookAt(draft);
+    const unheeded = dictation.isCrewObject ? [] : unheededPrices(draft);
+    if (unheeded.length === 0) return askToBookAt(draft);
     if (!attempt(() => rehearse(db, tx => void book(tx, draft)))) return;
     const asSaid = (text: string, isForObject: boolean) => {
       return {text, onPress: () => askToBookAt(takeSpokenPrices(isForObject))};
     };
-    appAlert('Какая цена верна?', prices.join('\n'), [
-      asSaid('Сказанная, только здесь', false),
+    const asListed = {text: 'По прайсу', onPress: () => askToBookAt(draft)};
+    const asToldHere = asSaid('Сказанная, только здесь', false);
+    // «На девять тысяч» may be what all of it came to.
+    const isSum = unheeded.some(({spoken, price}) => isFarOff(spoken!, parseRubles(price) ?? 0));
+    appAlert('Какая цена верна?', unheeded.map(priceText).join('\n'), [
+      ...(isSum ? [asListed, asToldHere] : [asToldHere, asListed]),
       asSaid('Сказанная, и дальше на объекте', true),
-      {text: 'По прайсу', onPress: () => askToBookAt(draft)},
       {text: 'Вернуться', style: 'cancel'},
     ]);
   };

@@ -4,7 +4,7 @@ import {outputInput} from '#/entry/output/output-state';
 import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
-import {recordedWork} from '#/ledger/output/recorded-work';
+import {recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, saidWork} from './booking';
@@ -134,12 +134,15 @@ test('two portions of a day may be booked in any order; the whole day told later
 });
 
 test('what was done on top of it, as he says, is no repeat', () => {
-  const {socket, dictate, asked, book} = openSite();
+  const {db, socket, dictate, asked, book} = openSite();
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 5]], [])());
   const evening = dictate('2026-03-10T16:00:00.000Z', [[socket, 7]], [])();
   expect(asked(evening)).not.toBeNull();
-  const told: Told = [[socket, 7, {is_further: true}]];
-  expect(asked(dictate('2026-03-10T16:00:00.000Z', told, [])())).toBeNull();
+  const told: Told = [[socket, 5, {is_further: true}]];
+  const further = dictate('2026-03-10T16:00:00.000Z', told, [])();
+  expect(asked(further)).toBeNull();
+  book(further);
+  expect(repeatedWork(db)).toEqual([]);
 });
 
 test('a portion that was told as more of it holds no earlier one, and stands in its room', () => {
