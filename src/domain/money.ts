@@ -56,3 +56,9 @@ export function parseRubles(text: string): Money | null {
 export function kopecksToInput(amount: Money): string {
   return String(amount / 100).replace('.', ',');
 }
+
+/** «Сорок одну шестьсот пятьдесят» were 41 651,25 ₽. */
+export const aboutSum = (sum: Money): [from: Money, to: Money] => [
+  nearestKopeck(sum * 0.99),
+  nearestKopeck(sum * 1.01),
+];

@@ -12,6 +12,7 @@ import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {normMaterials} from '#/ledger/output/norm-material';
+import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -37,7 +38,7 @@ import type {OpenedOutput} from './open-output';
 import {movedOutput, moveQuestion} from './output-move';
 import type {OutputEntry} from './output-state';
 import {changeWorks, chooseObject, draftOf, startOver, withNewExtra} from './output-state';
-import {volumesOf} from './output-works';
+import {onlyNew, volumesOf} from './output-works';
 import {OutputHead} from './OutputHead';
 import {useOutputDraft} from './useOutputDraft';
 import {useOutputPosting} from './useOutputPosting';
@@ -115,7 +116,20 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   };
 
   const typedJob = jobId ?? entry.jobId;
-  const askToPost = useOutputPosting(form, {works, writeoffs, jobId: typedJob, setPosted});
+  const dropDraft = () => {
+    change(old => startOver(old, toIsoDate(new Date())));
+    entry.photos.forEach(uri => deleteUnusedPhoto(db, uri));
+  };
+  const leaveOut = ({growth, left}: RecordedWork) => {
+    const isAll = growth.length === 0 && works.items.every(line => left.has(line.object_work_id));
+    if (isAll) dropDraft();
+    else changeVolumes(old => ({...old, qty: onlyNew(old.qty, left)}));
+  };
+  const askToPost = useOutputPosting(form, {
+    ...{works, writeoffs, setPosted},
+    jobId: typedJob,
+    leaveOut: mode === 'new' ? leaveOut : undefined,
+  });
 
   const askToStartOver = () =>
     appAlert(
@@ -126,10 +140,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
         {
           text: 'Удалить черновик',
           style: 'destructive',
-          onPress: () => {
-            change(old => startOver(old, toIsoDate(new Date())));
-            entry.photos.forEach(uri => deleteUnusedPhoto(db, uri));
-          },
+          onPress: dropDraft,
         },
       ],
     );

@@ -6,7 +6,7 @@ import type {UsageCounts} from '#/ledger/output/usage-frequency';
 import {byFrequency} from '#/ledger/output/usage-frequency';
 import type {PriceLineState} from '#/ledger/prices/object-price-list';
 import type {TypedNumber} from '#/ui/numbers/typed-numbers';
-import {readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {isSearching, matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 
 /** As typed, by price line. */
@@ -189,4 +189,13 @@ export function volumesOf(qty: Volumes): WorkVolume[] {
 /** None when a mistyped volume comes to more than money can hold. */
 export function outputTotal(items: readonly PricedLine[]): Money | null {
   return totalOrNone(() => sumKopecks(items.map(({qty, price}) => lineAmount(qty, price))));
+}
+
+/** The volumes without what is recorded already. */
+export function onlyNew(qty: Volumes, left: ReadonlyMap<string, Quantity>): Volumes {
+  const rest = Object.entries(qty).map(([id, text]) => {
+    const more = left.get(id);
+    return [id, more === undefined ? text : more > 0 ? qtyToInput(more) : ''] as const;
+  });
+  return Object.fromEntries(rest);
 }

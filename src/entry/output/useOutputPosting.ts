@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {parseRuDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {getJob} from '#/ledger/jobs/jobs';
+import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {useSave} from '#/ui/hooks/useSave';
@@ -22,12 +23,14 @@ interface Filled {
   /** The failed job that goes once the output is posted. */
   jobId?: string;
   setPosted: () => void;
+  /** Takes out of the draft what the books have. */
+  leaveOut?: (recorded: RecordedWork) => void;
 }
 
 /** Books the form, after the questions that the books have about it. */
 export function useOutputPosting(
   {opened, fields: state}: FollowedForm<OpenedOutput>,
-  {works, writeoffs, jobId, setPosted}: Filled,
+  {works, writeoffs, jobId, setPosted, leaveOut}: Filled,
 ): () => void {
   const db = useWorkspaceDb();
   const {edited} = opened;
@@ -60,5 +63,6 @@ export function useOutputPosting(
       lacking: writeoffs.lacking,
       write,
       book: post,
+      leaveOut,
     });
 }

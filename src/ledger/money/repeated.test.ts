@@ -20,7 +20,7 @@ function openPaid() {
 
 describe('an operation like one that stands', () => {
   it.each<[string, Partial<CashInput>]>([
-    ['sum', {amount: 497_501}],
+    ['sum', {amount: 520_000}],
     ['day', {op_date: '2026-03-17'}],
     ['kind', {category: 'other'}],
     ['object', {object_id: null}],

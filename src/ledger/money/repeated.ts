@@ -7,7 +7,7 @@ import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {groupBy, MONEY_TOLERANCE} from '#/domain';
+import {aboutSum, groupBy, MONEY_TOLERANCE} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {isOwnObject} from '#/ledger/crews/links';
@@ -33,11 +33,12 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   const isDue = () => object_id && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
   const days = category === 'customer_payment' && !isDue() ? DAYS_APART - 1 : 0;
   const shifted = (by: number) => sql`date(${op_date}, ${`${by} days`})`;
+  const [least, most] = days > 0 ? aboutSum(amount) : [amount, amount];
   const isLike = and(
     between(cashOps.op_date, shifted(-days), shifted(days)),
     eq(cashOps.kind, kind),
     eq(cashOps.category, category),
-    eq(cashOps.amount, amount),
+    between(cashOps.amount, least, most),
     sql`${cashOps.object_id} is ${object_id}`,
   );
   const [op] = db

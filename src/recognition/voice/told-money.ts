@@ -5,7 +5,7 @@ import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {nearestKopeck} from '#/domain';
+import {aboutSum} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
@@ -44,12 +44,6 @@ function isNear(date: Column, day: string, days: number): SQL {
   const shifted = (by: number) => sql`date(${day}, ${`${by} days`})`;
   return between(date, shifted(-days), shifted(days));
 }
-
-/** «Сорок одну шестьсот пятьдесят» were 41 651,25 ₽. */
-const aboutSum = (sum: Money): [Money, Money] => [
-  nearestKopeck(sum * 0.99),
-  nearestKopeck(sum * 1.01),
-];
 
 function paymentsOf(db: Database, sum: Money | null, day: string, days: number): Entered[] {
   if (sum === null) return [];
