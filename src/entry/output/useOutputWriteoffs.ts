@@ -12,6 +12,7 @@ import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {returnedMaterial} from './output-writeoffs';
 import {
+  availableAt,
   formWriteoffs,
   sourceLine,
   staleQuantities,
@@ -58,8 +59,9 @@ export function useOutputWriteoffs(
       }),
       lines,
       spent: surelySpent(again),
-      // An edit gives back first what it took, and may have taken what wasn't there.
-      lacking: edited ? [] : beyondStock(db, objectId, lines, items),
+      lacking: beyondStock(db, objectId, lines, items, id =>
+        availableAt(db, id, objectId, returned.get(id)),
+      ),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
         ...again.map(issue => issue.text),

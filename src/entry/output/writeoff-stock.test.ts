@@ -1,5 +1,5 @@
 import {expect, it, test} from 'vitest';
-import {correctedMaterial} from '#/ledger/output/corrected-material';
+import {beyondStock, correctedMaterial} from '#/ledger/output/corrected-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
@@ -15,6 +15,7 @@ import {changeWorks, withSwap, withTypedWriteoff} from './output-state';
 import {volumesOf} from './output-works';
 import {returnedMaterial, UNREADABLE} from './output-writeoffs';
 import {
+  availableAt,
   formWriteoffs,
   leftOut,
   sourceLine,
@@ -246,3 +247,26 @@ test.each<[taken: string, unit: string, byNorm: number, typed: string]>([
     expect(twice).toEqual([{material_id: taken, qty: unit === 'л' ? 10 : 3.704}]);
   },
 );
+
+test.each<[string, bought: number, lacking: number[]]>([
+  ['all there was', 7.5, [1.5]],
+  ['some', 9, []],
+  ['more than there was', 6, [3]],
+])('an edit by the norm of work that took %s lacks what isn’t there', (_, bought, lacking) => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const paint = material({name: 'Краска', unit: 'л'});
+  buy(paint, bought, 700_00);
+  const line = addObjectWork(db, house, {name: 'Покраска', unit: 'м²', price: 350_00}, deps);
+  const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+  upsertNorm(db, {work_type_id, material_id: paint, qty_per_unit: 0.25}, deps);
+  const work = (qty: number) => [{object_work_id: line, qty}];
+  const writeoffs = [{material_id: paint, qty: 7.5}];
+  const day = {object_id: house, work_date: '2026-03-10', items: work(30), writeoffs};
+  const saved = getOutputForEdit(db, createOutput(db, day, deps))!;
+  const returned = returnedMaterial(saved.writeoffs, house);
+  const beyond = beyondStock(db, house, [{material_id: paint, qty: 9}], work(36), id =>
+    availableAt(db, id, house, returned.get(id)),
+  );
+  expect(beyond.map(({qty}) => qty)).toEqual(lacking);
+});

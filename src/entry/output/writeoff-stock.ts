@@ -71,7 +71,13 @@ export function staleQuantities(
 
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
 
-function availableAt(db: Database, materialId: string, place: PlaceId, back: Returned): Quantity {
+/** What the place can give once an edit has given `back` what it took. */
+export function availableAt(
+  db: Database,
+  materialId: string,
+  place: PlaceId,
+  back: Returned = NOTHING_RETURNED,
+): Quantity {
   const {customer, objectOwn} = back.again;
   // What comes back makes up for what was taken without being there, before it can be taken again.
   const madeUpFor = (at: PlaceId, qty: Quantity) =>
@@ -91,7 +97,7 @@ export function stockLine(
   const price = `средняя ${formatRub(avg_price)}`;
   // A tool serves every object, wherever it lies.
   if (is_reusable) return `Всего ${qtyWithUnit(stock_qty, unit)}, ${price}`;
-  const available = availableAt(db, id, place, returned.get(id) ?? NOTHING_RETURNED);
+  const available = availableAt(db, id, place, returned.get(id));
   const behind = isBrigadeObject(db, place) ? 'На объекте бригады' : 'На объекте и складе';
   const where = place ? behind : 'На складе';
   return `${where} ${qtyWithUnit(available, unit)}, ${price}`;

@@ -156,10 +156,11 @@ export function beyondStock(
   objectId: string,
   lines: readonly OutputMaterial[],
   volumes: readonly WorkVolume[],
+  thereIs = (id: string): Quantity => availableForObject(db, id, objectId),
 ): OutputMaterial[] {
   const used = summedQty(lines.map(line => [line.material_id, line.qty]));
   const lacking = [...used].flatMap(([material_id, qty]) => {
-    const there = availableForObject(db, material_id, objectId);
+    const there = thereIs(material_id);
     return there < qty && there >= qty / 2 ? {material_id, qty: roundQty(qty - there)} : [];
   });
   if (lacking.length === 0) return [];
