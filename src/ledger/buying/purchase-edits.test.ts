@@ -397,6 +397,19 @@ describe('a split purchase', () => {
     expect(at(cable, null)).toEqual([-5, 0]);
   });
 
+  it('asks only for what leaves to be free', () => {
+    const {db, deps, cable, pipe, lines, id, object, at, writeOff, card} = twoLines();
+    const site = object();
+    writeOff(7);
+    splitPurchase(db, id, [lines[1]!], site, deps);
+    expect([at(cable, null), at(pipe, null), at(pipe, site)]).toEqual([
+      [3, 0],
+      [0, 0],
+      [4, 0],
+    ]);
+    expect(card(cable)).toEqual([3, 0, 60]);
+  });
+
   it('is refused when it makes no sense', () => {
     const {db, deps, object, crewObject, id, lines, writeOff} = twoLines();
     const site = object();
@@ -415,7 +428,7 @@ describe('a split purchase', () => {
     writeOff(1);
     expectRefused(
       db,
-      split([second], site),
+      split([first], site),
       '«Кабель» из этой закупки уже израсходован: на складе 9\u00a0м, в закупке 10. Сначала уменьшите списания.',
     );
   });

@@ -321,8 +321,8 @@ export function splitPurchase(
       throw new DomainError('Материал заказчика - только на объект');
     }
     assertNoBrigadeMove(tx, purchase.object_id, target);
-    assertNotHeldByCrew(tx, purchase, items);
-    assertNotUsed(tx, purchase, items);
+    assertNotHeldByCrew(tx, purchase, marked);
+    assertNotUsed(tx, purchase, marked);
     const cash_out = isPaidByUser(tx, purchase);
     const part = (object_id: PlaceId, lines: readonly PurchaseItem[]): PurchaseInput => {
       return {...purchase, cash_out, photo_uris: photos, object_id, items: lines};
