@@ -2,6 +2,7 @@ import {expect, it} from 'vitest';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMaterial} from '#/ledger/stock/materials';
 import {uuid5} from '#/sync/name-ids';
 import {applyOwnerVersion} from '#/team/member/versions/owner-versions';
@@ -96,4 +97,26 @@ it('takes from what was handed over first, and names what stayed', async () => {
   ]);
   // Nothing is typed yet.
   expect(corrected(0)).toEqual({materials: req.materials, stale: []});
+});
+
+it.each<[what: string, plaster: number, priming: number, named: string[]]>([
+  ['the plaster', 12, 60, ['Ротбанд']],
+  ['the priming', 14, 50, ['Грунтовка глубокая', 'Ротбанд']],
+])('names material for another volume of %s only where it may be of it', async (_, ...given) => {
+  const [plaster, priming, named] = given;
+  const {owner} = await openCorrection(20);
+  const {db, deps, house} = owner;
+  const line = (name: string, qty: number) => {
+    const ref = addObjectWork(db, house.id, {name, unit: 'м²', price: 100_00}, deps);
+    return {...WORK_LINE, ref, name, unit: 'м²' as const, qty};
+  };
+  const req = requestWith({
+    lines: [line('Штукатурка', 14), line('Грунтовка стен', 60)],
+    materials: [
+      {name: 'Грунтовка глубокая', unit: 'л', qty: 6},
+      {name: 'Ротбанд', unit: 'кг', qty: 130},
+    ],
+  });
+  const {stale} = editedMaterial(db, req, [plaster, priming]);
+  expect(stale.map(text => /«(.*)»/.exec(text)?.[1])).toEqual(named);
 });

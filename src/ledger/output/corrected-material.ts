@@ -1,6 +1,8 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
+import {alikeMaterials, isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
 import {availableForObject} from '#/ledger/stock/places';
@@ -30,6 +32,7 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 /** Work with the material that it takes by the norms. */
 interface NormedWork {
   volumes: ReadonlyMap<string, Quantity>;
+  works: readonly PriceLine[];
   norms: NormMaterials;
 }
 
@@ -37,6 +40,10 @@ export function normedWork(db: Database, volumes: readonly WorkVolume[]): Normed
   const worked = volumes.filter(line => line.qty > 0);
   return {
     volumes: summedQty(worked.map(line => [line.object_work_id, line.qty])),
+    works: objectWorksByIds(
+      db,
+      worked.map(line => line.object_work_id),
+    ),
     norms: normMaterials(db, worked),
   };
 }
@@ -57,8 +64,9 @@ export function staleQtyText(
     const asked = norms.get(normOf ?? '');
     return asked && (qtyOn({name, unit}, {qty: asked.qty, unit: asked.material.unit}) ?? undefined);
   });
-  const works = [...before.volumes];
-  // 24 lamps were used for the work of which 24 were done, where there is one.
+  // Primer was used for the priming, and 24 lamps for the work of which 24 were done, where there is one.
+  const named = alikeMaterials(name, before.works).map(work => work.object_work_id);
+  const works = [...before.volumes].filter(([id]) => named.length === 0 || named.includes(id));
   const ofAsMany = works.filter(([, volume]) => volume === qty);
   const isOther =
     old === norm
