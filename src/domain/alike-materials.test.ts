@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {alikeMaterials, likeFirst, perhapsSame} from './alike-materials';
+import {alikeMaterials, likeFirst, similarMaterials} from './alike-materials';
 
 const stock = [
   'Кабель ВВГнг 3х1,5',
@@ -76,8 +76,8 @@ test.each([
   ['Саморез по гипсокартону', 'Гипсокартон 12,5 мм', false],
   ['ГКЛ Кнауф 1200х2500х12,5', 'Лист ГКЛ 12,5 мм', true],
 ])('«%s» may be the very «%s»: %s', (name, card, may) => {
-  expect(perhapsSame(name, [{name: card}])).toHaveLength(may ? 1 : 0);
-  expect(perhapsSame(card, [{name}])).toHaveLength(may ? 1 : 0);
+  expect(similarMaterials(name, [{name: card}])).toHaveLength(may ? 1 : 0);
+  expect(similarMaterials(card, [{name}])).toHaveLength(may ? 1 : 0);
 });
 
 test('what a name can mean comes before the others', () => {

@@ -102,7 +102,10 @@ function matching<T extends CalledAlso>(
 }
 
 /** Those that may be the very material of this name. */
-export const perhapsSame = <T extends CalledAlso>(name: string, materials: readonly T[]): T[] =>
+export const similarMaterials = <T extends CalledAlso>(
+  name: string,
+  materials: readonly T[],
+): T[] =>
   matching(
     name,
     materials,

@@ -1,4 +1,4 @@
-import {perhapsSame} from './alike-materials';
+import {similarMaterials} from './alike-materials';
 import type {AuditedName} from './audit-names';
 import {isCountedAlike} from './audit-names';
 import type {Quantity} from './quantity';
@@ -23,7 +23,7 @@ export function underOtherName(
   const stocked = cards.filter(({stock_qty}) => stock_qty > 0);
   for (const one of lacking) {
     const others = stocked.filter(card => isCountedAlike(card, one));
-    const [other, ...more] = perhapsSame(one.name, others);
+    const [other, ...more] = similarMaterials(one.name, others);
     // Joined cards can't be told apart again, so of several none is guessed.
     if (other && more.length === 0) {
       const {name, stock_qty, unit} = other;

@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
-import {perhapsSame} from '#/domain';
+import {similarMaterials} from '#/domain';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
@@ -71,7 +71,7 @@ it('finds a card by the name of one that was joined to it, until another card be
     return {
       searched: visibleMaterials(cards, 'налив', null, false).items.map(({id}) => id),
       meant: matchMaterial('наливной пол', cards).material?.id,
-      alike: perhapsSame('пол наливной 25 кг', cards).map(({id}) => id),
+      alike: similarMaterials('пол наливной 25 кг', cards).map(({id}) => id),
       model: buildVoiceContext(db, object()).materials.map(({name}) => name),
     };
   };

@@ -1,5 +1,5 @@
 import type {CalledAlso} from '#/domain';
-import {namesOf, normalizeName, perhapsSame} from '#/domain';
+import {namesOf, normalizeName, similarMaterials} from '#/domain';
 
 interface Named {
   name: string;
@@ -24,7 +24,7 @@ export function matchMaterial<Material extends CalledAlso>(
   if (!key) return NO_MATCH;
   const same = materials.filter(card => namesOf(card).some(own => normalizeName(own) === key));
   if (same.length > 0) return theOnly(same, 1);
-  return theOnly(perhapsSame(name, materials), SIMILAR_CONFIDENCE);
+  return theOnly(similarMaterials(name, materials), SIMILAR_CONFIDENCE);
 }
 
 function theOnly<Material>(found: Material[], confidence: number): MaterialMatch<Material> {

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {perhapsSame, qtyWithUnit, unitsAgree} from '#/domain';
+import {similarMaterials, qtyWithUnit, unitsAgree} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
@@ -28,4 +28,4 @@ export function givenBefore(db: Database, req: OwnerRequest): string | null {
 
 const isLike = ({ref, name, unit}: RequestItemLine, given: Given): boolean =>
   ref === given.material_id ||
-  (unitsAgree(unit ?? '', given.unit) && perhapsSame(name ?? '', [given]).length > 0);
+  (unitsAgree(unit ?? '', given.unit) && similarMaterials(name ?? '', [given]).length > 0);

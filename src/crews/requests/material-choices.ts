@@ -1,4 +1,4 @@
-import {namesakeKey, perhapsSame} from '#/domain';
+import {namesakeKey, similarMaterials} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
 import type {MaterialLine} from '#/team/owner/apply/request-terms';
@@ -32,7 +32,10 @@ export function candidatesOf<Material extends Named>(
   const namesakes = live.filter(material => namesakeKey(material) === key);
   if (namesakes.length > 1) return {materials: namesakes, areNamesakes: true};
   const ofUnit = live.filter(one => one.unit === line.unit && !namesakes.includes(one));
-  return {materials: perhapsSame(line.name, ofUnit).slice(0, MOST_OFFERED), areNamesakes: false};
+  return {
+    materials: similarMaterials(line.name, ofUnit).slice(0, MOST_OFFERED),
+    areNamesakes: false,
+  };
 }
 
 const choiceLine = ({key, name, unit}: MaterialLine) => ({key, name: name ?? '', unit: unit ?? ''});

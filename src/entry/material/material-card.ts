@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {isCountedAlike, likeFirst, perhapsSame, unitsAgree} from '#/domain';
+import {isCountedAlike, likeFirst, similarMaterials, unitsAgree} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
@@ -56,7 +56,7 @@ export function countedOtherwise<T extends Mergeable>(
   {name, unit}: Mergeable,
   materials: readonly T[],
 ): T | undefined {
-  return perhapsSame(
+  return similarMaterials(
     name,
     materials.filter(other => !unitsAgree(other.unit, unit)),
   )[0];

@@ -1,4 +1,4 @@
-import {perhapsSame, qtyWithUnit} from '#/domain';
+import {similarMaterials, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {ReceiptLine} from './receipt-lines';
@@ -14,7 +14,7 @@ export function perhapsUsed(
   );
   return lines.flatMap(line => {
     const isNew = line.target === 'new' && !line.corrects;
-    const [card] = isNew ? perhapsSame(line.name, lacking) : [];
+    const [card] = isNew ? similarMaterials(line.name, lacking) : [];
     return card ? {line, card} : [];
   });
 }

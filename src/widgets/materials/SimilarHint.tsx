@@ -1,5 +1,5 @@
 import {View} from 'react-native';
-import {perhapsSame, qtyWithUnit} from '#/domain';
+import {similarMaterials, qtyWithUnit} from '#/domain';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
 
@@ -17,7 +17,7 @@ export function SimilarHint<T extends StockedMaterial>({
   existing,
   onPick,
 }: SimilarHintProps<T>) {
-  const similar = perhapsSame(name, existing).slice(0, 3);
+  const similar = similarMaterials(name, existing).slice(0, 3);
   if (similar.length === 0) return null;
   return (
     <View>
