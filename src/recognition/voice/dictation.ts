@@ -126,6 +126,7 @@ function atPriceBefore(db: Database, line: VoiceWorkLine, day: string): VoiceWor
         eq(outputItems.object_work_id, work_match),
         eq(outputs.work_date, day),
         isNull(outputs.deleted_at),
+        isNull(outputItems.deleted_at),
       ),
     )
     .orderBy(desc(outputs.created_at))
