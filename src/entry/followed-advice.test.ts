@@ -205,7 +205,7 @@ test.each<[string, Case]>([
     {
       happens: site => (site.lay(10), site.spend(24), site.pay(2500_00), site.close()),
       advice: /^Заказчику не выставлено: работы на 2\s000\s₽, материал на 1\s440\s₽|переплатил/,
-      before: {debt: -500},
+      before: {debt: 0},
       after: {debt: 940},
     },
   ],

@@ -231,7 +231,10 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   const reports = readReportsInForce(db);
   const work = workByObject(db, reports);
   const balances = objectBalances(db, reports, work);
-  const isPaidAhead = (id: string) => isWorthReminding(-(balances.get(id)?.debt ?? 0));
+  const isPaidAhead = (id: string) => {
+    const balance = balances.get(id);
+    return balance !== undefined && isWorthReminding(balance.received - balance.due);
+  };
   const hasOpenLines = new Set(objectsWithOpenLines(db, isPaidAhead));
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = (id: string) =>

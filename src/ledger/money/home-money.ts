@@ -18,6 +18,7 @@ import {workByObject, workInReports, workOutsideReportsIn} from '#/ledger/bills/
 import type {CountedReport} from '#/ledger/bills/billing';
 import {liveObjectIds, readReportsInForce} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {objectOwners} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
@@ -53,6 +54,8 @@ export interface RevenuePart {
 export interface ObjectBalance extends Balance {
   /** Recorded work that no report bills yet. */
   unbilled: Money;
+  /** Material of that work, read only where the customer has paid for more than the work. */
+  material: Money;
   /** What the customer was billed, and that work. */
   due: Money;
   received: Money;
@@ -226,13 +229,19 @@ export function objectBalances(
   const owners = objectOwners(db);
   return new Map(
     liveObjectIds(db).map(id => {
-      const sent = sumKopecks((billed.get(id) ?? []).map(report => report.totalBilled));
+      const bills = billed.get(id) ?? [];
+      const sent = sumKopecks(bills.map(report => report.totalBilled));
       const received = payments.get(id) ?? 0;
       const unbilled = work.get(id)?.unbilled ?? 0;
       const owner = owners.get(id);
       const debt = kopecks(sent - received);
-      const left = owner ? debtAfterAccess(db, id, debt) : debtAfterWork(debt, unbilled);
-      return [id, {debt: left, unbilled, due: kopecks(sent + unbilled), received, owner}];
+      const due = kopecks(sent + unbilled);
+      const isAhead = !owner && unbilled > 0 && due < received;
+      const material = isAhead ? unbilledMaterial(db, id, bills) : 0;
+      const left = owner
+        ? debtAfterAccess(db, id, debt)
+        : debtAfterWork(debt, kopecks(unbilled + material));
+      return [id, {debt: left, unbilled, material, due, received, owner}];
     }),
   );
 }

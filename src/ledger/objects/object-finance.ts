@@ -9,6 +9,7 @@ import type {BilledObjectFinance, BilledReport, Money} from '#/domain';
 import {
   billedBreakdown,
   brigadeObjectFinance,
+  debtAfterWork,
   financeByReports,
   kopecks,
   objectFinance,
@@ -18,6 +19,7 @@ import {
 } from '#/domain';
 import {workByObject} from '#/ledger/bills/billed-work';
 import {billedReportsByObject, liveObjectIds} from '#/ledger/bills/billing';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {debtAfterAccess} from '#/ledger/crews/potential';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
@@ -65,7 +67,11 @@ export function getObjectsFinance(
       {...billedBreakdown([], reports.get(id) ?? []), notReported, unrecorded},
     );
     const ownMaterial = crewMaterial.get(id);
-    if (ownMaterial === undefined) return finance;
+    if (ownMaterial === undefined) {
+      const isAhead = finance.debt < 0 && finance.unbilled > 0;
+      const toBill = isAhead ? unbilledMaterial(db, id, reportsInForce(reports.get(id) ?? [])) : 0;
+      return {...finance, debt: debtAfterWork(finance.debt, toBill)};
+    }
     const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
     const owed = kopecks(sentTotal(finance.billedParts) - finance.received);
     return {...ofCrew, debt: debtAfterAccess(db, id, owed)};

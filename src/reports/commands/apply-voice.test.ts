@@ -1,7 +1,7 @@
 import {afterEach, beforeEach, expect, it, vi} from 'vitest';
 import {createCashOp} from '#/ledger/money/cash';
 import {startLines} from '#/reports/lines/draft-lines';
-import {objectMarkup} from '#/reports/records/markup';
+import {objectMarkup} from '#/ledger/bills/markup';
 import {createReport, getReportHead} from '#/reports/records/records';
 import type {DeskScreen} from '#/reports/session/task-runner';
 import {openReportDesk} from '#/reports/session/task-runner';

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {countedAlready} from '#/reports/editor/extras';
 import {newLineUid} from '#/reports/lines/edited-lines';
-import {setObjectMarkup} from '#/reports/records/markup';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import type {Ask} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import type {ReportCommand} from '#/server/formats/reports';

@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import {MARKUP_PRESETS, MAX_MARKUP_PCT, parseQty, qtyWithUnit} from '#/domain';
-import type {MarkupSection} from '#/reports/records/markup';
+import type {MarkupSection} from '#/ledger/bills/markup';
 import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';

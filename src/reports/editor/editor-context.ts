@@ -2,7 +2,7 @@ import {createContext, useContext, useState} from 'react';
 import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import type {MarkupSection} from '#/reports/records/markup';
+import type {MarkupSection} from '#/ledger/bills/markup';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 
 type Lines = readonly EditedLine[];

@@ -6,7 +6,7 @@ import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {setObjectMarkup} from '#/reports/records/markup';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import {
   createReport,
   getReportHead,

@@ -1,12 +1,11 @@
 import {and, asc, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
-import {materials, materialUses, workTypes} from '#/db/schema/ledger';
+import {materials, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {DroppedEdit, FactRow, Money, Period, ReportLine} from '#/domain';
+import type {DroppedEdit, FactRow, Period, ReportLine} from '#/domain';
 import {
-  aggregateReportRows,
   applySectionMarkup,
   billedMarkup,
   billsUsedMaterial,
@@ -16,22 +15,18 @@ import {
   factLines,
   groupBy,
   isUsedByWork,
-  kopecks,
-  lineAmount,
   linesToStore,
-  roundQty,
   shownAgain,
   withCorrectedRecord,
 } from '#/domain';
 import {hasAgreedTo} from '#/ledger/bills/billing';
-import {isWithinLimit} from '#/ledger/limits';
-import type {ObjectMarkup} from '#/reports/records/markup';
-import {objectMarkup} from '#/reports/records/markup';
+import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
+import type {ObjectMarkup} from '#/ledger/bills/markup';
+import {objectMarkup} from '#/ledger/bills/markup';
 import {asSent} from './as-sent';
 import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
-import type {PeriodWriteoff} from './period-writeoffs';
-import {isUseOf, periodWriteoffs} from './period-writeoffs';
+import type {PeriodWriteoff} from '#/ledger/bills/period-writeoffs';
 import {zonesByIds} from './told-zones';
 
 export interface DraftLines {
@@ -64,21 +59,14 @@ export function reportDraft(
   const id = reportId ?? lastChangedReport(db, objectId, period);
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
-  const writtenOff = periodWriteoffs(db, objectId, period);
   const storedAt = id && linesStoredAt(db, id);
   const asStored = storedLines(db, id);
   const stored = storedAt
     ? inRoomsOfToday(db, asStored, {objectId, period, at: storedAt})
     : asStored;
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
-  const usedUp = writtenOff.filter(writeoff => isUsedUp(writeoff, agreed));
-  const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
-  const recorded = [
-    ...factLines(workRows),
-    ...materialLines(usedUp).map(({line}) => line),
-    ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
-    ...reusableLines(db, objectId, period),
-  ];
+  const {lines: material, usedUp} = recordedMaterial(db, objectId, period, agreed);
+  const recorded = [...factLines(workRows), ...material];
   const known = identified(stored.map(shownAgain), recorded);
   const isAgreed = isSent && hasAgreedTo(db, objectId, id);
   const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
@@ -248,86 +236,4 @@ function identified(stored: readonly ReportLine[], fact: readonly ReportLine[]):
       onlyId(namesakes) ?? onlyId(namesakes.filter(own => own.price_fact === line.price_fact));
     return source_id ? {...line, source_id} : line;
   });
-}
-
-const positionKey = ({source_id, price}: FactRow) => [source_id, price].join('\0');
-
-/** One line for each material and price, without what the customer supplied. */
-function materialLines(
-  writtenOff: readonly PeriodWriteoff[],
-): {line: ReportLine; writeoff_ids: string[]}[] {
-  const own = withPrices(
-    writtenOff
-      .map(({customer_qty, ...use}) => ({...use, qty: roundQty(use.qty - customer_qty)}))
-      .filter(({qty}) => qty > 0),
-  );
-  const byPosition = groupBy(own, positionKey);
-  return aggregateReportRows(own).flatMap(row => {
-    const merged = byPosition.get(positionKey(row)) ?? [];
-    // Written off at no cost, it can still be billed at what it costs on average.
-    const average = merged.find(({avg_price}) => avg_price > 0)?.avg_price ?? 0;
-    const priceBase = row.price === 0 && isWithinLimit(row.qty * average) && average;
-    return factLines([row], 'material').map(line => ({
-      line: {...line, ...(priceBase && {price_base: priceBase})},
-      writeoff_ids: merged.map(({id}) => id),
-    }));
-  });
-}
-
-/** A tool is billed with its uses, and not once more when it is worn out; but what went out so stays. */
-function isUsedUp(
-  {from_report, is_reusable, cost, source_id}: PeriodWriteoff,
-  agreed: ReadonlySet<string | undefined>,
-): boolean {
-  return !from_report && (!is_reusable || cost > 0 || agreed.has(source_id));
-}
-
-/** A price worked out from a rounded cost is kopecks off, so uses that one price explains share it. */
-function withPrices<Use extends Pick<PeriodWriteoff, 'source_id' | 'qty' | 'cost'>>(
-  uses: readonly Use[],
-): (Use & {price: Money})[] {
-  const prices = new Map<Use, Money>();
-  for (const ofMaterial of groupBy(uses, use => use.source_id).values()) {
-    const known = new Set<Money>();
-    // The price of the largest use is the most exact.
-    for (const use of ofMaterial.sort((a, b) => b.qty - a.qty)) {
-      const {qty, cost} = use;
-      const common = [...known].find(price => lineAmount(qty, price) === cost);
-      const price = common ?? kopecks(Math.round(cost / qty));
-      known.add(price);
-      prices.set(use, price);
-    }
-  }
-  return uses.map(use => ({...use, price: prices.get(use)!}));
-}
-
-/** A drill used on the object is billed at its own price, whatever the markup. */
-function reusableLines(db: Database, objectId: string, period: Period): ReportLine[] {
-  return db
-    .select({
-      source_id: materials.id,
-      name: materials.name,
-      unit: materials.unit,
-      cost: materialUses.cost,
-      bill_price: materials.bill_price,
-      avg_price: materials.avg_price,
-    })
-    .from(materialUses)
-    .innerJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(isUseOf(objectId, period))
-    .orderBy(storageOrder(materialUses))
-    .all()
-    .map(({source_id, name, unit, cost, bill_price, avg_price}) => ({
-      kind: 'material',
-      stock: true,
-      reusable: true,
-      source_id,
-      name,
-      unit,
-      qty_fact: 1,
-      price_fact: cost,
-      qty_billed: 1,
-      price_billed: bill_price ?? avg_price,
-      is_adjusted: true,
-    }));
 }

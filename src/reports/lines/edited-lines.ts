@@ -13,7 +13,7 @@ import {
   visibleLines,
   workTakenOut,
 } from '#/domain';
-import type {ObjectMarkup} from '#/reports/records/markup';
+import type {ObjectMarkup} from '#/ledger/bills/markup';
 
 /** A line while it is edited; the number is its own for as long as the app runs and is never stored. */
 export type EditedLine = ReportLine & {uid: number};

@@ -1,6 +1,10 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
+import {setObjectMarkup} from '#/ledger/bills/markup';
+import {createCashOp} from '#/ledger/money/cash';
+import {objectBalances} from '#/ledger/money/home-money';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createReport, getReportHead} from '#/reports/records/records';
@@ -70,6 +74,28 @@ it('is the work and the material since the last report, and work that was taken 
   buy(cable, 5, 50_00, house);
   use(5, '2026-04-06', house);
   expect(sums('2026-04-07', house)).toEqual([0, 0]);
+});
+
+it.each([
+  ['none while work and material are worth more', 1500_00, 0],
+  ['what goes beyond both', 2500_00, -287_20],
+])('leaves of an advance %s, on the object, at home and in the check', (_, paid, left) => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks();
+  const [socket, cable] = [material({name: 'Розетка'}), material({name: 'Кабель'})];
+  buy(socket, 10, 324_00);
+  buy(cable, 10, 100_00, site, {is_customer_supplied: true});
+  setObjectMarkup(db, site, 'material', 10, deps);
+  work(priced('Замена розетки', 750_00), 2, '2026-04-01');
+  const use = (material_id: string) =>
+    createManualWriteoff(db, {material_id, qty: 2, object_id: site, for_date: '2026-04-01'}, deps);
+  use(socket);
+  use(cable);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-01'} as const;
+  createCashOp(db, {...payment, object_id: site, amount: paid}, deps);
+  const {due, received} = neverBilled(db, site, '2026-04-05');
+  expect(Math.min(0, due - received)).toBe(left);
+  expect(getObjectFinance(db, site).debt).toBe(left);
+  expect(objectBalances(db).get(site)?.debt).toBe(left);
 });
 
 /** A bill for a room of 35 m² and a hall of 20 m² at 450 ₽, sent with these changes. */

@@ -5,7 +5,7 @@ import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/s
 import {storageOrder} from '#/db/storage-order';
 import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
 import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/domain';
-import {periodWriteoffs} from './period-writeoffs';
+import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {reportWords} from './sent-words';
 
 const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>

@@ -28,7 +28,7 @@ import {isLiveReportOf, periodOf, reportSplitZones} from '#/reports/records/reco
 import {resendAdvice} from '#/reports/records/status-texts';
 import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
-import {isUseOf, periodWriteoffs} from './period-writeoffs';
+import {isUseOf, periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {withToldZones} from './told-zones';
 
 /** A sent report that the books would make otherwise today, or of which the customer has an earlier version. */

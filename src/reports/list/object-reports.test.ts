@@ -4,7 +4,7 @@ import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {startLines} from '#/reports/lines/draft-lines';
 import {billedLines} from '#/reports/lines/edited-lines';
-import {setObjectMarkup} from '#/reports/records/markup';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import {createReport, getReportHead, saveDraft} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportDesk} from '#/reports/session/task-runner';

@@ -22,7 +22,7 @@ import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
-import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
+import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';

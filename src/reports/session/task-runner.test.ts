@@ -5,7 +5,7 @@ import {reportDraft, startLines} from '#/reports/lines/draft-lines';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {billedLines, withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
-import {objectMarkup, setObjectMarkup} from '#/reports/records/markup';
+import {objectMarkup, setObjectMarkup} from '#/ledger/bills/markup';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';

@@ -13,7 +13,7 @@ import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changedReports} from '#/reports/lines/report-changes';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
-import {setObjectMarkup} from '#/reports/records/markup';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {
   deleteDraft,

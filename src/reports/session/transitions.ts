@@ -15,7 +15,7 @@ import type {EditedLine, ReportEditState, UnsavedEdits} from '#/reports/lines/ed
 import {billedLines, renewLines, storedForm, withUid} from '#/reports/lines/edited-lines';
 import type {Intro} from '#/reports/records/intro';
 import {introNow, NO_INTRO, typedIntro} from '#/reports/records/intro';
-import type {MarkupSection} from '#/reports/records/markup';
+import type {MarkupSection} from '#/ledger/bills/markup';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {sameData} from '#/ui/hooks/query-runs';

@@ -10,7 +10,6 @@ import {
   sumKopecks,
   toIsoDate,
 } from '#/domain';
-import {workByObject} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
@@ -40,8 +39,8 @@ export interface HomeFigures {
 
 /** What is seldom there, and takes reading all the years to find. */
 export interface LooseEnds {
-  /** Work that no report bills, on any object. */
-  unbilled: {id: string; work: Money}[];
+  /** Work that no report bills, on any object, and material that was paid ahead. */
+  unbilled: {id: string; work: Money; material: Money}[];
   zeroCost: ZeroCostGroup[];
 }
 
@@ -76,9 +75,10 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
 }
 
 export function readLooseEnds(db: Database): LooseEnds {
-  const works = [...workByObject(db, readReportsInForce(db))];
   return {
-    unbilled: works.flatMap(([id, {unbilled: work}]) => (work === 0 ? [] : {id, work})),
+    unbilled: [...objectBalances(db)].flatMap(([id, {unbilled: work, material}]) =>
+      work === 0 && material === 0 ? [] : {id, work, material},
+    ),
     zeroCost: zeroCostWriteoffs(db),
   };
 }
@@ -89,10 +89,12 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
   const left = unbilled.filter(({id}) => figures.balances.has(id) && !inWork.has(id));
   if (left.length === 0) return figures;
   const balances = new Map(figures.balances);
-  for (const {id, work} of left) {
+  for (const {id, work, material} of left) {
     const balance = balances.get(id)!;
-    const debt = balance.owner ? balance.debt : debtAfterWork(balance.debt, work);
-    balances.set(id, {...balance, debt, unbilled: work, due: kopecks(balance.due + work)});
+    const toBill = kopecks(work + material);
+    const debt = balance.owner ? balance.debt : debtAfterWork(balance.debt, toBill);
+    const due = kopecks(balance.due + work);
+    balances.set(id, {...balance, debt, unbilled: work, material, due});
   }
   const own = left.flatMap(({id, work}) => (balances.get(id)!.owner ? [] : work));
   const money = {

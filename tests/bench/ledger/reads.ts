@@ -43,7 +43,7 @@ import {
 } from '#/recognition/contexts';
 import {changedReports} from '#/reports/lines/report-changes';
 import {listObjectReports} from '#/reports/list/object-reports';
-import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
+import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {attentionCounts, attentionItems} from '#/server/attention/attention';
 import {readHomeFigures, readLooseEnds} from '#/shell/home/home-figures';
 import type {Books} from './ten-years';

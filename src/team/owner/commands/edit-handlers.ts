@@ -11,7 +11,7 @@ import {createObject, setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutputTx} from '#/ledger/output/output-edits';
 import {deleteMove, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
-import {setObjectMarkup} from '#/reports/records/markup';
+import {setObjectMarkup} from '#/ledger/bills/markup';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {DICTIONARY_HANDLERS} from './dictionary-handlers';
 import type {EditKind} from './edit-payloads';

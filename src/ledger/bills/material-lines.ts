@@ -1,0 +1,143 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {materials, materialUses} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import type {FactRow, Money, Period, ReportLine} from '#/domain';
+import {
+  aggregateReportRows,
+  applySectionMarkup,
+  dayFrom,
+  factLines,
+  groupBy,
+  kopecks,
+  lineAmount,
+  reportTotals,
+  roundQty,
+} from '#/domain';
+import {isWithinLimit} from '#/ledger/limits';
+import {objectMarkup} from './markup';
+import type {PeriodWriteoff} from './period-writeoffs';
+import {isUseOf, periodWriteoffs} from './period-writeoffs';
+
+interface RecordedMaterial {
+  lines: ReportLine[];
+  /** What the work used, as written off. */
+  usedUp: PeriodWriteoff[];
+}
+
+/** The material of a bill for the period, before markup. `agreed` is what a sent one bills already. */
+export function recordedMaterial(
+  db: Database,
+  objectId: string,
+  period: Period,
+  agreed: ReadonlySet<string | undefined> = new Set(),
+): RecordedMaterial {
+  const writtenOff = periodWriteoffs(db, objectId, period);
+  const usedUp = writtenOff.filter(writeoff => isUsedUp(writeoff, agreed));
+  const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
+  const lines = [
+    ...materialLines(usedUp).map(({line}) => line),
+    ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
+    ...reusableLines(db, objectId, period),
+  ];
+  return {lines, usedUp};
+}
+
+/** What the next bill would charge for material: that of the days after those in force. */
+export function unbilledMaterial(
+  db: Database,
+  objectId: string,
+  inForce: readonly Period[],
+): Money {
+  const last = inForce
+    .map(({to}) => to)
+    .sort()
+    .at(-1);
+  const days = {from: last ? dayFrom(last, 1) : '0001-01-01', to: '9999-12-31'};
+  const {lines} = recordedMaterial(db, objectId, days);
+  if (lines.length === 0) return 0;
+  const {material} = objectMarkup(db, objectId);
+  return reportTotals(applySectionMarkup(lines, 'material', material)).billed;
+}
+
+const positionKey = ({source_id, price}: FactRow) => [source_id, price].join('\0');
+
+/** One line for each material and price, without what the customer supplied. */
+export function materialLines(
+  writtenOff: readonly PeriodWriteoff[],
+): {line: ReportLine; writeoff_ids: string[]}[] {
+  const own = withPrices(
+    writtenOff
+      .map(({customer_qty, ...use}) => ({...use, qty: roundQty(use.qty - customer_qty)}))
+      .filter(({qty}) => qty > 0),
+  );
+  const byPosition = groupBy(own, positionKey);
+  return aggregateReportRows(own).flatMap(row => {
+    const merged = byPosition.get(positionKey(row)) ?? [];
+    // Written off at no cost, it can still be billed at what it costs on average.
+    const average = merged.find(({avg_price}) => avg_price > 0)?.avg_price ?? 0;
+    const priceBase = row.price === 0 && isWithinLimit(row.qty * average) && average;
+    return factLines([row], 'material').map(line => ({
+      line: {...line, ...(priceBase && {price_base: priceBase})},
+      writeoff_ids: merged.map(({id}) => id),
+    }));
+  });
+}
+
+/** A tool is billed with its uses, and not once more when it is worn out; but what went out so stays. */
+function isUsedUp(
+  {from_report, is_reusable, cost, source_id}: PeriodWriteoff,
+  agreed: ReadonlySet<string | undefined>,
+): boolean {
+  return !from_report && (!is_reusable || cost > 0 || agreed.has(source_id));
+}
+
+/** A price worked out from a rounded cost is kopecks off, so uses that one price explains share it. */
+function withPrices<Use extends Pick<PeriodWriteoff, 'source_id' | 'qty' | 'cost'>>(
+  uses: readonly Use[],
+): (Use & {price: Money})[] {
+  const prices = new Map<Use, Money>();
+  for (const ofMaterial of groupBy(uses, use => use.source_id).values()) {
+    const known = new Set<Money>();
+    // The price of the largest use is the most exact.
+    for (const use of ofMaterial.sort((a, b) => b.qty - a.qty)) {
+      const {qty, cost} = use;
+      const common = [...known].find(price => lineAmount(qty, price) === cost);
+      const price = common ?? kopecks(Math.round(cost / qty));
+      known.add(price);
+      prices.set(use, price);
+    }
+  }
+  return uses.map(use => ({...use, price: prices.get(use)!}));
+}
+
+/** A drill used on the object is billed at its own price, whatever the markup. */
+function reusableLines(db: Database, objectId: string, period: Period): ReportLine[] {
+  return db
+    .select({
+      source_id: materials.id,
+      name: materials.name,
+      unit: materials.unit,
+      cost: materialUses.cost,
+      bill_price: materials.bill_price,
+      avg_price: materials.avg_price,
+    })
+    .from(materialUses)
+    .innerJoin(materials, eq(materials.id, materialUses.material_id))
+    .where(isUseOf(objectId, period))
+    .orderBy(storageOrder(materialUses))
+    .all()
+    .map(({source_id, name, unit, cost, bill_price, avg_price}) => ({
+      kind: 'material',
+      stock: true,
+      reusable: true,
+      source_id,
+      name,
+      unit,
+      qty_fact: 1,
+      price_fact: cost,
+      qty_billed: 1,
+      price_billed: bill_price ?? avg_price,
+      is_adjusted: true,
+    }));
+}
