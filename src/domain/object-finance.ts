@@ -112,6 +112,8 @@ export interface BilledObjectFinance extends ObjectFinance {
   billed: Money;
   billedParts: BilledParts;
   unbilled: Money;
+  /** Of the unbilled work, where the customer has paid for more than that. */
+  unbilledMaterial?: Money;
 }
 
 export interface MonthSummary {

@@ -3,7 +3,15 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {Balance, Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
+import type {
+  BilledObjectFinance,
+  Balance,
+  Money,
+  MonthSummary,
+  OpenDebts,
+  Period,
+  Quantity,
+} from '#/domain';
 import {
   debtAfterWork,
   groupBy,
@@ -222,7 +230,10 @@ export function periodMoney(
 export function objectBalances(
   db: Database,
   reports: readonly CountedReport[] = readReportsInForce(db),
-  work: ReadonlyMap<string, {unbilled: Money}> = workByObject(db, reports),
+  work: ReadonlyMap<
+    string,
+    Pick<BilledObjectFinance, 'unbilled' | 'unbilledMaterial'>
+  > = workByObject(db, reports),
 ): Map<string, ObjectBalance> {
   const payments = receivedByObject(db);
   const billed = groupBy(reports, report => report.objectId);
@@ -232,12 +243,12 @@ export function objectBalances(
       const bills = billed.get(id) ?? [];
       const sent = sumKopecks(bills.map(report => report.totalBilled));
       const received = payments.get(id) ?? 0;
-      const unbilled = work.get(id)?.unbilled ?? 0;
+      const {unbilled = 0, unbilledMaterial: known} = work.get(id) ?? {};
       const owner = owners.get(id);
       const debt = kopecks(sent - received);
       const due = kopecks(sent + unbilled);
       const isAhead = !owner && unbilled > 0 && due < received;
-      const material = isAhead ? unbilledMaterial(db, id, bills) : 0;
+      const material = isAhead ? (known ?? unbilledMaterial(db, id, bills)) : 0;
       const left = owner
         ? debtAfterAccess(db, id, debt)
         : debtAfterWork(debt, kopecks(unbilled + material));

@@ -68,9 +68,9 @@ export function getObjectsFinance(
     );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) {
-      const isAhead = finance.debt < 0 && finance.unbilled > 0;
-      const toBill = isAhead ? unbilledMaterial(db, id, reportsInForce(reports.get(id) ?? [])) : 0;
-      return {...finance, debt: debtAfterWork(finance.debt, toBill)};
+      if (finance.debt >= 0 || finance.unbilled <= 0) return finance;
+      const toBill = unbilledMaterial(db, id, reportsInForce(reports.get(id) ?? []));
+      return {...finance, debt: debtAfterWork(finance.debt, toBill), unbilledMaterial: toBill};
     }
     const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
     const owed = kopecks(sentTotal(finance.billedParts) - finance.received);
