@@ -12,7 +12,14 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {correctDraft, correctedQty, isCorrected, recordTaking, toldBefore} from './corrections';
+import {
+  correctDraft,
+  correctedQty,
+  isCorrected,
+  materialToCorrect,
+  recordTaking,
+  toldBefore,
+} from './corrections';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
@@ -128,17 +135,17 @@ type MaterialProps = {
 /** «Клея вчера ушло не четыре мешка, а пять»: written off anew, it would be nine. */
 export function CorrectedMaterial({line, dictation, onChange}: MaterialProps) {
   const db = useWorkspaceDb();
-  const {key, said, qty, unit, material_id, isRecorded} = line;
-  const [record] = useDbQuery(
-    () => material_id && recordTaking(db, dictation, material_id),
-    [db, dictation, material_id],
-  );
+  const {key, said, qty, unit, material_id} = line;
+  const [{record, isDone}] = useDbQuery(() => {
+    const isDone = materialToCorrect(db, {writeoffs: [line]}).length === 0;
+    return {record: material_id && recordTaking(db, dictation, material_id), isDone};
+  }, [db, dictation, line]);
   const open = () => {
-    onChange(key, {isRecorded: true});
+    onChange(key, {corrects: {record: record!}});
     router.push({pathname: '/output/new', params: {editId: record!}});
   };
   return (
-    <WarnCard when={!isRecorded}>
+    <WarnCard when={!isDone}>
       <Title>{said}</Title>
       <Muted>
         {`Вы поправляете расход: ${qty} ${unit}. ${record ? 'Исправьте его в записи работы.' : 'На этом объекте его ещё нет.'}`}

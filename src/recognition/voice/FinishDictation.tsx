@@ -24,18 +24,11 @@ import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {previewWriteoffs} from './booking';
 import {postDictation, saidWork, unitDoubts} from './booking';
-import {openCorrections} from './corrections';
+import {materialToCorrect, openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {
-  hasUnbooked,
-  isBuysOnly,
-  isCorrectionOnly,
-  mainButton,
-  materialToCorrect,
-  unheededPrices,
-} from './draft';
+import {hasUnbooked, isBuysOnly, isCorrectionOnly, mainButton, unheededPrices} from './draft';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
 
@@ -73,7 +66,7 @@ export function FinishDictation({
   const goBack = () => leave(objectRoute);
 
   const [waiting] = useDbQuery(
-    () => openCorrections(db, dictation, draft).length + materialToCorrect(draft).length,
+    () => openCorrections(db, dictation, draft).length + materialToCorrect(db, draft).length,
     [db, dictation, draft],
   );
 

@@ -30,7 +30,7 @@ import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
-import {openCorrections} from './corrections';
+import {materialToCorrect, openCorrections} from './corrections';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {included, isBuysOnly, isCorrectionOnly, liveId, writtenOff} from './draft';
@@ -164,7 +164,8 @@ export function postDictation(
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
   const {job, result, object, isCrewObject} = dictation;
-  const rest = restOf(db, draft, openCorrections(db, dictation, draft));
+  const waiting = openCorrections(db, dictation, draft);
+  const rest = restOf(db, draft, waiting, materialToCorrect(db, draft));
   const materials = listMaterials(db);
   const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
   const saveBuys = (tx: Database) => saveVoiceBuys(tx, object.id, buys, deps);

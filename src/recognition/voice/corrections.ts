@@ -10,7 +10,7 @@ import {recordNow} from '#/ledger/trash/versions';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
-import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included} from './draft';
 import {withWorks} from './followed-writeoffs';
 
@@ -114,6 +114,17 @@ export function recordTaking(
     .limit(1)
     .all();
   return latest?.id ?? null;
+}
+
+/** Corrected material whose record nobody has saved since he went there. */
+export function materialToCorrect(
+  db: Database,
+  {writeoffs: lines}: Pick<VoiceConfirmDraft, 'writeoffs'>,
+): VoiceWriteoffLine[] {
+  const isSaved = (record: string) => recordNow(db, 'output', record) !== record;
+  return lines.filter(
+    ({include, corrects}) => corrects && !include && !(corrects.record && isSaved(corrects.record)),
+  );
 }
 
 /** One that he went to correct, or has said to be right. That another record has the volume proves nothing. */

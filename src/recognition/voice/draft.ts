@@ -61,7 +61,10 @@ export interface VoiceWriteoffLine extends VoiceLine {
   /** Nobody has named it: a work that was chosen here takes it by the norm. */
   isAdded?: boolean;
   /** It corrects what another telling had, and is no further use. */
-  corrects?: true;
+  corrects?: {
+    /** The record that he went to correct. */
+    record?: string;
+  };
 }
 
 /** What no dictated day books, by the answer's name for it. */
@@ -137,7 +140,7 @@ export function recognisedDraft(
       key,
       // Without a match, too: the booking asks for the material, as it does for a work.
       include: !used.is_correction,
-      ...(used.is_correction && {corrects: true as const}),
+      ...(used.is_correction && {corrects: {}}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,
@@ -241,13 +244,6 @@ export function isIdle({normOf, qty}: VoiceWriteoffLine): boolean {
 /** Without a day: nothing is worked or written off on it. */
 export function isBuysOnly(draft: VoiceConfirmDraft): boolean {
   return included(draft.items).length + writtenOff(draft).length === 0 && hasBuys(draft);
-}
-
-/** Corrected material for which nobody has gone to its record yet. */
-export function materialToCorrect({
-  writeoffs,
-}: Pick<VoiceConfirmDraft, 'writeoffs'>): VoiceWriteoffLine[] {
-  return writeoffs.filter(line => line.corrects && !line.include && !line.isRecorded);
 }
 
 /** All that is left to do with it is done elsewhere. */

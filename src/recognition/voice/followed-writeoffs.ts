@@ -12,7 +12,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included, materialToCorrect, switchedOff, writtenOff} from './draft';
+import {changedLine, included, switchedOff, writtenOff} from './draft';
 
 interface Named {
   name: string;
@@ -165,10 +165,10 @@ export function restOf(
   db: Database,
   draft: VoiceConfirmDraft,
   waiting: readonly VoiceWorkLine[],
+  used: readonly VoiceWriteoffLine[],
 ): VoiceConfirmDraft | null {
   const others = draft.keepsRest ? switchedOff(draft.items) : [];
   const items = [...others.map(line => ({...line, include: true})), ...waiting];
-  const used = materialToCorrect(draft);
   if (items.length + used.length === 0) return null;
   const writeoffs = [
     ...switchedOff(others.length > 0 ? draft.writeoffs : [])

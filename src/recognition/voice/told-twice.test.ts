@@ -8,10 +8,16 @@ import {recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, saidWork} from './booking';
-import {correctDraft, openCorrections, recordTaking, toldBefore} from './corrections';
+import {
+  correctDraft,
+  materialToCorrect,
+  openCorrections,
+  recordTaking,
+  toldBefore,
+} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {hasUnbooked, included, isCorrectionOnly, materialToCorrect} from './draft';
+import {hasUnbooked, included, isCorrectionOnly} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
 type Told = [id: string, qty: number, more?: object][];
@@ -162,14 +168,23 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
 });
 
 test('a correction of material waits for its record, and writes nothing off', () => {
-  const {db, socket, cable, card, dictate, book} = openSite();
+  const {db, deps, socket, cable, card, dictate, book} = openSite();
   book(dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [[cable, 4]])());
   const told: Told = [[cable, 5, {is_correction: true}]];
   const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 3]], told)();
   expect(recordTaking(db, day, cable)).toBe(listOutputs(db)[0]!.id);
   book(day);
   expect(card(cable)[0]).toBe(96);
-  expect(materialToCorrect(openDictation(db, day.job.id)!.start)).toHaveLength(1);
+  const rest = openDictation(db, day.job.id)!;
+  const [line] = materialToCorrect(db, rest.start);
+  const record = recordTaking(db, rest, cable)!;
+  const gone = {writeoffs: [{...line!, corrects: {record}}]};
+  expect(materialToCorrect(db, gone)).toHaveLength(1);
+  deps.at('2026-03-10T18:00:00.000Z');
+  const items = [{object_work_id: socket, qty: 3, price: 300_00}];
+  const mended = {object_id: day.object.id, work_date: '2026-03-10', items};
+  updateOutput(db, record, {...mended, writeoffs: [{material_id: cable, qty: 5}]}, deps);
+  expect(materialToCorrect(db, gone)).toEqual([]);
 });
 
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
