@@ -23,7 +23,8 @@ let books: FilledBooks;
 beforeAll(() => {
   jest.useFakeTimers({now: new Date(2026, 2, 10, 12)});
   books = fillBooks();
-  // Work was done today, and nothing bought.
+  // Work was done today that took nothing from stock, and nothing was bought.
+  expoDb.execSync('UPDATE writeoffs SET deleted_at = created_at');
   expoDb.execSync(`UPDATE purchases SET created_at = '2026-03-01T09:00:00.000Z'`);
   expoDb.execSync(`DELETE FROM llm_jobs WHERE kind = 'receipt'`);
   deleteBuyItem(appDb, books.wanted, seedDeps);

@@ -217,9 +217,11 @@ interface ObjectAccount extends Pick<BuildingObject, 'id' | 'name' | 'status'> {
 }
 
 function readAccounts(db: Database): ObjectAccount[] {
-  const reports = readReportsInForce(db);
-  const balances = objectBalances(db, reports, workByObject(db, reports));
-  return listObjects(db, OBJECT_STATUSES).map(({id, name, status}) => {
+  const objects = listObjects(db, OBJECT_STATUSES);
+  const ids = objects.map(({id}) => id);
+  const reports = readReportsInForce(db, ids);
+  const balances = objectBalances(db, reports, workByObject(db, reports, ids));
+  return objects.map(({id, name, status}) => {
     const {due: billed, received} = balances.get(id)!;
     return {id, name, status, billed, received};
   });
