@@ -267,7 +267,8 @@ test('a foreman enters his week from an empty app, and every figure is right', a
     await expectShown(page, `${CABLE} 131 м`, `Красная 15 ${CABLE} 44 м`, '10 м (заказчика 10)');
     await openTab(page, 'Главная');
     await expectShown(page, 'март 2026 19 179 ₽', '27 040,25 ₽ выручка', '−7 861,25 ₽ материал');
-    await expectShown(page, '6 040,25 ₽ заказчики должны', '−4 000 ₽ мы должны (аванс)');
+    // What was paid ahead of the work on the other object goes on its material.
+    await expectShown(page, '6 040,25 ₽ заказчики должны', 'Маржа 15 350 ₽ · долг 0 ₽');
     await expectShown(page, 'поступило 25 000 ₽', 'потрачено 21 925,50 ₽');
   });
 });
