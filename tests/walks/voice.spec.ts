@@ -112,11 +112,6 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await expectShown(page, 'Итого выработка 26 000 ₽');
   await page.getByRole('radio', {name: /^Установка розетки/}).click();
   await post.dblclick();
-  await answer(
-    page,
-    'объём работ изменился, списание осталось прежним - 90 м',
-    'Провести всё равно',
-  );
   // 120 × 110 + 12 × 350 + 8 × 250, less 90 × 60
   await expectShown(page, 'Выручка 19 400 ₽', 'Материал › −5 400 ₽', 'Маржа 14 000 ₽');
   expect(await filesIn(page, 'voice')).toEqual([]);
