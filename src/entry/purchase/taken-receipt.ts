@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {
   countsAs,
+  isFarOff,
   formatQty,
   groupBy,
   isAboutSame,
@@ -281,8 +282,8 @@ type Amounts = ReadonlyMap<string, Quantity>;
 /** Two are printed of three that were told, but whoever told a hundred may have needed five more. */
 function isAboutAsMuch(told: Amounts, printed: Amounts): boolean {
   const onBoth = [...told].flatMap(([key, qty]) =>
-    printed.has(key) ? [[qty, printed.get(key)!]] : [],
+    printed.has(key) ? [[qty, printed.get(key)!] as const] : [],
   );
-  const farOff = onBoth.filter(both => Math.min(...both) * 2 < Math.max(...both));
+  const farOff = onBoth.filter(both => isFarOff(...both));
   return farOff.length * 2 <= onBoth.length;
 }

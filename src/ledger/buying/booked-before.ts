@@ -1,8 +1,9 @@
 import type {SQL} from 'drizzle-orm';
-import {and, between, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull} from 'drizzle-orm';
 import {z} from 'zod';
 import {Read} from '#/content/answer-formats';
 import type {Database} from '#/db/database';
+import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
@@ -43,10 +44,9 @@ export function bookedBefore(
     codes: [fiscalCode(job) ?? []].flat(),
   };
   const entered = compared({doc_date, total: totalToStore(items)}, items, paper);
-  const day = (shift: string) => sql`date(${doc_date}, ${shift})`;
   const within = (days: number) =>
     and(
-      between(purchases.doc_date, day(`-${days} days`), day(`+${days} days`)),
+      isNearDay(purchases.doc_date, doc_date, days),
       eq(purchases.is_customer_supplied, is_customer_supplied === true),
     );
   const others = new Set(standing(db, 'purchase', leftOut));

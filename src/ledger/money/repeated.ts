@@ -2,6 +2,7 @@ import type {SQL} from 'drizzle-orm';
 import {and, asc, between, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
@@ -32,10 +33,9 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   // Who still owes as much pays round sums week by week.
   const isDue = () => object_id && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
   const days = category === 'customer_payment' && !isDue() ? DAYS_APART - 1 : 0;
-  const shifted = (by: number) => sql`date(${op_date}, ${`${by} days`})`;
   const [least, most] = days > 0 ? aboutSum(amount) : [amount, amount];
   const isLike = and(
-    between(cashOps.op_date, shifted(-days), shifted(days)),
+    isNearDay(cashOps.op_date, op_date, days),
     eq(cashOps.kind, kind),
     eq(cashOps.category, category),
     between(cashOps.amount, least, most),

@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
-import {capturedOn, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
+import {capturedOn, jobContext, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {recordNow} from '#/ledger/trash/versions';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
@@ -62,11 +62,14 @@ function recordsWith(db: Database, {job, object}: Dictation, work: string): Told
 /** Without a network, what is corrected may wait beside its correction. */
 function draftsWith(db: Database, {job, object}: Dictation, work: string): ToldBefore[] {
   const before = listJobs(db, ['done']).filter(
-    ({id, created_at}) => id !== job.id && created_at <= job.created_at,
+    other =>
+      other.id !== job.id &&
+      other.created_at <= job.created_at &&
+      jobContext(other)?.object_id === object.id,
   );
   return before.flatMap(({id, created_at: toldAt}) => {
     const told = openDictation(db, id);
-    if (told?.object.id !== object.id) return [];
+    if (!told) return [];
     const {items, date: day, note: room} = told.start;
     return included(items)
       .filter(line => line.work_match === work)
@@ -128,12 +131,9 @@ export function materialToCorrect(
 }
 
 /** One that he went to correct, or has said to be right. That another record has the volume proves nothing. */
-export function isCorrected(
-  {corrects, isRecorded, ...line}: VoiceWorkLine,
-  told: ToldBefore | null,
-) {
-  const isVisited = corrects?.record !== undefined;
-  return isRecorded === true || (isVisited && told?.qty === correctedQty({...line, corrects}));
+export function isCorrected(line: VoiceWorkLine, told: ToldBefore | null): boolean {
+  const isVisited = line.corrects?.record !== undefined;
+  return line.isRecorded === true || (isVisited && told?.qty === correctedQty(line));
 }
 
 /** Corrections that stand nowhere yet. */

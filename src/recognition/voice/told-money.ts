@@ -1,7 +1,7 @@
-import type {SQL} from 'drizzle-orm';
 import {and, between, eq, exists, gt, isNull, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
+import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
@@ -38,17 +38,10 @@ function hasCome(db: Database, told: ToldMoney, since: string, others: readonly 
   return hasLive(db, cashOps, and(gt(created_at, since), isMeant));
 }
 
-type Column = typeof cashOps.op_date | typeof purchases.doc_date;
-
-function isNear(date: Column, day: string, days: number): SQL {
-  const shifted = (by: number) => sql`date(${day}, ${`${by} days`})`;
-  return between(date, shifted(-days), shifted(days));
-}
-
 function paymentsOf(db: Database, sum: Money | null, day: string, days: number): Entered[] {
   if (sum === null) return [];
   const {id, op_date: date, amount, object_id, purchase_id, deleted_at} = cashOps;
-  const isMeant = and(isNear(date, day, days), isNull(purchase_id), isNull(deleted_at));
+  const isMeant = and(isNearDay(date, day, days), isNull(purchase_id), isNull(deleted_at));
   return db
     .select({id, date, amount, object_id})
     .from(cashOps)
@@ -70,7 +63,7 @@ function purchasesWith(db: Database, sum: Money | null, day: string, days: numbe
   return db
     .select({id, date, amount, object_id})
     .from(purchases)
-    .where(and(isMeant, isNear(date, day, days), isNull(purchases.deleted_at)))
+    .where(and(isMeant, isNearDay(date, day, days), isNull(purchases.deleted_at)))
     .all();
 }
 

@@ -55,10 +55,11 @@ export function useToldMoney(
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
+    const sites = listObjects(db);
     const told = (what: ToldMoney) =>
       toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter}).map(entry => {
         // A customer pays in passing, whatever the work of the day was.
-        const site = siteMeant(entry.words, object, listObjects(db)) ?? object;
+        const site = siteMeant(entry.words, object, sites) ?? object;
         return {...entry, ...FORMS[what], objectId: site.id};
       });
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
