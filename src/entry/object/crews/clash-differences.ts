@@ -10,6 +10,9 @@ const asDay = (value: unknown) => formatDate(value as string);
 /** The fields that a user has typed, in his words. */
 const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   name: ['название', asText],
+  deleted: ['запись', isDeleted => (isDeleted ? 'убрана' : 'исправлена')],
+  object: ['объект', asText],
+  supplier: ['поставщик', asText],
   address: ['адрес', asText],
   customer_name: ['заказчик', asText],
   note: ['заметка', asText],
@@ -19,9 +22,16 @@ const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   bill_price: ['цена в отчёте', asMoney],
   total_billed: ['сумма', asMoney],
   amount: ['сумма', asMoney],
+  total: ['сумма', asMoney],
   qty: ['количество', asQty],
   qty_per_unit: ['расход', asQty],
   due_date: ['срок', asDay],
+  work_date: ['дата', asDay],
+  doc_date: ['дата', asDay],
+  op_date: ['дата', asDay],
+  for_date: ['дата', asDay],
+  move_date: ['дата', asDay],
+  use_date: ['дата', asDay],
 };
 
 /** What the user has to know to tell which change is right; null where it is nothing that he has typed. */

@@ -3,7 +3,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
-import type {Difference} from '#/sync/capture/state';
 import {noteOtherDevice, readTeamState, withoutCapture} from '#/sync/capture/state';
 import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
@@ -248,7 +247,7 @@ export class Intake {
     // What an edit replaces goes as well, and nobody has deleted anything.
     const clash = {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity)};
     if (waits && !this.needsNobody(db, arrival)) {
-      throw new ClashError({...clash, differs: deleted ? [] : differencesOf(db, record)});
+      throw new ClashError({...clash, differs: this.agreement.differences(db, arrival)});
     }
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
       throw new ClashError(clash);
@@ -257,12 +256,4 @@ export class Intake {
     const [place] = deletedPlacesOf(this.deletedHere, arrival);
     if (place) throw new ClashError({entity: 'objects', id: place});
   }
-}
-
-/** Between what waits here to be sent and what another device has sent. */
-function differencesOf(db: Database, record: RemoteRecord): Difference[] {
-  const here = waitingState(db, record)?.data ?? {};
-  return Object.entries(record.data).flatMap(([field, there]): Difference[] =>
-    field in here && here[field] !== there ? [[field, here[field], there]] : [],
-  );
 }

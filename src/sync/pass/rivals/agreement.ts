@@ -1,14 +1,17 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {groupBy} from '#/domain';
+import {getObject} from '#/ledger/objects/objects';
+import type {Version} from '#/ledger/trash/versions';
 import {versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS} from '#/sync/capture/fields';
+import type {Difference} from '#/sync/capture/state';
 import {PARENTS} from '#/sync/capture/statements';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import type {Slice} from '#/sync/pass/pull/slices';
-import {waitingRecords} from './later-change';
-import {isPart, KINDS} from './rival-versions';
+import {waitingRecords, waitingState} from './later-change';
+import {isPart, KINDS, live} from './rival-versions';
 
 // Two devices may have deleted the same record, or corrected it in the same way. Then nobody has to decide.
 
@@ -26,12 +29,30 @@ const APART: readonly string[] = [
   ...FILE_FIELDS,
 ];
 
-const contentOf = ({data}: Pick<WireRecord, 'data'>) =>
+/** A purchase or an output with its lines, or any other record alone. */
+type Whole = readonly WireRecord[];
+
+const contentOf = ({data}: WireRecord) =>
   JSON.stringify(Object.entries(data).filter(([field]) => !APART.includes(field)));
 
-/** A record with its lines, in whatever order they stand. */
-const sayingOf = (record: WireRecord, lines: readonly WireRecord[]) =>
-  JSON.stringify([contentOf(record), lines.map(contentOf).sort()]);
+/** In whatever order its lines stand. */
+const sayingOf = (whole: Whole) => whole.map(contentOf).sort().join();
+
+/** What tells one version from another. Of several lines the sum says enough. */
+function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
+  const {entity, data} = record!;
+  const items = lines.filter(line => line.entity === LINES[entity]?.[0]);
+  const {qty, price} = items.length === 1 ? items[0]!.data : data;
+  const place = data.object_id as string | null;
+  const object = place && (getObject(db, place)?.name ?? 'другой объект');
+  return {...data, qty, price, object};
+}
+
+function differencesOf(here: WireRecord['data'], there: WireRecord['data']): Difference[] {
+  return Object.entries(there).flatMap(([field, value]): Difference[] =>
+    field in here && here[field] !== value ? [[field, here[field], value]] : [],
+  );
+}
 
 export class Agreement {
   /** What the pull brings, by entity and id, and by entity and time of making. */
@@ -62,47 +83,57 @@ export class Agreement {
     // What belongs to another record goes with it.
     if (!kind || isPart(record)) return true;
     const versions = versionsSince(db, kind, here.updated_at);
-    const ours = versions.some(({deleted_at}) => deleted_at !== null)
-      ? null
-      : this.ofPhone(
-          db,
-          record.entity,
-          versions.map(({id}) => id),
-        );
+    if (live(versions).length < versions.length) return false;
+    const [ours, theirs] = [this.ofPhone(db, record.entity, versions), this.ofServer(record)].map(
+      side => side?.map(sayingOf).sort().join(),
+    );
+    return ours !== undefined && ours === theirs;
+  }
+
+  /** Between what waits here to be sent and what another device has sent. */
+  differences(db: Database, {record, here}: Arrival): Difference[] {
+    if (!record.deleted) return differencesOf(waitingState(db, record)?.data ?? {}, record.data);
+    const kind = KINDS[record.entity];
+    if (!kind || !here?.deleted) return [];
+    const ours = this.ofPhone(db, record.entity, versionsSince(db, kind, here.updated_at));
     const theirs = this.ofServer(record);
-    return ours !== null && theirs !== null && ours.sort().join() === theirs.sort().join();
+    if (!ours || !theirs) return [];
+    const [[own], [other]] = [ours, theirs];
+    if (own && other) return differencesOf(told(db, own), told(db, other));
+    return [['deleted', !own, !other]];
   }
 
   /** Null where the phone has sent one already. */
-  private ofPhone(db: Database, entity: Entity, ids: readonly string[]): string[] | null {
+  private ofPhone(db: Database, entity: Entity, versions: readonly Version[]): Whole[] | null {
+    const ids = live(versions);
     const waiting = waitingRecords(db, entity, ids).map(({record}) => record);
     if (waiting.length < ids.length) return null;
     const lines = LINES[entity];
-    if (!lines) return waiting.map(record => sayingOf(record, []));
+    if (!lines) return waiting.map(record => [record]);
     const {link} = PARENTS[lines[0]!]!;
-    return waiting.map(record => {
-      const own = lines.flatMap(line => {
+    return waiting.map(record => [
+      record,
+      ...lines.flatMap(line => {
         const ids = db.values<[string]>(sql`
           SELECT id FROM ${sql.identifier(line)}
           WHERE ${sql.identifier(link)} = ${record.id} AND deleted_at IS NULL`);
         return waitingRecords(db, line, ids.flat()).map(found => found.record);
-      });
-      return sayingOf(record, own);
-    });
+      }),
+    ]);
   }
 
   /** Null where the other device has gone on with one. */
-  private ofServer({entity, updated_at}: RemoteRecord): string[] | null {
+  private ofServer({entity, updated_at}: RemoteRecord): Whole[] | null {
     const lines = LINES[entity];
     const made = (lines ?? [entity])
       .flatMap(one => this.made.get(`${one} ${updated_at}`) ?? [])
       .filter(record => isPart(record) === Boolean(lines));
     if (made.some(({deleted}) => deleted)) return null;
-    if (!lines) return made.map(record => sayingOf(record, []));
+    if (!lines) return made.map(record => [record]);
     const {link} = PARENTS[lines[0]!]!;
     return [...groupBy(made, ({data}) => data[link] as string)].map(([id, own]) => {
       const whole = this.records.get(`${entity} ${id}`);
-      return whole ? sayingOf(whole, own) : id;
+      return whole ? [whole, ...own] : own;
     });
   }
 }

@@ -132,7 +132,32 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
 
 test.each<[Act, Act, boolean, Difference[]]>([
   ['deletes the shed', 'renames the shed', true, []],
-  ['corrects the payment to 2000', 'corrects the payment to 3000', false, []],
+  ['corrects the payment to 2000', 'corrects the payment to 3000', false, [['amount', 3000, 2000]]],
+  ['deletes the payment', 'corrects the payment to 3000', false, [['deleted', false, true]]],
+  [
+    'takes the payment off the house',
+    'corrects the payment to 2000',
+    false,
+    [['deleted', false, true]],
+  ],
+  [
+    'corrects the output to 2 m',
+    'corrects the output to 4 m',
+    false,
+    [
+      ['total', 1200, 600],
+      ['qty', 4, 2],
+    ],
+  ],
+  [
+    'corrects the purchase to 12 m',
+    'corrects the purchase to 15 m',
+    false,
+    [
+      ['total', 1500, 1200],
+      ['qty', 15, 12],
+    ],
+  ],
   ['asks 350', 'asks 400', false, [['price', 400, 350]]],
 ])(
   'when the phone %j, the desk is told rightly whether that deletes anything, and what differs',
