@@ -32,10 +32,10 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
     await expect(output(owner, 9)).toBeVisible();
   });
 
+  const house = await worker.evaluate(
+    () => app.expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!.object_id,
+  );
   await test.step('the report of the crew shows it before it is accepted', async () => {
-    const house = await worker.evaluate(
-      () => app.expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!.object_id,
-    );
     await startAt(worker, `/object/${house}`);
     await expectShown(worker, 'принято, ждёт вашего отчёта: 4 860 ₽');
     await startAt(worker, `/report/${house}`);
@@ -89,6 +89,15 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
     await owner.getByRole('radio', {name: 'Выплата бригаде'}).click();
     await button(owner, 'Отчёты бригад и долг').click();
     await expectShown(owner, 'Долг бригадам', 'принято, ждёт отчёта бригады 486 ₽');
+  });
+
+  await test.step('the crew bills it in the report that came back, and has no second one', async () => {
+    await startAt(worker, `/report/${house}`);
+    await button(worker, 'Новый отчёт').click();
+    await sendReport(worker, /486\s₽/);
+    await startAt(worker, `/report/${house}`);
+    await expect(worker.getByRole('button', {name: /^Отчёт .*, отправлен/})).toBeVisible();
+    await expect(worker.getByRole('button', {name: /^Отчёт /})).toHaveCount(1);
   });
 });
 

@@ -48,10 +48,10 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     return id;
   }, open);
   const begin = () => {
-    // What a crew bills its owner is listed anew for each report.
-    if (ofOwner) return create();
     const today = toIsoDate(new Date());
     const draft = openDraft(db, objectId, today);
+    // What a crew bills its owner is listed anew, in a returned report too: beside another one that would stay empty.
+    if (ofOwner) return draft ? goOn(draft.id) : create();
     if (draft) {
       const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
       const later = {from: draft.openSince ?? today, to: today};
