@@ -24,7 +24,7 @@ export function BrigadeInboxScreen({id}: {id: string}) {
   return (
     <Screen>
       {req && session ? (
-        <InboxCard key={`${req.id}:${req.status}`} session={session} req={req} />
+        <InboxCard key={req.id} session={session} req={req} />
       ) : (
         <Card>
           <Muted>

@@ -1,4 +1,3 @@
-import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
@@ -40,13 +39,13 @@ export function InboxCard({session, req}: InboxCardProps) {
   const {team} = session.client;
   const {busy, run} = useDecisions(() => fetchInbox(session));
   const edit = useEditForm(req);
-  const remark = useRemarks();
+  const {pending, unsupported, postable, undoable} = inboxFlags(req);
+  const remark = useRemarks([pending ? 'reject' : 'keep']);
   const reason = remark('reject');
   const {known, choices, setChoices} = useMaterialPicks(req);
   const [materials] = useDbQuery(() => nameableMaterials(db), [db], {still: true});
   const choosing = {req, materials, choices, busy, onChange: setChoices};
   const meant = edit.editable ? knownLines(req, materials, known) : [];
-  const {pending, unsupported, postable, undoable} = inboxFlags(req);
   const undo = undoTexts(req);
   const failure = isUnposted(req) && applyError(req.id);
 
@@ -114,13 +113,6 @@ export function InboxCard({session, req}: InboxCardProps) {
         </Card>
       )}
       {postable && <Button title="Провести" disabled={busy} onPress={accept} />}
-      {req.object_id && (
-        <Button
-          title="К объекту"
-          kind="secondary"
-          onPress={() => router.push({pathname: '/object/[id]', params: {id: req.object_id}})}
-        />
-      )}
     </>
   );
 }

@@ -1,9 +1,11 @@
+import {router} from 'expo-router';
 import {ToRates} from '#/crews/rates/ToRates';
 import {formatRub} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
 import {inboxRow} from '#/team/owner/inbox/inbox-row';
+import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
@@ -37,6 +39,14 @@ export function InboxHead({req, ...deciding}: InboxHeadProps) {
         right={isPriceless ? undefined : formatRub(amount)}
       />
       <Title>{req.object_name ? `${title} · ${req.object_name}` : title}</Title>
+      {/* Above all that a decision changes: it would move from under the finger. */}
+      {req.object_id && (
+        <Button
+          title="К объекту"
+          kind="secondary"
+          onPress={() => router.push({pathname: '/object/[id]', params: {id: req.object_id}})}
+        />
+      )}
       <SoftChip chip={chip} />
       {money && <Muted>{money}</Muted>}
       {missingRate && <ToRates crew={req.member_id} note={missingRate} />}
