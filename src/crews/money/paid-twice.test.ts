@@ -3,6 +3,7 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
+import {createCashOp} from '#/ledger/money/cash';
 import {cancelPayment} from '#/team/owner/payouts/payments';
 import {queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
@@ -52,6 +53,14 @@ it('asks before a payout that the other device has entered', async () => {
     Array(2).fill('Такая выплата уже записана 10 марта'),
   );
   expect([desk.ask(60_00), desk.ask(100_00, '2026-03-09')]).toEqual([undefined, undefined]);
+});
+
+it('asks before a payout that was entered as an expense while there was no network', async () => {
+  const {phone} = await phoneAndDesk();
+  const spent = {kind: 'out', category: 'other', amount: 70_00, op_date: DAY} as const;
+  createCashOp(phone.db, spent, phone.deps);
+  expect(phone.ask(70_00)).toBe('Такая выплата уже записана 10 марта');
+  expect([phone.ask(71_00), phone.ask(70_00, '2026-03-09')]).toEqual([undefined, undefined]);
 });
 
 it('finds on both devices what each has entered without the other', async () => {

@@ -87,9 +87,14 @@ export function payoutQuestion(
 ): PayoutQuestion | null {
   const isOver = total > Math.max(0, target.debt);
   const over = `Долг бригаде ${formatRub(target.debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
-  const enteredAt = payoutLike(db, memberIds(target.crews), day, total);
-  if (enteredAt) {
-    const like = `${crewName(target)} · от ${formatDate(day)} · ${formatRub(total)}.`;
+  const entered = payoutLike(db, memberIds(target.crews), day, total);
+  if (entered) {
+    const {enteredAt, isExpense} = entered;
+    const what = isExpense ? 'Расход «Прочее»' : crewName(target);
+    const advice = isExpense
+      ? ' Если это она и есть, удалите его в «Деньгах», иначе она посчитается дважды.'
+      : '';
+    const like = `${what} · от ${formatDate(day)} · ${formatRub(total)}.${advice}`;
     return {
       title: `Такая выплата уже записана ${dayInWords(localDay(enteredAt))}`,
       text: isOver ? `${like} ${over}` : like,

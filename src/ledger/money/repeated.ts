@@ -82,16 +82,27 @@ function crewPayouts(db: Database) {
     .all();
 }
 
-/** When one of these crews was paid this sum for the day already. */
+/**
+ * What one of these crews was paid for the day already, when it was this sum. Without a network that is entered as an
+ * expense, which names no crew.
+ */
 export function payoutLike(
   db: Database,
   crews: readonly string[],
   day: string,
   total: Money,
-): string | undefined {
-  return crewPayouts(db).find(
+): {enteredAt: string; isExpense?: true} | undefined {
+  const paid = crewPayouts(db).find(
     ({crew, date, amount}) => crews.includes(crew) && date === day && amount === total,
-  )?.enteredAt;
+  );
+  if (paid) return paid;
+  const {category, op_date, amount, created_at} = cashOps;
+  const isExpense = and(isByHand, eq(cashOps.kind, 'out'), eq(category, 'other'));
+  return db
+    .select({enteredAt: created_at, isExpense: sql<true>`1`})
+    .from(cashOps)
+    .where(and(isExpense, eq(op_date, day), eq(amount, total)))
+    .all()[0];
 }
 
 function repeatedPayouts(db: Database): RepeatedEntry[] {
