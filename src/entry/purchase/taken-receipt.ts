@@ -21,7 +21,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {withNewCards} from '#/ledger/buying/purchases';
+import {enterExpenses, withNewCards} from '#/ledger/buying/purchases';
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   amountOf,
@@ -33,7 +33,6 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {createCashOp} from '#/ledger/money/cash';
 import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -94,7 +93,7 @@ export function takePaper(
   const inputs = [...printed, ...rest.filter(({items}) => items.length > 0)];
   // Delivery that was told has its operation already.
   const forgotten = (paper.expenses ?? []).filter(expense => !opLike(tx, expense));
-  for (const expense of forgotten) createCashOp(tx, expense, deps);
+  enterExpenses(tx, first.purchase.created_at, forgotten, deps);
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;

@@ -8,10 +8,13 @@ import {teamDrafts} from '#/db/schema/team';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {takePaper} from '#/entry/purchase/taken-receipt';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {TOO_MUCH} from '#/ledger/limits';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import type {ReceiptCapture} from '#/recognition/receipts/receipt-jobs';
@@ -328,7 +331,20 @@ test('delivery and lifting on a receipt are expenses of its object, once, and li
   expect(paid()).toEqual(booked);
   expect(listMaterials(db).map(({name}) => name)).toEqual(['Клей', 'Подъёмник']);
   const [told] = db.select().from(purchases).all();
-  takePaper(db, [told!.id], input, undefined, deps);
+  const corrected = takePaper(db, [told!.id], input, undefined, deps);
+  expect(paid()).toEqual(booked);
+
+  deps.at('2026-03-11T09:00:00.000Z');
+  deletePurchase(db, corrected, deps);
+  expect(paid()).toEqual([]);
+  const bringBack = () => restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  deps.at('2026-03-12T09:00:00.000Z');
+  const back = bringBack();
+  expect(paid()).toEqual(booked);
+  deps.at('2026-03-13T09:00:00.000Z');
+  deletePurchase(db, back, deps);
+  deps.at('2026-03-14T09:00:00.000Z');
+  createManualPurchase(db, input, deps);
   expect(paid()).toEqual(booked);
 });
 

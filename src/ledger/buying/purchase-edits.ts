@@ -3,6 +3,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasLive} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
@@ -34,10 +36,10 @@ import {
   samePlace,
 } from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
-import {takeVersionsAlong} from '#/ledger/trash/versions';
+import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
-import {postPurchase} from './purchases';
+import {expensesOf, postPurchase} from './purchases';
 import {materialOf} from './same-purchase';
 import {undoFirst, whereLeft} from './used-up';
 
@@ -186,6 +188,13 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
       retirePurchase(tx, old, deps);
       return {gone: [purchaseId]};
     });
+    const {created_at} = purchase;
+    // Delivery stands as long as any part of what was delivered.
+    if (!hasLive(tx, purchases, eq(purchases.created_at, created_at))) {
+      const deleted = {deleted_at: deps.now(), updated_at: deps.now()};
+      const paid = standing(tx, 'cash', expensesOf(tx, created_at));
+      tx.update(cashOps).set(deleted).where(isOneOf(cashOps.id, paid)).run();
+    }
     reopenBuy(tx, purchaseId, deps);
     putInTrash(tx, 'purchase', purchaseId, deps);
   });

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
@@ -24,6 +24,7 @@ import {
   usedBefore,
 } from '#/ledger/stock/materials';
 import {addCustomerQty, addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
+import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
 import {closeBuyByPurchase} from './buy-list';
 
 /** A line names a material, or describes a new one. */
@@ -91,15 +92,34 @@ function assertCustomerPurchase(db: Database, input: PurchaseInput, {byOwner}: S
 export function createManualPurchase(
   db: Database,
   input: PurchaseInput,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
+    const deps = atOneMoment(clock);
     const items = withNewCards(tx, input.items, deps);
     const id = enterPurchase(tx, {...input, items}, deps);
     closeBuyByPurchase(tx, id, deps, input.buy_item_id);
-    for (const expense of input.expenses ?? []) createCashOp(tx, expense, deps);
+    enterExpenses(tx, deps.now(), input.expenses, deps);
     return id;
   });
+}
+
+/** The operations that were entered with a purchase: their ids tell when it was made, which no version changes. */
+export function expensesOf(db: Database, madeAt: string, at = 0): string[] {
+  const found = restoredFrom(db, 'cash_ops', `${madeAt}:${at}`);
+  return found.length > 0 ? [...found, ...expensesOf(db, madeAt, at + 1)] : [];
+}
+
+export function enterExpenses(
+  tx: Database,
+  madeAt: string,
+  expenses: readonly CashInput[] = [],
+  deps: ServiceDeps,
+): void {
+  for (const expense of expenses) {
+    const key = `${madeAt}:${expensesOf(tx, madeAt).length}`;
+    createCashOp(tx, expense, depsOfRestore(key, deps));
+  }
 }
 
 /** A receipt may list one new thing twice: it gets one card. */

@@ -3,6 +3,7 @@ import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {
   cashOps,
   materials,
@@ -20,6 +21,7 @@ import {
 import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
+import {expensesOf} from '#/ledger/buying/purchases';
 import {reviveJob} from '#/ledger/jobs/jobs';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
@@ -33,7 +35,7 @@ import {depsOfRestore} from './restored-ids';
 import {deleted, reviveMaterial, reviveObject, reviveWork} from './revive';
 import type {TrashKind} from './trash';
 import {leaveTrash, TRASH_DAYS, trashCutoff} from './trash';
-import {hasOtherVersion, isBackFromElsewhere} from './versions';
+import {descendants, hasOtherVersion, isBackFromElsewhere} from './versions';
 
 const CORRECTED_SINCE = 'Запись уже на месте - её исправили позже';
 const RESTORED_ELSEWHERE = 'Запись уже на месте - её вернули на другом устройстве';
@@ -150,6 +152,13 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
     .where(gone(cashOps.purchase_id, cashOps.deleted_at))
     .all();
   assertMaterialsLive(tx, items);
+  const paidBeside = descendants(tx, 'cash', expensesOf(tx, old.created_at)).map(({id}) => id);
+  const expenses = tx
+    .select()
+    .from(cashOps)
+    .where(and(isOneOf(cashOps.id, paidBeside), eq(cashOps.deleted_at, old.deleted_at)))
+    .all();
+  for (const expense of expenses) createCashOp(tx, expense, depsOfRestore(expense.id, deps));
   return restorePurchase(
     tx,
     old,

@@ -2,6 +2,7 @@ import {describe, expect, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {purchasePhotos} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashKind} from '#/ledger/trash/trash';
@@ -326,6 +327,36 @@ test('what two devices have deleted comes back whole', async () => {
   restoreFromTrash(phone.db, line.id, phone.deps);
   expect(story(phone.db)).toMatchObject({metres: [10, 0], money: [500, 900, 1000]});
 });
+
+test.each([['phone'], ['phone', 'desk']])(
+  'delivery goes and comes back with its purchase on every device, deleted on %j %s',
+  async (...deleting) => {
+    const {devices, act, story, site, material, expectSameEverywhere} = await openDevices();
+    const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+    const money = () => [phone, desk].map(({db}) => story(db).money.slice(-2));
+    const syncAll = async () => {
+      for (const name of ['phone', 'desk', 'tablet', 'phone']) await devices[name]!.sync(true);
+    };
+    const delivery = {kind: 'out', category: 'other', op_date: DAY, object_id: site} as const;
+    const expenses = [7000, 8000].map(amount => ({...delivery, amount}));
+    const items = [{material_id: material(), qty: 1, price: 100}];
+    act('phone', [], 0);
+    const bought = {doc_date: DAY, object_id: site, items, expenses};
+    const id = createManualPurchase(phone.db, bought, phone.deps);
+    await syncAll();
+    expect(money()).toEqual([[7000, 8000], [7000, 8000]]);
+    deleting.forEach((name, hour) => {
+      act(name, [], 1 + hour);
+      deletePurchase(devices[name]!.db, id, devices[name]!.deps);
+    });
+    await syncAll();
+    expect(money()).toEqual([[900, 1000], [900, 1000]]);
+    act('phone', ['brings back what it deleted last'], 4);
+    await syncAll();
+    expect(money()).toEqual([[7000, 8000], [7000, 8000]]);
+    expectSameEverywhere();
+  },
+); // prettier-ignore
 
 test.each([
   [0, 0.5, {metres: [12, 0], money: [500, 900, 1500]}],
