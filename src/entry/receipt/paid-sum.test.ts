@@ -76,6 +76,16 @@ test.each([
   );
 }); // prettier-ignore
 
+test('a line that is taken out of a read purchase is asked about, and the others can bear its money', () => {
+  const items = [{material_id: 'paint', qty: 3, price: 1800_00}, {material_id: 'tray', qty: 1, price: 600_00}, {material_id: 'lifting', qty: 1, price: 1000_00}];
+  const read = {total: 7000_00, items: items.map(({qty, price}) => ({name: 'Краска', qty, price}))};
+  const purchase = {total: 7000_00, source: 'receipt_llm', llm_raw: JSON.stringify(read)};
+  const lines = items.slice(0, 2);
+  const kept = atPaidSum(items, lines);
+  expect(sumDoubt({purchase, items}, lines, kept, [])).toMatchObject({now: 6000_00, paid: 7000_00, isLess: true});
+  expect(kept).toMatchObject([{qty: 3, price: 2100_00}, {qty: 1, price: 700_00}]);
+}); // prettier-ignore
+
 test.each<[string, string, number, number, boolean]>([
   ['sticks of 2,5 m', 'м', 16, 40, true],
   ['sticks of 2 m', 'п.м', 6, 12, true],

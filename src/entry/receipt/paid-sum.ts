@@ -84,12 +84,31 @@ function withOld<Line extends BoughtLine>(before: readonly BoughtLine[], lines: 
   });
 }
 
-/** Ten sacks that are 250 kilos still cost what was paid: the lines at prices per kilo, which make their old sums. */
+/** What each part has in the sum, to the kopeck. */
+export function inProportion(whole: Money, parts: readonly Money[]): Money[] {
+  const share = whole / (sumKopecks(parts) || 1);
+  let [full, given] = [0, 0];
+  return parts.map(part => {
+    full += part;
+    const amount = nearestKopeck(full * share) - given;
+    given += amount;
+    return amount;
+  });
+}
+
+/**
+ * Ten sacks that are 250 kilos still cost what was paid: the lines at prices per kilo, which make their old sums. So
+ * does what is left once a line is taken out with none in its place.
+ */
 export function atPaidSum<Line extends BoughtLine>(
   before: readonly BoughtLine[],
   lines: readonly Line[],
 ): Line[] {
-  return withOld(before, lines).flatMap(({line, old = line}) => costing(line, amountOf(old)));
+  const pairs = withOld(before, lines);
+  const amounts = pairs.map(({line, old = line}) => amountOf(old));
+  const paid = pairs.every(({old}) => old) ? before.map(amountOf) : amounts;
+  const shares = inProportion(sumKopecks(paid), amounts);
+  return lines.flatMap((line, at) => costing(line, shares[at]!));
 }
 
 /** So many times as much is seldom bought than was written: then packs have become what they hold. */
@@ -140,7 +159,8 @@ export function sumDoubt(
   cards: readonly Card[],
 ): SumDoubt | null {
   const [now, paid] = [lines, kept].map(own => sumKopecks(own.map(amountOf))) as [Money, Money];
-  const printed = source === 'receipt_llm' ? printedTotal(llm_raw, lines) : null;
+  const whole = lines.length < items.length ? items : lines;
+  const printed = source === 'receipt_llm' ? printedTotal(llm_raw, whole) : null;
   if (printed === null) {
     if (!isRecounted(items, lines, cards)) return null;
     const text = `Закупка стоила ${formatRub(paid)}, а теперь ${formatRub(now)}.`;

@@ -20,6 +20,7 @@ import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {unitMeant} from '#/widgets/materials/material-fields';
+import {inProportion} from './paid-sum';
 
 export interface ReceiptLine {
   key: number;
@@ -198,21 +199,20 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
 
 /** The lines at prices that make the printed total: a discount takes the same share off each. */
 export function withDiscount(lines: readonly ReceiptLine[], printed: Money): ReceiptLine[] {
-  const share = printed / (paidFor(takenLines(lines), null) || printed);
-  let [full, reduced] = [0, 0];
+  const paid = takenLines(lines).filter(line => paidForLine(line) > 0);
+  const amounts = inProportion(printed, paid.map(paidForLine));
   return lines.map(line => {
-    const read = takenLines([line]).length === 0 ? null : readLine(line);
-    if (!read || read.qty <= 0) return line;
-    full += paidForLine(line);
-    const amount = nearestKopeck(full * share) - reduced;
-    reduced += amount;
-    return {...line, amount, price: kopecksToInput(priceBySum(amount, read.qty))};
+    const amount = amounts[paid.indexOf(line)];
+    return amount === undefined ? line : {...line, ...spread(line, readLine(line)!.qty, amount)};
   });
 }
 
 /** Another quantity for the same sum. */
-function spread(line: ReceiptLine, qty: Quantity): Partial<ReceiptLine> {
-  const amount = paidForLine(line) || line.amount;
+function spread(
+  line: ReceiptLine,
+  qty: Quantity,
+  amount = paidForLine(line) || line.amount,
+): Partial<ReceiptLine> {
   return {qty: qtyToInput(qty), amount, price: kopecksToInput(priceBySum(amount, qty))};
 }
 
