@@ -78,7 +78,7 @@ function matching<T extends CalledAlso>(
   isMatch: (a: NameParts, b: NameParts) => boolean,
 ): T[] {
   const wanted = partsOf(name);
-  const words = [...wanted.marks, ...wanted.kinds];
+  const words = [...wanted.marks, ...wanted.kinds, ...wanted.sizes];
   return materials
     .flatMap(material => {
       const parts = namesOf(material)
@@ -86,10 +86,10 @@ function matching<T extends CalledAlso>(
         .find(called => isMatch(wanted, called));
       if (!parts) return [];
       const own = [...parts.marks, ...parts.kinds];
-      const shared = words.filter(word => isIn(word, own)).length;
+      const shared = words.filter(word => isIn(word, [...own, ...parts.sizes])).length;
       if (shared === 0) return [];
       const isOther = Number(isOtherSize(wanted, parts));
-      return {material, shared, more: own.length - shared, isOther};
+      return {material, shared, more: own.length, isOther};
     })
     .sort(
       (a, b) =>

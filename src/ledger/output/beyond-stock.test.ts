@@ -3,17 +3,20 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {beyondStock} from './corrected-material';
 
-test.each<[string, there: number, used: number[], beyond: number[]]>([
+test.each<[string, there: number, used: number[], beyond: number[], name?: string]>([
   ['by the norm, most of it there', 18.2, [21], [2.8]],
   ['told by work, by the norm together', 18.2, [10.5, 10.5], [2.8]],
   ['by the norm, all of it there', 21, [21], []],
   ['by the norm, little of it there', 10, [21], []],
   ['counted by the user', 18.2, [20], []],
-])('what the work takes %s', (_case, there, used, beyond) => {
+  ['by the norm, the rest under another name', 18.2, [21], [], 'Плинтус 60'],
+  ['by the norm, beside another thing', 18.2, [21], [2.8], 'Уголок'],
+])('what the work takes %s', (_case, there, used, beyond, name) => {
   const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
-  const [site, mounting, skirting] = [object(), workType(), material()];
+  const [site, mounting, skirting] = [object(), workType(), material({name: 'Плинтус'})];
   upsertNorm(db, {work_type_id: mounting, material_id: skirting, qty_per_unit: 1.05}, deps);
   buy(skirting, there, 124_00, site);
+  if (name) buy(material({name}), 50, 124_00, site);
   const lines = used.map(qty => ({material_id: skirting, qty}));
   const volumes = [{object_work_id: priced(site, 300_00, mounting), qty: 20}];
   expect(beyondStock(db, site, lines, volumes).map(line => line.qty)).toEqual(beyond);

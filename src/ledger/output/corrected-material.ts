@@ -3,6 +3,7 @@ import type {Quantity} from '#/domain';
 import {alikeMaterials, isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {lyingAs} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
 import {availableForObject} from '#/ledger/stock/places';
@@ -158,7 +159,10 @@ function normsBehind(
   );
 }
 
-/** What the norms ask for beyond what there is, where most of it is there: a norm only guesses. */
+/**
+ * What the norms ask for beyond what there is, where most of it is there: a norm only guesses. The rest of what lies
+ * there under another name, too, was used all the same.
+ */
 export function beyondStock(
   db: Database,
   objectId: string,
@@ -174,7 +178,10 @@ export function beyondStock(
   if (lacking.length === 0) return [];
   const byNorm = normsBehind(db, used, volumes);
   const tools = reusableOf(db, lacking);
-  return lacking.filter(({material_id: id}) => byNorm.has(id) && !tools.includes(id));
+  return lacking.filter(({material_id: id}) => {
+    const card = byNorm.get(id)?.card;
+    return card && !tools.includes(id) && !lyingAs(db, objectId, card);
+  });
 }
 
 /** What was used for the work `before`, for other volumes of the same works. */

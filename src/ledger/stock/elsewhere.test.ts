@@ -79,6 +79,17 @@ test.each([
   expect(elsewhere(db, here, {id, ...glue})).toContain(advice);
 });
 
+test('what lies on this very object under the name of a receipt comes before another object', () => {
+  const {db, material, object, buy} = openBooks();
+  const [here, there] = [object(), object('Дача')];
+  const cable = {name: 'Кабель 3×1,5', unit: 'м'};
+  const id = material(cable);
+  buy(id, 121, 64_00, there);
+  buy(material({name: 'Провод ВВГ-Пнг(А)-LS 3*1.5'}), 100, 64_00, here);
+  expect(elsewhere(db, here, {id, ...cable})).toMatch(/«Провод .* один материал.* есть 100\sм/);
+  expect(elsewhere(db, object('Баня'), {id, ...cable})).toContain('На объекте «Дача» лежит 121');
+});
+
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;
 const PERHAPS_THERE = /на другом вашем устройстве|на другом устройстве/;

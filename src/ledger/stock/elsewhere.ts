@@ -1,4 +1,4 @@
-import {and, eq, gt, isNotNull, isNull, ne} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNotNull, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materials, materialStock, objects} from '#/db/schema/ledger';
@@ -35,7 +35,12 @@ export function elsewhere(db: Database, place: PlaceId, ...lacking: Named[]): st
         .find(Boolean)
     : lacking.length > 0 &&
       (lacking
-        .map(material => heldThere(db, place, material) ?? onOtherObject(db, place, material))
+        .map(
+          material =>
+            heldThere(db, place, material) ??
+            lyingAs(db, place, material) ??
+            onOtherObject(db, place, material),
+        )
         .find(Boolean) ??
         underOtherName(lacking, ownStock(db)));
   if (found) return found;
@@ -112,12 +117,28 @@ function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string 
     : null;
 }
 
-function ownStock(db: Database) {
+/** On the object itself, under the name of a receipt. */
+export const lyingAs = (db: Database, place: PlaceId, material: Named): string | null =>
+  place ? underOtherName([material], ownStock(db, place)) : null;
+
+function ownStock(db: Database, place?: PlaceId) {
   const {id, name, unit, is_reusable} = materials;
+  const {material_id, object_id, own_qty} = materialStock;
+  const lying = db
+    .select({id: material_id})
+    .from(materialStock)
+    .where(and(eq(object_id, place ?? ''), gt(own_qty, 0)));
   return db
     .select({id, name, unit, is_reusable, stock_qty: OWN_QTY})
     .from(materials)
-    .where(and(isNull(materials.deleted_at), eq(is_reusable, false), gt(OWN_QTY, 0)))
+    .where(
+      and(
+        isNull(materials.deleted_at),
+        eq(is_reusable, false),
+        gt(OWN_QTY, 0),
+        place ? inArray(id, lying) : undefined,
+      ),
+    )
     .all();
 }
 
