@@ -9,6 +9,7 @@ import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -324,6 +325,18 @@ test.each<[string, (site: Site) => void]>([
   happens(site);
   expect(site.advice()).toEqual([]);
   expect(readDismissed(site.db)).toEqual([]);
+});
+
+it('asks for no forgotten work once that of a day on which the app had material written off has moved', () => {
+  const site = openSite();
+  const {db, deps} = site;
+  site.buy(site.pipe, 20, 60_00, site.site);
+  const work = site.lay(20, {work_date: TODAY});
+  follow(site, site.advice().find(({title}) => title.startsWith('На объекте лежит'))!.way as Way);
+  deleteOutput(db, work, deps);
+  expect(site.advice()).toEqual([
+    {title: expect.stringMatching(/^Заказчику не выставлено/), way: expect.anything()},
+  ]);
 });
 
 it('takes what was bought for a closed object to the warehouse, and says so', () => {

@@ -4,10 +4,11 @@ import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {setVersions} from '#/sync/pass/versions';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openOwnerBooks, storeFeed} from '../../../tests/team/owner-books';
-import {workWithoutMaterial} from './missing-material';
+import {daysWithoutWork, workWithoutMaterial} from './missing-material';
 
 test.each<[MaterialTerms, missing: number]>([
   ['compensate', 1],
@@ -26,6 +27,15 @@ test.each<[MaterialTerms, missing: number]>([
   const {output, items} = getOutputForEdit(db, id)!;
   updateOutput(db, id, {...output, items, writeoffs: []}, deps);
   expect(workWithoutMaterial(db)).toHaveLength(missing);
+});
+
+test('asks for no forgotten work where a crew wrote its material off alone', async () => {
+  const {db, deps, house, cable, writeoff, apply} = openOwnerBooks();
+  await apply(writeoff());
+  expect(daysWithoutWork(db)).toEqual([]);
+  const byHand = {material_id: cable, object_id: house, qty: 1, for_date: '2026-03-02'};
+  createManualWriteoff(db, byHand, deps);
+  expect(daysWithoutWork(db)).toEqual([{object_id: house, date: '2026-03-02'}]);
 });
 
 test('leaves the question to the device that the work was entered on', () => {

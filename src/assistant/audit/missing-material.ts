@@ -15,6 +15,7 @@ import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import {daysBeside, groupBy, writeoffDay} from '#/domain';
+import {recordOrigins} from '#/ledger/crews/origins';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
 
 /** A material on an object's day. */
@@ -57,7 +58,10 @@ export function workWithoutMaterial(db: Database): Work[] {
   return [...works.values()].filter(({id}) => !notOurs.has(id));
 }
 
-/** The days without work for which material was written off by hand, and not for the work of a day beside them. */
+/**
+ * The days without work for which material was written off by hand, and not for the work of a day beside them. What a
+ * crew has written off was for work that it enters itself.
+ */
 export function daysWithoutWork(db: Database): Pick<Use, 'object_id' | 'date'>[] {
   const hasWork = workedDays(db);
   const free = usesWithoutOutput(db);
@@ -66,7 +70,12 @@ export function daysWithoutWork(db: Database): Pick<Use, 'object_id' | 'date'>[]
   const isOfWork = (use: Use) =>
     beside(use).some(other => hasWork(other) && !spent.has(keyOf(other)));
   const forgotten = lone.filter(use => !isOfWork(use));
-  const days = groupBy(forgotten, ({object_id, date}) => object_id + date);
+  const origins = recordOrigins(
+    db,
+    forgotten.map(({id}) => id),
+  );
+  const own = forgotten.filter(({id}) => !origins.get(id)?.member_id);
+  const days = groupBy(own, ({object_id, date}) => object_id + date);
   return Array.from(days.values(), ([{object_id, date}]) => ({object_id, date}));
 }
 
@@ -140,14 +149,21 @@ function packed<Value = string>(values: SQL) {
 }
 
 /** What was written off on objects by hand or for a bill. Tools aren't among it: they wear out on any day. */
-function usesWithoutOutput(db: Database): (Use & {isFromReport: boolean})[] {
-  const {object_id, material_id, for_date, created_at, from_report} = writeoffs;
+function usesWithoutOutput(db: Database): (Use & {id: string; isFromReport: boolean})[] {
+  const {id, object_id, material_id, for_date, created_at, from_report} = writeoffs;
   const used = db
     .select({id: materials.id})
     .from(materials)
     .where(eq(materials.is_reusable, false));
-  const use = sql`json_array(${object_id}, ${material_id}, ${for_date}, ${created_at}, ${from_report})`;
-  type Row = [object: string, material: string, for_date: string | null, at: string, report: 0 | 1];
+  const use = sql`json_array(${id}, ${object_id}, ${material_id}, ${for_date}, ${created_at}, ${from_report})`;
+  type Row = [
+    id: string,
+    object: string,
+    material: string,
+    for_date: string | null,
+    at: string,
+    report: 0 | 1,
+  ];
   const [spent] = db
     .select({uses: packed<Row>(sql`${use} order by ${object_id}, ${storageOrder(writeoffs)}`)})
     .from(writeoffs)
@@ -160,9 +176,9 @@ function usesWithoutOutput(db: Database): (Use & {isFromReport: boolean})[] {
       ),
     )
     .all();
-  return spent!.uses.map(([object_id, material_id, for_date, created_at, report]) => {
+  return spent!.uses.map(([id, object_id, material_id, for_date, created_at, report]) => {
     const date = writeoffDay({for_date, created_at});
-    return {object_id, date, material_id, isFromReport: report === 1};
+    return {id, object_id, date, material_id, isFromReport: report === 1};
   });
 }
 

@@ -5,7 +5,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {forgottenWorkId, writeoffDay} from '#/domain';
 import {hideFinding} from '#/ledger/dismissed-findings';
-import {hasWork} from '#/ledger/output/spent-without-work';
 import {lyingStock} from '#/ledger/stock/lying-stock';
 import {getUse} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput, Writeoff} from '#/ledger/stock/writeoff-booking';
@@ -54,7 +53,7 @@ export function readLying(db: Database, objectId: string, date: string | undefin
   };
 }
 
-/** On a day without work it was used by earlier work, and nobody has forgotten any. */
+/** It was used by earlier work, and nobody has forgotten any, also once the work of its day has moved. */
 export function bookLying(
   db: Database,
   used: readonly ManualWriteoffInput[],
@@ -63,8 +62,7 @@ export function bookLying(
   db.transaction(tx => {
     createManualWriteoffs(tx, used, deps);
     for (const {object_id, for_date: date} of used) {
-      if (!object_id || !date || hasWork(tx, object_id, date)) continue;
-      hideFinding(tx, forgottenWorkId({object_id, date}), deps);
+      if (object_id && date) hideFinding(tx, forgottenWorkId({object_id, date}), deps);
     }
   });
 }

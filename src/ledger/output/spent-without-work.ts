@@ -11,17 +11,13 @@ import {summedQty} from './corrected-material';
 const workOf = (objectId: string, day: string) =>
   and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
 
-export const hasWork = (db: Database, objectId: string, day: string): boolean =>
-  hasLive(db, outputs, workOf(objectId, day));
-
 /** What was written off by hand for a day whose work was never entered, by material. */
 export function spentWithoutWork(
   db: Database,
   objectId: string,
   day: string,
 ): Map<string, Quantity> {
-  if (hasWork(db, objectId, day)) return new Map();
-  return spentByHand(db, objectId, day);
+  return hasLive(db, outputs, workOf(objectId, day)) ? new Map() : spentByHand(db, objectId, day);
 }
 
 /** What was written off by hand for a day, by material. */
