@@ -46,13 +46,15 @@ export function voiceEntry(object: Pick<MemberObject, 'view'>, result: unknown):
     transcript: '',
     room: null,
   };
+  // The owner gets one record, which has one room.
+  const rooms = new Set([...heard.items.map(({room}) => room), heard.room]);
   const {lines, unmatched, transcript} = voiceToMemberDraft(object, heard);
   const typed = (qty: number) => (qty === 0 ? '' : formatQty(qty));
   return {
     transcript,
     lines: lines.map(line => ({...line, typed: typed(line.qty)})),
     unmatched: unmatched.map(item => ({...item, ref: null, typed: typed(item.qty)})),
-    note: heard.room ?? '',
+    note: [...rooms].filter(Boolean).join(', '),
   };
 }
 

@@ -120,10 +120,10 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     change(old => startOver(old, toIsoDate(new Date())));
     entry.photos.forEach(uri => deleteUnusedPhoto(db, uri));
   };
-  const leaveOut = ({growth, left}: RecordedWork) => {
-    const isAll = growth.length === 0 && works.items.every(line => left.has(line.object_work_id));
+  const leaveOut = ({growth, again}: RecordedWork) => {
+    const isAll = growth.length === 0 && works.items.every(line => again.has(line.object_work_id));
     if (isAll) dropDraft();
-    else changeVolumes(old => ({...old, qty: onlyNew(old.qty, left)}));
+    else changeVolumes(old => ({...old, qty: onlyNew(old.qty, again)}));
   };
   const askToPost = useOutputPosting(form, {
     ...{works, writeoffs, setPosted},

@@ -192,10 +192,10 @@ export function outputTotal(items: readonly PricedLine[]): Money | null {
 }
 
 /** The volumes without what is recorded already. */
-export function onlyNew(qty: Volumes, left: ReadonlyMap<string, Quantity>): Volumes {
+export function onlyNew(qty: Volumes, again: ReadonlyMap<string, Quantity>): Volumes {
   const rest = Object.entries(qty).map(([id, text]) => {
-    const more = left.get(id);
-    return [id, more === undefined ? text : more > 0 ? qtyToInput(more) : ''] as const;
+    const more = roundQty((readQty(text).value ?? 0) - (again.get(id) ?? 0));
+    return [id, !again.has(id) ? text : more > 0 ? qtyToInput(more) : ''] as const;
   });
   return Object.fromEntries(rest);
 }

@@ -52,11 +52,13 @@ export function useOutputPosting(
     askToBook({
       day: parseRuDate(entry.date),
       work: edited
-        ? null
-        : {
-            ...outputInput(state, works.lines, writeoffs.lines, null),
-            said_at: jobId && getJob(db, jobId)?.created_at,
-          },
+        ? []
+        : [
+            {
+              ...outputInput(state, works.lines, writeoffs.lines, null),
+              said_at: jobId && getJob(db, jobId)?.created_at,
+            },
+          ],
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,

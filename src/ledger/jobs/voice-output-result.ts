@@ -16,6 +16,8 @@ export const VoiceOutputItemSchema = z.object({
   was_qty: Read.qtyOrNone.optional(),
   /** «После обеда ещё семь»: on top of what he told before. */
   is_further: orUnread(z.boolean(), false).optional(),
+  /** Where it was done, if not all of it was done in one room. */
+  room: Read.nameIfAny.optional(),
 });
 
 export const VoiceOutputWriteoffSchema = z.object({
@@ -53,6 +55,18 @@ const ToldSumSchema = z.preprocess(
 );
 export type ToldSum = z.infer<typeof ToldSumSchema>;
 
+interface Rooms {
+  items: {room?: string | null}[];
+  room?: string | null;
+}
+
+/** The room that every line names is that of the whole. */
+function inOneRoom<Told extends Rooms>(told: Told): Told {
+  const [room, ...others] = new Set(told.items.map(line => line.room ?? told.room));
+  if (!room || others.length > 0) return told;
+  return {...told, room, items: told.items.map(({room: _, ...line}) => line)};
+}
+
 /** Dictated work, with the material it took and what is to be bought. */
 export const VoiceOutputResultSchema = inKopecks(
   {whole: ['spoken_price', 'sum', 'was_sum'], rounded: ['price', 'amount']},
@@ -71,5 +85,5 @@ export const VoiceOutputResultSchema = inKopecks(
     room: Read.nameIfAny.optional(),
     warnings: Read.texts,
   }),
-);
+).transform(inOneRoom);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;

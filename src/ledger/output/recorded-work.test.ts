@@ -171,7 +171,7 @@ it.each([
   for (const qty of [10, 15]) work(house, chase, {items: [{object_work_id: chase, qty}]});
   const items = [{object_work_id: chase, qty}];
   const told = {object_id: house, work_date: DAY, items, writeoffs: [], said_at: LATER};
-  expect(recordedWork(db, told)).toMatchObject({left: new Map([[chase, left]]), growth});
+  expect(recordedWork(db, told)).toMatchObject({again: new Map([[chase, qty - left]]), growth});
 });
 
 it('finds no repeat in a week of different days, told each evening and booked on Saturday', () => {

@@ -37,14 +37,14 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
 }
 
 /** What stands in the books already of the work that is to be entered. */
-export interface RecordedWork {
+export interface RecordedWork extends Pick<NewWork, 'note'> {
   records: readonly string[];
   /** Of the first record. */
   total: Money;
   /** Names the lines that stand there. */
   text: string;
-  /** How much of each of those works and materials is new. */
-  left: ReadonlyMap<string, Quantity>;
+  /** How much of each of those works and materials is entered again. */
+  again: ReadonlyMap<string, Quantity>;
   /** Names those works of which some is new. */
   growth: readonly string[];
 }
@@ -138,16 +138,17 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const here = volumes(entered);
   const items = found.flatMap(record => record.items);
   const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
-  const left = new Map([...recorded].map(([id, there]) => [id, growthOf(there, here.get(id)!)]));
+  const again = new Map([...recorded].map(([id, there]) => [id, toldAgain(there, here.get(id)!)]));
   const growth = items.flatMap(({object_work_id, name, unit}) => {
-    const more = left.get(object_work_id)!;
+    const more = roundQty(here.get(object_work_id)! - again.get(object_work_id)!);
     return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
   });
   return {
+    note: entered.note,
     records: found.map(({record}) => record.id),
     total: first.record.total,
     text: found.map(({record, ...lines}) => inWords(record, lines, here)).join('\n\n'),
-    left,
+    again,
     growth: [...new Set(growth)],
   };
 }
@@ -155,8 +156,8 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
 const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(whole, part);
 
 /** A rounded figure is no growth. */
-const growthOf = (there: Quantity, here: Quantity): Quantity =>
-  isAboutSame(there, here) ? 0 : roundQty(Math.max(here - there, 0));
+const toldAgain = (there: Quantity, here: Quantity): Quantity =>
+  isAboutSame(there, here) ? here : Math.min(there, here);
 
 /** A room that was told without its name stands in the user's words. */
 function whereInWords({note, transcript}: Output): string | null {

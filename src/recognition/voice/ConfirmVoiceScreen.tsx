@@ -140,7 +140,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Warning key={index} text={warning} />
         ))}
         <DateField label="Дата работ" state={date} />
-        {result.items.length > 0 && <ZoneField value={draft.note} onChange={form.setNote} />}
+        {draft.items.some(({room}) => room === undefined) && (
+          <ZoneField value={draft.note} onChange={form.setNote} />
+        )}
       </Card>
       <MoneyForms told={told} />
 

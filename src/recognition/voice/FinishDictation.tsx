@@ -87,7 +87,7 @@ export function FinishDictation({
   const askToBookAt = (said: VoiceConfirmDraft) =>
     askToBook({
       day: workDate,
-      work: saidWork(dictation, said, workDate),
+      work: saidWork(db, dictation, said, workDate),
       doubts: unitDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',

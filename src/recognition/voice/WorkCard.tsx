@@ -122,6 +122,9 @@ export const WorkCard = memo(function WorkCard({
             parse={parseQty}
             calc
           />
+          {line.room !== undefined && (
+            <Field label="Зона" value={line.room} onChangeText={room => change({room})} />
+          )}
           {isCrewObject ? (
             work && <Row label="Цена" value={formatRub(work.price)} />
           ) : (

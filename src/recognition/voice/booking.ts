@@ -2,10 +2,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {kopecksToInput, roundQty} from '#/domain';
+import {groupBy, kopecksToInput, roundQty, zoneKey} from '#/domain';
 import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
-import {beyondStock} from '#/ledger/output/corrected-material';
+import {beyondStock, summedQty} from '#/ledger/output/corrected-material';
+import {normMaterials} from '#/ledger/output/norm-material';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
@@ -50,24 +51,52 @@ export function workedLines(
   });
 }
 
-/** What is switched on. */
+/**
+ * A record has one room: each takes what its works ask for by the norms, and the last one that asks for a
+ * material has what is left of it.
+ */
+function byRoom(
+  db: Database,
+  worked: readonly VoiceWorkLine[],
+  {note}: VoiceConfirmDraft,
+  used: readonly OutputMaterial[],
+) {
+  const rooms = [...groupBy(worked, ({room = note}) => zoneKey(room)).values()];
+  const asked = rooms.map(items => normMaterials(db, workOf(items)));
+  const left = summedQty(used.map(line => [line.material_id, line.qty]));
+  return rooms.map((items, i) => {
+    const isAskedLater = (id: string) => asked.slice(i + 1).some(norms => norms.has(id));
+    const writeoffs = Array.from(left, ([id, there]) => {
+      const qty = isAskedLater(id) ? Math.min(there, asked[i]!.get(id)?.qty ?? 0) : there;
+      left.set(id, roundQty(there - qty));
+      return {material_id: id, qty};
+    });
+    return {
+      note: items[0].room ?? note,
+      items,
+      writeoffs: writeoffs.filter(({qty}) => qty > 0),
+    };
+  });
+}
+
+/** What is switched on, by room. */
 export function saidWork(
+  db: Database,
   {job, object}: Dictation,
   draft: VoiceConfirmDraft,
   workDate: string | null,
-): NewWork {
-  return {
+): NewWork[] {
+  const used = writtenOff(draft).map(line => {
+    return {material_id: line.material_id ?? '', qty: usedQty(line) ?? 0};
+  });
+  return byRoom(db, included(draft.items), draft, used).map(({items, ...told}) => ({
+    ...told,
     object_id: object.id,
     work_date: workDate ?? '',
     said_at: job.created_at,
     left_out: draft.leftOut,
-    note: draft.note,
-    items: workOf(draft.items.filter(line => !line.isFurther)),
-    writeoffs: writtenOff(draft).map(line => ({
-      material_id: line.material_id ?? '',
-      qty: usedQty(line) ?? 0,
-    })),
-  };
+    items: workOf(items.filter(line => !line.isFurther)),
+  }));
 }
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {
@@ -180,7 +209,6 @@ export function postDictation(
   const output = {
     object_id: object.id,
     work_date: workDate,
-    items: worked.map(line => workLine(line, works)),
     writeoffs: beyondSpent(
       writtenOff(draft).map(line => writeoffLine(line, materials)),
       spent,
@@ -188,8 +216,6 @@ export function postDictation(
     source: 'voice_llm' as const,
     transcript: result.transcript,
     llm_raw: job.result_json,
-    photo_uris: draft.photos,
-    note: draft.note,
     // An answer without any may have forgotten it.
     material_checked: draft.writeoffs.length > 0,
   };
@@ -197,7 +223,11 @@ export function postDictation(
     saveBuys(tx);
     if (worked.length === 0) return writeOff(tx, output, materials, deps);
     if (!isCrewObject) updatePrices(tx, worked, deps);
-    createOutput(tx, output, deps);
+    byRoom(tx, worked, draft, output.writeoffs).forEach(({items, ...told}, i) => {
+      const photo_uris = i === 0 ? draft.photos : [];
+      const lines = items.map(line => workLine(line, works));
+      createOutput(tx, {...output, ...told, items: lines, photo_uris}, deps);
+    });
   };
   confirmJob(db, job.id, book, deps, rest);
   if (rest) return [];

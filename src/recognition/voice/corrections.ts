@@ -70,11 +70,12 @@ function draftsWith(db: Database, {job, object}: Dictation, work: string): ToldB
   return before.flatMap(({id, created_at: toldAt}) => {
     const told = openDictation(db, id);
     if (!told) return [];
-    const {items, date: day, note: room} = told.start;
+    const {items, date: day, note} = told.start;
     return included(items)
       .filter(line => line.work_match === work)
       .map(line => {
-        return {draft: {job: id, line: line.key}, day, room, qty: correctedQty(line), toldAt};
+        const {key, room = note} = line;
+        return {draft: {job: id, line: key}, day, room, qty: correctedQty(line), toldAt};
       });
   });
 }
@@ -83,14 +84,15 @@ function draftsWith(db: Database, {job, object}: Dictation, work: string): ToldB
 export function toldBefore(
   db: Database,
   dictation: Dictation,
-  {work_match, corrects}: VoiceWorkLine,
+  {work_match, corrects, room: there}: VoiceWorkLine,
 ): ToldBefore | null {
   if (!work_match || !corrects) return null;
   const {job, result} = dictation;
   const records = recordsWith(db, dictation, work_match);
   const begun = corrects.record && recordNow(db, 'output', corrects.record);
   if (begun) return records.find(({record}) => record === begun) ?? null;
-  const {work_date: named, room = null} = result;
+  const {work_date: named} = result;
+  const room = there ?? result.room ?? null;
   const isMeant = ({day, room: there}: ToldBefore) =>
     (named ? day === named : day <= capturedOn(job)) && !isOtherRoom(there, room);
   const rank = ({qty, room: there, day, toldAt}: ToldBefore) =>

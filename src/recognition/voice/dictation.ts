@@ -142,7 +142,8 @@ function roomBefore(
   objectId: string,
   {items}: VoiceOutputResult,
 ): string {
-  if (!items.some(line => line.is_further)) return '';
+  const further = items.flatMap(line => (line.is_further ? line.work_match : []));
+  if (further.length === 0) return '';
   const told = db
     .select()
     .from(llmJobs)
@@ -153,7 +154,9 @@ function roomBefore(
   const rooms = told.flatMap(job => {
     const isOfDay = localDay(job.created_at) === localDay(created_at);
     if (!isOfDay || jobContext(job)?.object_id !== objectId) return [];
-    return VoiceOutputResultSchema.safeParse(jobResult(job)).data?.room ?? [];
+    const {data: before} = VoiceOutputResultSchema.safeParse(jobResult(job));
+    const same = before?.items.filter(line => further.includes(line.work_match)) ?? [];
+    return same.flatMap(line => line.room ?? before?.room ?? []);
   });
   return rooms[0] ?? '';
 }

@@ -48,6 +48,8 @@ export interface VoiceWorkLine extends VoiceLine {
   };
   /** It was done on top of what he told before. */
   isFurther?: boolean;
+  /** Where not all of it was done in one. */
+  room?: string;
 }
 
 export interface VoiceWriteoffLine extends VoiceLine {
@@ -120,6 +122,7 @@ export function recognisedDraft(
       include: !(corrects && work),
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
+      ...(item.room && {room: item.room}),
       work_match,
       said: item.work_name,
       unit: item.unit,

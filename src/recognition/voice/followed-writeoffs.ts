@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, roundQty, unitsAgree} from '#/domain';
+import {alikeMaterials, roundQty, unitsAgree, zoneKey} from '#/domain';
 import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
@@ -126,12 +126,14 @@ export function withWorks(
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {records, left}: RecordedWork,
+  {note: room, records, again}: RecordedWork,
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
-  const items = onlyNew(draft.items, left, line => (line.isFurther ? null : line.work_match));
+  const isMeant = ({isFurther, room: told = draft.note}: VoiceWorkLine) =>
+    !isFurther && zoneKey(told) === zoneKey(room);
+  const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
   const changed = withWorks(db, draft, items, heard);
-  const writeoffs = onlyNew(changed.writeoffs, left, line =>
+  const writeoffs = onlyNew(changed.writeoffs, again, line =>
     line.normOf ? null : line.material_id,
   );
   // No volume has changed: what is left of the work stands beside what is recorded.
@@ -142,16 +144,16 @@ export function withoutRecorded(
 /** Of what the books have, each line keeps what is new, and one without any is switched off. */
 function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
   lines: readonly Line[],
-  grownBy: ReadonlyMap<string, Quantity>,
+  again: ReadonlyMap<string, Quantity>,
   idOf: (line: Line) => string | null,
 ): Line[] {
-  const rest = new Map(grownBy);
+  const rest = new Map(again);
   return lines.map(line => {
     const id = idOf(line) ?? '';
-    const left = rest.get(id);
-    if (!line.include || left === undefined) return line;
-    const qty = Math.min(qtyOf(line), left);
-    rest.set(id, roundQty(left - qty));
+    const known = rest.get(id);
+    if (!line.include || !known) return line;
+    const qty = roundQty(Math.max(0, qtyOf(line) - known));
+    rest.set(id, roundQty(Math.max(0, known - qtyOf(line))));
     if (qty === 0) return {...line, include: false, isRecorded: true};
     return {...line, qty: qtyToInput(qty)};
   });

@@ -89,7 +89,8 @@ test('what the books had already is no part of what stays for another object', (
   const [chase, , lamp] = open().start.items;
   work(house, chase!.work_match!, {items: [{object_work_id: chase!.work_match!, qty: 2}]});
   const start = {...open().start, items: changedLine(open().start.items, 2, {include: false})};
-  const recorded = recordedWork(db, saidWork(open(), start, '2026-03-10'))!;
+  const [said] = saidWork(db, open(), start, '2026-03-10');
+  const recorded = recordedWork(db, said!)!;
   const left = withoutRecorded(db, {...start, keepsRest: true}, recorded, open().heard);
   postDictation(db, open(), left, '2026-03-10', deps);
   expect(works()).toEqual([['Люстра', '900']]);

@@ -3,8 +3,10 @@ import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
 import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {updateOutput} from '#/ledger/output/output-edits';
-import {listOutputs} from '#/ledger/output/outputs';
+import {workTypes} from '#/ledger/output/norm-material';
+import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, previewWriteoffs, saidWork} from './booking';
@@ -57,7 +59,9 @@ function openSite() {
     };
   };
   const asked = (day: Dictation, draft = day.start) =>
-    recordedWork(db, saidWork(day, draft, day.start.date));
+    saidWork(db, day, draft, day.start.date)
+      .map(work => recordedWork(db, work))
+      .find(Boolean) ?? null;
   const book = (day: Dictation, draft = day.start) =>
     postDictation(db, day, draft, day.start.date, deps);
   return {...books, socket, breaker, cable, tape, dictate, asked, book};
@@ -248,6 +252,53 @@ test('the room that was told stays with the work, and more of it in another one 
   const correction = dictate('2026-03-12T18:00:00.000Z', corrected, [], {room: 'спальня'})();
   expect(toldBefore(db, correction, correction.start.items[0]!)?.room).toBe('Спальня');
   expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'Спальня', 'Кухня']);
+});
+
+test('rooms that were told together are a record each, and a repeat is left out of its own', () => {
+  const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openSite();
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
+  const tell = (at: string, kitchen: number) => {
+    const works: Told = [
+      [socket, kitchen, {room: 'кухня'}],
+      [socket, 4, {room: 'ванная'}],
+      [breaker, 1],
+    ];
+    const used: Told = [[cable, 3 * (kitchen + 4)], [tape, 5]]; // prettier-ignore
+    return dictate(at, works, used, {room: 'щитовая'})();
+  };
+  const rooms = () =>
+    listOutputs(db).map(({id, note, total}) => {
+      const used = getOutputDetails(db, id).writeoffs.map(({name, qty}) => `${name} ${qty}`);
+      return [note, total, used.join()];
+    });
+  const noon = tell('2026-03-10T10:00:00.000Z', 6);
+  expect(asked(noon)).toBeNull();
+  book(noon);
+  const told = [
+    ['Щитовая', 300_00, ''],
+    ['Ванная', 1200_00, 'Кабель 12'],
+    ['Кухня', 1800_00, 'Кабель 18,Лента 5'],
+  ];
+  expect(rooms()).toEqual(told);
+
+  const evening = tell('2026-03-10T17:00:00.000Z', 8);
+  let draft = evening.start;
+  for (const room of ['Кухня', 'Ванная', 'Щитовая']) {
+    const recorded = asked(evening, draft)!;
+    expect(recorded.note).toBe(room);
+    draft = withoutRecorded(db, draft, recorded, evening.heard);
+  }
+  expect(asked(evening, draft)).toBeNull();
+  book(evening, draft);
+  expect(rooms()).toEqual([['Кухня', 600_00, 'Кабель 6'], ...told]);
+});
+
+test('a room that each line names is that of the whole', () => {
+  const {socket, breaker, dictate} = openSite();
+  const works = [socket, breaker].map((id): Told[0] => [id, 2, {room: 'кухня'}]);
+  const {start} = dictate('2026-03-10T10:00:00.000Z', works, [])();
+  expect([start.note, ...start.items.map(({room}) => room)]).toEqual(['Кухня', undefined, undefined]); // prettier-ignore
 });
 
 test.each([

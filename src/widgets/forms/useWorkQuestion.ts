@@ -17,8 +17,8 @@ import {askAboutCount} from './ask-about-count';
 interface Booking {
   /** On which the work was done. */
   day: string | null;
-  /** Null where a record is corrected. */
-  work: NewWork | null;
+  /** By room; none where a record is corrected. */
+  work: readonly NewWork[];
   /** What was said in another unit than it is counted in. */
   doubts?: readonly string[];
   /** Of the write-offs. */
@@ -78,22 +78,28 @@ export function useWorkQuestion(): (booking: Booking) => void {
         ...refusal,
       });
     // The second of two quick presses would find what the first has booked.
-    const entered = closing.isBegun() ? null : work;
-    const recorded = entered && recordedWork(db, entered);
-    if (!entered || !recorded) return askAboutFigures(book);
-    const bookAgain: Booking['book'] = taken => {
-      book(taken);
-      const {object_id, work_date: date} = entered;
-      acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
+    const askAboutRepeats = (
+      [entered, ...others]: readonly NewWork[],
+      bookIt: Booking['book'],
+    ): void => {
+      if (!entered) return askAboutFigures(bookIt);
+      const recorded = recordedWork(db, entered);
+      if (!recorded) return askAboutRepeats(others, bookIt);
+      const bookAgain: Booking['book'] = taken => {
+        bookIt(taken);
+        const {object_id, work_date: date} = entered;
+        acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
+      };
+      askAboutRecorded(
+        recorded,
+        {text: 'Провести ещё раз', onPress: () => askAboutRepeats(others, bookAgain), ...refusal},
+        leaveOut && {
+          advice: `«Убрать повтор» ${whatIsLeft(recorded)}.`,
+          ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
+        },
+      );
     };
-    askAboutRecorded(
-      recorded,
-      {text: 'Провести ещё раз', onPress: () => askAboutFigures(bookAgain), ...refusal},
-      leaveOut && {
-        advice: `«Убрать повтор» ${whatIsLeft(recorded)}.`,
-        ways: [{text: 'Убрать повтор', onPress: () => leaveOut(recorded)}],
-      },
-    );
+    askAboutRepeats(closing.isBegun() ? [] : work, book);
   };
   return booking => askAboutDay(booking.day, () => askToBook(booking));
 }
