@@ -1,5 +1,6 @@
 import {expect, it} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import {similarMaterials} from '#/domain';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
@@ -12,7 +13,8 @@ import {
   buildReceiptContext,
   buildVoiceContext,
 } from './contexts';
-import {matchMaterial} from './matching';
+import {matchMaterial, workCandidates} from './matching';
+import {pricedWorks} from './voice/dictation';
 
 function books() {
   const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
@@ -83,4 +85,24 @@ it('finds a card by the name of one that was joined to it, until another card be
   });
   const own = material({name: 'Наливной пол'});
   expect(found()).toMatchObject({searched: [own], meant: own});
+});
+
+it('finds a work by the name of one that was joined to it', () => {
+  const {db, deps, object, workType, priced} = openWorkBooks();
+  const house = object();
+  const [kept, dropped, last] = ['Электроточка', 'Подрозетник', 'Стакан'].map(name =>
+    workType(name),
+  );
+  const line = priced(house, 100, kept);
+  mergeWorkTypes(db, dropped!, last!, deps);
+  mergeWorkTypes(db, kept!, dropped!, deps);
+  const works = pricedWorks(db, house);
+  const found = [
+    ...visibleMaterials(works, 'подроз', null, false).items,
+    ...workCandidates('поставил стаканы', works, null),
+  ];
+  expect(found.map(({id}) => id)).toEqual([line, line]);
+  expect(buildVoiceContext(db, house).works).toMatchObject([
+    {name: 'Электроточка, он же Подрозетник, он же Стакан'},
+  ]);
 });

@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import type {CalledAlso} from '#/domain';
 import {EXTRA_UNITS_ON, namesOf, workUnits} from '#/domain';
 import {liveNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
@@ -12,11 +13,9 @@ import {voiceToday} from './voice-buys';
 
 // What the server is told about the books, so that its answer can name their rows by id.
 
-const knownMaterial = ({id, unit, ...card}: ListedMaterial) => ({
-  id,
-  name: namesOf(card).join(', он же '),
-  unit,
-});
+const calledAlso = (card: CalledAlso) => namesOf(card).join(', он же ');
+
+const knownMaterial = ({id, unit, ...card}: ListedMaterial) => ({id, name: calledAlso(card), unit});
 
 /** Names works by the lines of the object's price list, which is what an output is booked on. */
 export function buildVoiceContext(
@@ -27,7 +26,9 @@ export function buildVoiceContext(
   const lines = listObjectPrice(db, objectId);
   const lineOfWork = new Map(lines.map(line => [line.work_type_id, line.object_work_id]));
   return {
-    works: lines.map(({object_work_id: id, name, unit, price}) => ({id, name, unit, price})),
+    works: lines.map(({object_work_id: id, unit, price, ...work}) => {
+      return {id, name: calledAlso(work), unit, price};
+    }),
     materials: nameableMaterials(db, objectId).map(card => ({
       ...knownMaterial(card),
       stock: card.stock_qty,

@@ -1,10 +1,6 @@
 import type {CalledAlso} from '#/domain';
 import {namesOf, normalizeName, similarMaterials} from '#/domain';
 
-interface Named {
-  name: string;
-}
-
 export interface MaterialMatch<Material> {
   material: Material | null;
   /** 1 for the same name, less for the only one like it, 0 for none. */
@@ -63,14 +59,14 @@ export function matchScore(said: string, workName: string): number {
 }
 
 /** The chosen work, then those that share the most words with what was said. */
-export function workCandidates<Work extends Named & {id: string}>(
+export function workCandidates<Work extends CalledAlso & {id: string}>(
   said: string,
   works: readonly Work[],
   currentId: string | null | undefined,
 ): Work[] {
   const best = works
     .filter(work => work.id !== currentId)
-    .map(work => ({work, score: matchScore(said, work.name)}))
+    .map(work => ({work, score: matchScore(said, namesOf(work).join(' '))}))
     .filter(({score}) => score > 0)
     .sort((a, b) => b.score - a.score)
     .slice(0, MOST_CANDIDATES)

@@ -6,6 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
 import {mergeLines} from '#/ledger/bills/line-sources';
+import {noteJoined} from '#/ledger/crews/material-names';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
@@ -62,6 +63,7 @@ export function replaceWorkType(
     .where(eq(workTypes.id, dropId))
     .run();
   renameInImport(tx, dropId, keepId);
+  noteJoined(tx, drop, keep, deps, 'works');
   noteSuccessor(dropId, keepId);
 }
 

@@ -19,7 +19,7 @@ type WorkSearchProps = {
 export function WorkSearch({works, query, onSearch, onOpen, onShowAll}: WorkSearchProps) {
   if (works.length === 0) return null;
   const named = tellApart(
-    works.map(({object_work_id: id, name, unit}) => ({id, name, unit})),
+    works.map(({object_work_id: id, ...work}) => ({id, ...work})),
     work => work.unit,
   );
   const offered = visibleMaterials(named, query, null, false);

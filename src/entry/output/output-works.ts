@@ -106,13 +106,13 @@ export function splitWorks(
     row.pinned ||
     picked.includes(row.object_work_id) ||
     Boolean(qty[row.object_work_id]) ||
-    (showAll && matchesQuery(row.name, filter));
+    (showAll && matchesQuery(row, filter));
   return {shown: rows.filter(isShown), hidden: rows.filter(row => !isShown(row))};
 }
 
 /** The name of a new work: what was searched for and no work has. */
 export function missingWork(works: readonly Pick<WorkRow, 'name'>[], query: string): string {
-  const isFound = !isSearching(query) || works.some(({name}) => matchesQuery(name, query));
+  const isFound = !isSearching(query) || works.some(work => matchesQuery(work, query));
   return isFound ? '' : query.trim();
 }
 

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
-import {materials} from '#/db/schema/ledger';
+import {materials, workTypes} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {groupBy, namesakeKey} from '#/domain';
@@ -20,6 +20,10 @@ const SETTING = 'crew_material_names';
 
 /** Stands for every crew that he has said nothing else of. */
 const ANY = 'any';
+/** Beside them stands what the names of joined works mean. */
+const WORKS = 'works';
+const TABLES = {[ANY]: materials, [WORKS]: workTypes};
+type Joined = keyof typeof TABLES;
 
 const meanings = (db: Database) => (storedJson(getSetting(db, SETTING)) ?? {}) as Meanings;
 
@@ -48,12 +52,13 @@ export function noteMeaning(
   setSetting(db, SETTING, JSON.stringify({...all, [crew]: said}), deps);
 }
 
-/** Joining two cards says what the name of the dropped one means: a crew goes on using it. */
+/** Joining two cards or works says what the name of the dropped one means: a crew goes on using it. */
 export function noteJoined(
   db: Database,
   dropped: Named & {id: string},
   kept: Named & {id: string},
   deps: ServiceDeps,
+  what: Joined = ANY,
 ): void {
   const key = namesakeKey(dropped);
   const all = Object.entries(meanings(db)).map(([crew, said = {}]) => {
@@ -64,20 +69,21 @@ export function noteJoined(
     return [crew, Object.fromEntries(now)] as const;
   });
   const others: Meanings = Object.fromEntries(all);
-  const any = key === namesakeKey(kept) ? others[ANY] : {...others[ANY], [key]: kept.id};
-  const changed = JSON.stringify({...others, [ANY]: any});
+  const own = key === namesakeKey(kept) ? others[what] : {...others[what], [key]: kept.id};
+  const changed = JSON.stringify({...others, [what]: own});
   if (changed !== (getSetting(db, SETTING) ?? '{}')) setSetting(db, SETTING, changed, deps);
 }
 
-/** By card, the names of those that were joined to it: the user goes on using them, too. */
-export function joinedNames(db: Database, live: readonly Named[]): ReadonlyMap<string, string[]> {
-  const joined = meanings(db)[ANY];
+/** By card or work, the names of those that were joined to it: the user goes on using them, too. */
+export function joinedNames(
+  db: Database,
+  live: readonly Named[],
+  what: Joined = ANY,
+): ReadonlyMap<string, string[]> {
+  const joined = meanings(db)[what];
   if (!joined) return new Map();
-  const dropped = db
-    .select({name: materials.name, unit: materials.unit})
-    .from(materials)
-    .where(isNotNull(materials.deleted_at))
-    .all();
+  const {name, unit, deleted_at} = TABLES[what];
+  const dropped = db.select({name, unit}).from(TABLES[what]).where(isNotNull(deleted_at)).all();
   const nameOf = new Map(dropped.map(card => [namesakeKey(card), card.name]));
   // A new card may bear such a name since.
   live.forEach(card => nameOf.delete(namesakeKey(card)));

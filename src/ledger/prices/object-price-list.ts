@@ -7,20 +7,20 @@ import {DomainError, forRow} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
-import type {Money, WorkUnit} from '#/domain';
+import type {CalledAlso, Money, WorkUnit} from '#/domain';
 import {groupBy} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
 import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
+import {joinedNames} from '#/ledger/crews/material-names';
 import {takeWorkOutOfTrash} from '#/ledger/trash/revive';
 import type {PriceChange, PriceChangeCounts} from './work-types';
 import {askedWork, priceToStore} from './work-types';
 import {worksByName} from './works-by-name';
 
 /** A work that can be recorded on the object, at the price its customer pays. */
-export interface PriceLine {
+export interface PriceLine extends CalledAlso {
   object_work_id: string;
   work_type_id: string;
-  name: string;
   unit: WorkUnit;
   price: Money;
   default_price: Money;
@@ -64,13 +64,15 @@ const lineColumns = {
 };
 
 export function listObjectPrice(db: Database, objectId: string): PriceLine[] {
-  return db
+  const lines = db
     .select(lineColumns)
     .from(objectWorks)
     .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
     .where(and(eq(objectWorks.object_id, objectId), isNull(objectWorks.deleted_at)))
     .orderBy(asc(workTypes.name))
     .all();
+  const joined = joinedNames(db, lines, 'works');
+  return lines.map(line => ({...line, other_names: joined.get(line.work_type_id)}));
 }
 
 /** `listObjectPrice` of each of the objects, in one query. */

@@ -4,10 +4,11 @@ import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
+import type {NamedItem} from '#/widgets/materials/item-search';
 import {isSearching, visibleMaterials} from '#/widgets/materials/item-search';
 import {LettersMissing} from '#/widgets/materials/LettersMissing';
 
-type Work = {id: string; name: string; label: string};
+type Work = NamedItem & {label: string};
 
 type VoiceWorkPickerProps = {
   said: string;

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
-import type {Money} from '#/domain';
+import type {CalledAlso, Money} from '#/domain';
 import {formatRub, isIsoDate, kopecksToInput, localDay} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -44,23 +44,18 @@ export interface Dictation {
 /** Of one day. */
 const MOST_PORTIONS = 12;
 
-export interface PricedWork {
+export interface PricedWork extends CalledAlso {
   /** The line of the object's price list. */
   id: string;
-  name: string;
   unit: string;
   price: Money;
   label: string;
 }
 
 export function pricedWorks(db: Database, objectId: string): PricedWork[] {
-  return listObjectPrice(db, objectId).map(({object_work_id: id, name, unit, price}) => ({
-    id,
-    name,
-    unit,
-    price,
-    label: `${name} · ${formatRub(price)}/${unit}`,
-  }));
+  return listObjectPrice(db, objectId).map(({object_work_id: id, ...work}) => {
+    return {...work, id, label: `${work.name} · ${formatRub(work.price)}/${work.unit}`};
+  });
 }
 
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */

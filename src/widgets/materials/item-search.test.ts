@@ -23,7 +23,7 @@ test.each([
   ['Гофра', 'ка', true],
   ['Гофра', '  ', true],
 ])('%s for the query "%s": %s', (name, query, matches) => {
-  expect(matchesQuery(name, query)).toBe(matches);
+  expect(matchesQuery({name}, query)).toBe(matches);
 });
 
 describe('the offered materials', () => {

@@ -22,9 +22,12 @@ export function isSearching(query: string): boolean {
   return query.trim() !== '' && queryShort(query) === 0;
 }
 
-export function matchesQuery(name: string, query: string): boolean {
-  return !isSearching(query) || holdsWords(name, searchedWords(query));
+export function matchesQuery(item: CalledAlso, query: string): boolean {
+  return !isSearching(query) || isCalled(item, searchedWords(query));
 }
+
+const isCalled = (item: CalledAlso, words: readonly string[]) =>
+  holdsWords(namesOf(item).join(' '), words);
 
 /** The items to offer out of a list in display order, and how many were left out. */
 export function visibleMaterials<T extends NamedItem>(
@@ -36,7 +39,7 @@ export function visibleMaterials<T extends NamedItem>(
 ): {items: T[]; hidden: number} {
   if (isSearching(query)) {
     const words = searchedWords(query);
-    const matches = list.filter(item => holdsWords(namesOf(item).join(' '), words));
+    const matches = list.filter(item => isCalled(item, words));
     return {
       items: matches.slice(0, MOST_MATCHES),
       hidden: Math.max(matches.length - MOST_MATCHES, 0),
