@@ -275,6 +275,7 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     ] as const) {
       await button(worker, 'Предложить работу').click();
       await field(worker, 'Название').fill(name);
+      await worker.getByRole('radio', {name: 'шт', exact: true}).click();
       await field(worker, 'Ваша цена').fill(price);
       await field(worker, /если уже знаете/).fill('2');
       await button(worker, 'Предложить').click();

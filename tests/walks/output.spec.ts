@@ -250,8 +250,9 @@ test('a mistyped price of a new work is mended with one answer, and a picked wor
   await page.getByRole('radio', {name: 'Люстра'}).click();
   await button(page, 'Работа, которой нет в прайсе').click();
   await page.getByLabel('Название').fill('Тёплый пол');
-  await page.getByRole('radio', {name: 'м²', exact: true}).click();
   await page.getByLabel('Цена, ₽').fill('8000');
+  await expect(button(page, 'Добавить')).toBeDisabled();
+  await page.getByRole('radio', {name: 'м²', exact: true}).click();
   await page.getByRole('textbox', {name: /^Объём, м²/}).fill('6');
   await button(page, 'Добавить').click();
   await expectShown(page, 'Итого выработка 48 000 ₽');

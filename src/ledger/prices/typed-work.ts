@@ -4,7 +4,8 @@ import {ALL_WORK_UNITS, kopecksToInput, workUnits} from '#/domain';
 /** A work that no price list has yet, while it is typed. */
 export interface TypedWork {
   name: string;
-  unit: WorkUnit;
+  /** Null until it is chosen: it can't be changed once the work is added. */
+  unit: WorkUnit | null;
   /** In rubles. */
   price: string;
   qty: string;
@@ -15,7 +16,7 @@ export interface TypedWork {
 export function typedWork(from: {name?: string; unit?: string; price?: Money} = {}): TypedWork {
   return {
     name: from.name ?? '',
-    unit: workUnits().find(known => known === from.unit) ?? 'шт',
+    unit: workUnits().find(known => known === from.unit) ?? null,
     price: from.price ? kopecksToInput(from.price) : '',
     qty: '',
     alsoDefault: true,
@@ -32,7 +33,7 @@ export function storedWork(stored: Readonly<Record<string, unknown>>): TypedWork
   const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
   const work = {
     name: textOf(stored.name),
-    unit: ALL_WORK_UNITS.find(known => known === stored.unit) ?? 'шт',
+    unit: ALL_WORK_UNITS.find(known => known === stored.unit) ?? null,
     price: textOf(stored.price),
     qty: textOf(stored.qty),
     alsoDefault: stored.alsoDefault !== false,

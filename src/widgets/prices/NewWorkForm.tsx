@@ -57,7 +57,7 @@ export function useNewWorks(
     typed,
     onType,
     async onAdd(work) {
-      if (await add(work)) onType({name: '', price: '', qty: ''});
+      if (await add(work)) onType({name: '', unit: null, price: '', qty: ''});
     },
   };
 }
@@ -82,7 +82,7 @@ export function NewWorkForm({
 
   const price = priceOptional && !typed.price.trim() ? 0 : parseRubles(typed.price);
   const add = async () => {
-    if (price === null || adding.current) return;
+    if (price === null || !unit || adding.current) return;
     adding.current = true;
     setBusy(true);
     try {
@@ -111,7 +111,7 @@ export function NewWorkForm({
       />
       {qtyField && (
         <Field
-          label={`Объём, ${unit} - если уже знаете`}
+          label={`Объём${unit ? `, ${unit}` : ''} - если уже знаете`}
           value={qty}
           onChangeText={text => onType({qty: text})}
           placeholder="0"
@@ -129,7 +129,7 @@ export function NewWorkForm({
       )}
       <Button
         title={buttonTitle}
-        disabled={!name.trim() || price === null || busy}
+        disabled={!name.trim() || !unit || price === null || busy}
         onPress={() => void add()}
       />
     </Card>
