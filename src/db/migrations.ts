@@ -54,6 +54,7 @@ import m0052 from './migrations/0052_few_of_many';
 import m0053 from './migrations/0053_whose_purchase';
 import m0054 from './migrations/0054_material_checked';
 import m0055 from './migrations/0055_days_of_objects';
+import m0056 from './migrations/0056_free_writeoffs_by_day';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -119,4 +120,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798502400000, text: m0053},
   {when: 1798531200000, text: m0054},
   {when: 1798534800000, text: m0055},
+  {when: 1798545600000, text: m0056},
 ];

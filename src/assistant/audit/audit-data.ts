@@ -25,9 +25,7 @@ import {
   usualPrices,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
-import {workByObject} from '#/ledger/bills/billed-work';
-import {readReportsInForce} from '#/ledger/bills/billing';
-import {objectBalances, zeroCostWriteoffs} from '#/ledger/money/home-money';
+import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -217,12 +215,9 @@ interface ObjectAccount extends Pick<BuildingObject, 'id' | 'name' | 'status'> {
 }
 
 function readAccounts(db: Database): ObjectAccount[] {
-  const objects = listObjects(db, OBJECT_STATUSES);
-  const ids = objects.map(({id}) => id);
-  const reports = readReportsInForce(db, ids);
-  const balances = objectBalances(db, reports, workByObject(db, reports, ids));
-  return objects.map(({id, name, status}) => {
-    const {due: billed, received} = balances.get(id)!;
+  const accounts = customerAccounts(db);
+  return listObjects(db, OBJECT_STATUSES).map(({id, name, status}) => {
+    const {due: billed, received} = accounts.get(id)!;
     return {id, name, status, billed, received};
   });
 }

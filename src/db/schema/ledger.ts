@@ -257,7 +257,7 @@ export const writeoffs = sqliteTable(
   },
   t => [
     index('writeoffs_object_idx').on(t.object_id, t.updated_at),
-    index('writeoffs_output_idx').on(t.output_id),
+    index('writeoffs_output_idx').on(t.output_id, t.for_date),
     index('writeoffs_material_idx').on(t.material_id),
     // Two devices tell by these moments what an edit has made of which record.
     index('writeoffs_created_idx').on(t.created_at),
@@ -344,6 +344,9 @@ export const cashOps = sqliteTable(
     index('cash_ops_purchase_idx').on(t.purchase_id),
     index('cash_ops_date_idx').on(t.op_date),
     index('cash_ops_created_idx').on(t.created_at).where(isNull(t.purchase_id)),
+    index('cash_ops_paid_idx')
+      .on(t.object_id, t.amount)
+      .where(sql`${t.category} = 'customer_payment' AND ${t.deleted_at} IS NULL`),
   ],
 );
 

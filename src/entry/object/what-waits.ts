@@ -20,7 +20,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {readDismissed} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, listJobs, unheardDays} from '#/ledger/jobs/jobs';
-import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
+import {customerAccounts, waitsForBill} from '#/ledger/money/home-money';
 import {unpricedMaterial} from '#/ledger/money/used-material';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -230,15 +230,15 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   const wishes = groupBy(listOpenBuy(db), item => item.object_id);
   const reports = readReportsInForce(db);
   const work = workByObject(db, reports);
-  const balances = objectBalances(db, reports, work);
+  const accounts = customerAccounts(db, reports, work);
   const isPaidAhead = (id: string) => {
-    const balance = balances.get(id);
-    return balance !== undefined && isWorthReminding(balance.received - balance.due);
+    const account = accounts.get(id);
+    return account !== undefined && isWorthReminding(account.received - account.due);
   };
   const hasOpenLines = new Set(objectsWithOpenLines(db, isPaidAhead));
   // To work out what was never billed takes too long for every object of ten years.
   const isLookedAt = (id: string) =>
-    hasOpenLines.has(id) || work.get(id)!.unrecorded > 0 || waitsForBill(balances.get(id)!);
+    hasOpenLines.has(id) || work.get(id)!.unrecorded > 0 || waitsForBill(accounts.get(id)!);
   const hasStock = new Set(objectsWithOwnStock(db));
   const hidden = readDismissed(db);
   const left = closed.flatMap(object => {

@@ -161,8 +161,8 @@ export function listCashOps(
 
 export const isCustomerPayment = and(
   isNull(cashOps.deleted_at),
-  eq(cashOps.kind, 'in'),
-  eq(cashOps.category, 'customer_payment'),
+  // Spelt out, it is answered by an index of these few.
+  sql`${cashOps.category} = 'customer_payment'`,
 );
 
 /** What customers have paid, by object: of these objects, or of all. */
@@ -174,7 +174,7 @@ export function receivedByObject(
     .select({object: cashOps.object_id, amount: total(cashOps.amount)})
     .from(cashOps)
     .where(and(objectIds && isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
-    .groupBy(unindexed(cashOps.object_id))
+    .groupBy(cashOps.object_id)
     .all();
   return new Map(payments.map(({object, amount}) => [object, amount]));
 }
@@ -191,7 +191,7 @@ export function cashDates(db: Database, {from, to}: Period): string[] {
 
 const total = (amount: SQLiteColumn) => sql<Money>`coalesce(sum(${amount}), 0)`;
 
-export function getMonthSummary(db: Database, period: Period, free?: SumByObject): MonthSummary {
+export function getMonthSummary(db: Database, period: Period): MonthSummary {
   const {from, to} = period;
   const earned = db
     .select({total: total(outputs.total)})
@@ -206,7 +206,7 @@ export function getMonthSummary(db: Database, period: Period, free?: SumByObject
     .all();
   return monthSummary(
     [earned?.total ?? 0],
-    [...materialCostByObject(db, period, free).values()],
+    [...materialCostByObject(db, period).values()],
     cash,
     getConsumablesMode(db),
     laborOfPeriod(db, period),

@@ -32,7 +32,6 @@ import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
 import {isWithinLimit} from '#/ledger/limits';
 import {getMonthSummary, receivedByObject} from './cash';
-import type {SumByObject} from './material-cost';
 
 /** Write-offs of one material booked before its price was known. */
 export interface ZeroCostGroup {
@@ -59,14 +58,17 @@ export interface RevenuePart {
   repaid: Money;
 }
 
-export interface ObjectBalance extends Balance {
+export interface CustomerAccount extends Pick<Balance, 'owner'> {
   /** Recorded work that no report bills yet. */
   unbilled: Money;
-  /** Material of that work, read only where the customer has paid for more than the work. */
-  material: Money;
   /** What the customer was billed, and that work. */
   due: Money;
   received: Money;
+}
+
+export interface ObjectBalance extends CustomerAccount, Balance {
+  /** Material of the unbilled work, read only where the customer has paid for more than the work. */
+  material: Money;
 }
 
 /** What a period brought. */
@@ -202,9 +204,8 @@ export function periodMoney(
   db: Database,
   period: Period,
   reports: readonly CountedReport[] = readReportsInForce(db),
-  free?: SumByObject,
 ): PeriodMoney {
-  const summary = getMonthSummary(db, period, free);
+  const summary = getMonthSummary(db, period);
   const parts = reportRevenueParts(db, period, reports);
   const billedExtra = sumKopecks(parts.map(part => part.extra));
   const billedMaterial = sumKopecks(parts.map(part => part.material));
@@ -224,41 +225,50 @@ export function periodMoney(
 }
 
 /**
- * The debt and the unbilled work of `getObjectFinance` for every live object, the newest first.
+ * What the customer of every live object has to pay and what he has paid, the newest object first.
  * Finding unbilled work means reading all the work, unless `work` gives what is known of it.
  */
-export function objectBalances(
+export function customerAccounts(
   db: Database,
   reports: readonly CountedReport[] = readReportsInForce(db),
-  work: ReadonlyMap<
-    string,
-    Pick<BilledObjectFinance, 'unbilled' | 'unbilledMaterial'>
-  > = workByObject(db, reports),
-): Map<string, ObjectBalance> {
+  work: ReadonlyMap<string, Pick<BilledObjectFinance, 'unbilled'>> = workByObject(db, reports),
+): Map<string, CustomerAccount> {
   const payments = receivedByObject(db);
   const billed = groupBy(reports, report => report.objectId);
   const owners = objectOwners(db);
   return new Map(
     liveObjectIds(db).map(id => {
-      const bills = billed.get(id) ?? [];
-      const sent = sumKopecks(bills.map(report => report.totalBilled));
-      const received = payments.get(id) ?? 0;
-      const {unbilled = 0, unbilledMaterial: known} = work.get(id) ?? {};
-      const owner = owners.get(id);
-      const debt = kopecks(sent - received);
-      const due = kopecks(sent + unbilled);
-      const isAhead = !owner && unbilled > 0 && due < received;
-      const material = isAhead ? (known ?? unbilledMaterial(db, id, bills)) : 0;
-      const left = owner
-        ? debtAfterAccess(db, id, debt)
-        : debtAfterWork(debt, kopecks(unbilled + material));
-      return [id, {debt: left, unbilled, material, due, received, owner}];
+      const unbilled = work.get(id)?.unbilled ?? 0;
+      const sent = (billed.get(id) ?? []).map(report => report.totalBilled);
+      const due = sumKopecks([...sent, unbilled]);
+      return [id, {unbilled, due, received: payments.get(id) ?? 0, owner: owners.get(id)}];
+    }),
+  );
+}
+
+/** The debt and the unbilled work of `getObjectFinance` for every live object, from what is `known` of them. */
+export function objectBalances(
+  db: Database,
+  reports: readonly CountedReport[] = readReportsInForce(db),
+  known?: ReadonlyMap<string, Pick<BilledObjectFinance, 'unbilled' | 'unbilledMaterial'>>,
+): Map<string, ObjectBalance> {
+  const billed = groupBy(reports, report => report.objectId);
+  return new Map(
+    Array.from(customerAccounts(db, reports, known), ([id, account]) => {
+      const {owner, unbilled, due, received} = account;
+      const sent = kopecks(due - unbilled - received);
+      if (owner) return [id, {...account, material: 0, debt: debtAfterAccess(db, id, sent)}];
+      const isAhead = unbilled > 0 && due < received;
+      const material = isAhead
+        ? (known?.get(id)?.unbilledMaterial ?? unbilledMaterial(db, id, billed.get(id) ?? []))
+        : 0;
+      return [id, {...account, material, debt: debtAfterWork(sent, kopecks(unbilled + material))}];
     }),
   );
 }
 
 /** Whether done work of the user's own object waits for a bill: what was paid for on the spot doesn't. */
-export const waitsForBill = ({owner, unbilled, due, received}: ObjectBalance): boolean =>
+export const waitsForBill = ({owner, unbilled, due, received}: CustomerAccount): boolean =>
   owner === undefined && unbilled > 0 && isWorthReminding(due - received);
 
 export function openBalances(

@@ -1,6 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import {and, asc, between, count, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
@@ -127,19 +126,19 @@ export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
 ];
 
 function repeatedOps(db: Database, only?: SQL) {
-  const {op_date: date, object_id, kind, category, amount} = cashOps;
+  const {id, op_date: date, object_id, kind, category, amount, created_at} = cashOps;
+  const latest = sql<string>`substr(max(${created_at} || ${id}), -36)`;
   return db
-    .select({date, object_id, category, amount, ids: idsOf(cashOps)})
+    .select({id: latest, date, object_id, category, amount, times: count()})
     .from(cashOps)
     .where(and(isByHand, only, or(ne(category, 'customer_payment'), isOwnObject(object_id))))
     .groupBy(date, object_id, kind, category, amount)
     .having(isRepeated)
     .all()
-    .map(({ids, ...op}) => ({
+    .map(({id, ...op}) => ({
       ...op,
       name: cashCategoryLabel(op.category),
-      times: ids.length,
-      target: {screen: 'payment', id: ids.at(-1)!} as const,
+      target: {screen: 'payment', id} as const,
     }));
 }
 
@@ -173,7 +172,7 @@ function repeatedPurchases(db: Database): RepeatedEntry[] {
 function soonAgainForOneSum(db: Database): string[] {
   const {id, doc_date, object_id, total, is_customer_supplied} = purchases;
   const isOwn = or(eq(is_customer_supplied, false), isOwnObject(object_id));
-  const day = sql`json_array(${id}, julianday(${doc_date})) order by ${doc_date}`;
+  const day = sql`json_array(${id}, julianday(${doc_date}))`;
   return db
     .select({days: sql<string>`json_group_array(${day})`})
     .from(purchases)
@@ -182,7 +181,9 @@ function soonAgainForOneSum(db: Database): string[] {
     .having(isRepeated)
     .all()
     .flatMap(({days}) => {
-      const ofOneSum = JSON.parse(days) as [id: string, day: number][];
+      const ofOneSum = (JSON.parse(days) as [id: string, day: number][]).sort(
+        (a, b) => a[1] - b[1],
+      );
       const isSoon = (at: number) => ofOneSum[at]![1] - ofOneSum[at - 1]![1] <= DAYS_APART;
       return ofOneSum
         .filter((_, at) => (at > 0 && isSoon(at)) || (at + 1 < ofOneSum.length && isSoon(at + 1)))
@@ -191,9 +192,3 @@ function soonAgainForOneSum(db: Database): string[] {
 }
 
 const isRepeated: SQL = gt(sql`count(*)`, 1);
-
-/** Of a group, as they were entered. */
-function idsOf({id, created_at}: {id: SQLiteColumn; created_at: SQLiteColumn}) {
-  const list = sql`json_group_array(${id} order by ${created_at}, ${id})`;
-  return list.mapWith((text: string) => JSON.parse(text) as string[]);
-}

@@ -108,11 +108,11 @@ export const warehouseStock = (db: Database): StockLine[] =>
 export function objectsWithOwnStock(db: Database): string[] {
   const {object_id, own_qty, deleted_at} = materialStock;
   return db
-    .selectDistinct({id: object_id})
+    .selectDistinct({id: sql<string>`${unindexed(object_id)}`})
     .from(materialStock)
     .where(and(isNotNull(unindexed(object_id)), gt(own_qty, 0), isNull(deleted_at)))
     .all()
-    .map(({id}) => id!);
+    .map(({id}) => id);
 }
 
 /** Where each material lies: at the warehouse first, then on objects by name. */

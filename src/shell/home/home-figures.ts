@@ -18,7 +18,6 @@ import {
   periodMoney,
   zeroCostWriteoffs,
 } from '#/ledger/money/home-money';
-import {freeWriteoffCosts} from '#/ledger/money/material-cost';
 import {overdueDebt} from '#/ledger/money/overdue-debt';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
@@ -55,9 +54,8 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const balances = objectBalances(db, reports, finances);
   const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
   const [month, monthBefore] = [monthPeriod(now), monthPeriod(before)];
-  const [free, freeBefore] = freeWriteoffCosts(db, [month, monthBefore]);
-  const money = {...periodMoney(db, month, reports, free), ...openBalances(db, balances)};
-  const marginBefore = periodMoney(db, monthBefore, reports, freeBefore).margin;
+  const money = {...periodMoney(db, month, reports), ...openBalances(db, balances)};
+  const marginBefore = periodMoney(db, monthBefore, reports).margin;
   // Until its last day a month can have surpassed a whole one, but not fallen short of it.
   const isComparable =
     toIsoDate(now) === month.to || (marginBefore > 0 && money.margin >= marginBefore);
