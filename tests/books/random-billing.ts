@@ -192,7 +192,8 @@ export function billing({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   /** Nothing is left to say once each reminder is followed. */
   function expectSettled(): void {
     for (const {id: site} of ownSites()) {
-      for (const {id} of changedReports(db, site)) send(id);
+      // A bill that has risen may take the payment of a later one, whose prices then follow the books again.
+      for (const _ of reportsOf(site)) for (const {id} of changedReports(db, site)) send(id);
       expect(changedReports(db, site)).toEqual([]);
     }
     expectNamed();
