@@ -1,5 +1,5 @@
 import {expect, it, vi} from 'vitest';
-import {draftFile} from '#/team/member/routing/draft-files';
+import {draftFile} from '#/team/member/drafts/draft-format';
 import {fixedDeps} from '../../../tests/support';
 import {carriedPhotos, withPhotos} from './attached-files';
 

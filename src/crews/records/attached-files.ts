@@ -3,8 +3,7 @@ import {storedJson} from '#/db/stored-json';
 import {documents, fileIn} from '#/platform/files';
 import {liesIn} from '#/platform/kept-files';
 import type {DraftFile} from '#/team/member/drafts/draft-format';
-import {REQUEST_FILES_LIMIT} from '#/team/member/drafts/draft-format';
-import {draftFile, PDF} from '#/team/member/routing/draft-files';
+import {draftFile, PDF, REQUEST_FILES_LIMIT} from '#/team/member/drafts/draft-format';
 
 /** Any link can open the form, so only what the app has kept as a photo is taken. */
 export function carriedPhotos(photos: string | undefined, deps: ServiceDeps): DraftFile[] {

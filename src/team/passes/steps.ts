@@ -12,98 +12,80 @@ import {reconcileOwner} from '#/team/owner/inbox/unaccept';
 import {freshSendState, syncOutputDrafts} from '#/team/owner/output-draft-summaries';
 import {hasOutgoingPayouts} from '#/team/owner/payouts/sends';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
-import type {TailStep} from './owner-tail';
 import type {TeamSteps} from './team-passes';
 import {nowMs} from './team-phone';
 
 /** In this order. Made once for a process, since a step may remember what it has sent. */
 export function teamSteps(): TeamSteps {
+  let drafts = freshSendState();
   return {
     tail: [
-      inboxStep,
-      reconcileStep,
-      crewsStep,
-      handoversStep,
-      requestsStep,
-      commandsStep,
-      laborStep,
-      outputDraftsStep(),
-      payoutsStep,
+      {
+        name: 'team inbox',
+        part: 'inbox',
+        run: ({db, deps, client, space}) => refreshInbox(db, client.team, space, deps.now()),
+      },
+      {
+        name: 'team inbox',
+        part: 'inbox',
+        run: ({db, deps, client, space}) => reconcileOwner(db, client.team, space, deps),
+      },
+      {
+        name: 'team crews',
+        part: 'apply',
+        run: ({db, deps, client, space}) => loadCrews(db, client.team, space, deps),
+      },
+      {
+        name: 'team handovers',
+        part: 'apply',
+        hasOutgoing: hasOutgoingHandovers,
+        run: ({db, deps, client, space}) => syncHandovers(db, client.team, space, deps),
+      },
+      {
+        name: 'team requests',
+        part: 'apply',
+        run: async ({db, client, space, applyDeps}) => {
+          const context = applyDeps(client.razu, space);
+          await bookLostRequests(db, context);
+          const batch = await applyApprovedRequests(db, client.team, space, context).catch(
+            () => null,
+          );
+          const reasons = batch?.errors.map(({reason}) => reason) ?? [];
+          if (reasons.length > 0) console.warn('team requests', reasons.join('; '));
+        },
+      },
+      {
+        name: 'team commands',
+        part: 'apply',
+        run: async ({db, client, space, commandDeps}) => {
+          const deps = commandDeps(client.razu, space);
+          const {failed, retry} = await applyCabinetCommands(db, client.team, space, deps);
+          if (failed + retry > 0)
+            console.warn('team commands', `ошибок ${failed}, повтор ${retry}`);
+        },
+      },
+      {
+        name: 'team labor',
+        part: 'apply',
+        run: async ({db, deps, client, space}) => {
+          await backfillLabor(db, client.team, space, () => deps.now());
+          placeAllLabor(db);
+        },
+      },
+      {
+        name: 'team drafts',
+        part: 'apply',
+        run: async ({db, deps, client, space}) => {
+          drafts = await syncOutputDrafts(db, client.team, space, drafts, nowMs({deps}));
+        },
+      },
+      {
+        name: 'team payouts',
+        part: 'apply',
+        hasOutgoing: hasOutgoingPayouts,
+        run: ({db, deps, client, space}) => syncPayouts(db, client.team, space, deps),
+      },
     ],
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
 }
-
-const crewsStep: TailStep = {
-  name: 'team crews',
-  part: 'apply',
-  run: ({db, deps, client, space}) => loadCrews(db, client.team, space, deps),
-};
-
-const inboxStep: TailStep = {
-  name: 'team inbox',
-  part: 'inbox',
-  run: ({db, deps, client, space}) => refreshInbox(db, client.team, space, deps.now()),
-};
-
-const reconcileStep: TailStep = {
-  name: 'team inbox',
-  part: 'inbox',
-  run: ({db, deps, client, space}) => reconcileOwner(db, client.team, space, deps),
-};
-
-const handoversStep: TailStep = {
-  name: 'team handovers',
-  part: 'apply',
-  hasOutgoing: hasOutgoingHandovers,
-  run: ({db, deps, client, space}) => syncHandovers(db, client.team, space, deps),
-};
-
-const requestsStep: TailStep = {
-  name: 'team requests',
-  part: 'apply',
-  run: async ({db, client, space, applyDeps}) => {
-    const context = applyDeps(client.razu, space);
-    await bookLostRequests(db, context);
-    const batch = await applyApprovedRequests(db, client.team, space, context).catch(() => null);
-    const reasons = batch?.errors.map(({reason}) => reason) ?? [];
-    if (reasons.length > 0) console.warn('team requests', reasons.join('; '));
-  },
-};
-
-const commandsStep: TailStep = {
-  name: 'team commands',
-  part: 'apply',
-  run: async ({db, client, space, commandDeps}) => {
-    const deps = commandDeps(client.razu, space);
-    const {failed, retry} = await applyCabinetCommands(db, client.team, space, deps);
-    if (failed + retry > 0) console.warn('team commands', `ошибок ${failed}, повтор ${retry}`);
-  },
-};
-
-const laborStep: TailStep = {
-  name: 'team labor',
-  part: 'apply',
-  run: async ({db, deps, client, space}) => {
-    await backfillLabor(db, client.team, space, () => deps.now());
-    placeAllLabor(db);
-  },
-};
-
-function outputDraftsStep(): TailStep {
-  let state = freshSendState();
-  return {
-    name: 'team drafts',
-    part: 'apply',
-    run: async ({db, deps, client, space}) => {
-      state = await syncOutputDrafts(db, client.team, space, state, nowMs({deps}));
-    },
-  };
-}
-
-const payoutsStep: TailStep = {
-  name: 'team payouts',
-  part: 'apply',
-  hasOutgoing: hasOutgoingPayouts,
-  run: ({db, deps, client, space}) => syncPayouts(db, client.team, space, deps),
-};

@@ -147,7 +147,15 @@ export function isRecordBound({record_id}: Pick<RequestDraft, 'record_id'>): boo
   return record_id !== null;
 }
 
-export function mimeOfFile(uri: string): DraftFile['mime'] {
+export const PDF = 'application/pdf';
+
+function mimeOfFile(uri: string): DraftFile['mime'] {
   if (/\.png$/i.test(uri)) return 'image/png';
-  return /\.pdf$/i.test(uri) ? 'application/pdf' : 'image/jpeg';
+  return /\.pdf$/i.test(uri) ? PDF : 'image/jpeg';
+}
+
+/** A kept file as a draft names it before it is sent. */
+export function draftFile(uri: string, fileId: string): DraftFile {
+  const name = uri.slice(uri.lastIndexOf('/') + 1) || 'photo.jpg';
+  return {uri, name, mime: mimeOfFile(uri), file_id: fileId, uploaded: false};
 }

@@ -8,7 +8,7 @@ import {TEXT_MAX} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
 import type {DraftBody, DraftFile, DraftMaterial} from './draft-format';
 import {
-  mimeOfFile,
+  draftFile,
   REQUEST_FILES_LIMIT,
   REQUEST_LINES_LIMIT,
   REQUEST_PROPOSALS_LIMIT,
@@ -82,13 +82,7 @@ function assertAtMost(limit: number, lines: readonly unknown[], refusal: string)
 function filesOf(uris: readonly string[], requestId: string): DraftFile[] {
   const kept = uris.filter(uri => uri.startsWith('file://'));
   assertAtMost(REQUEST_FILES_LIMIT, kept, TOO_MANY.files);
-  return kept.map((uri, index) => ({
-    uri,
-    name: uri.split('/').at(-1) || `photo-${index + 1}.jpg`,
-    mime: mimeOfFile(uri),
-    file_id: uuid5(requestId, `file:${index}`),
-    uploaded: false,
-  }));
+  return kept.map((uri, index) => draftFile(uri, uuid5(requestId, `file:${index}`)));
 }
 
 /** What an output has used, as the owner of `space` is told. */

@@ -17,10 +17,13 @@ import {formatQty, qtyWithUnit} from '#/domain';
 import {deleteOutputTx} from '#/ledger/output/output-edits';
 import type {Sha1} from '#/sync/name-ids';
 import {uuidV5} from '#/sync/name-ids';
-import {REQUEST_FILES_LIMIT, REQUEST_LINES_LIMIT} from '#/team/member/drafts/draft-format';
+import {
+  draftFile,
+  REQUEST_FILES_LIMIT,
+  REQUEST_LINES_LIMIT,
+} from '#/team/member/drafts/draft-format';
 import {saveDraftTx} from '#/team/member/drafts/free-drafts';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
-import {draftFile} from './draft-files';
 import {draftNames} from './targets';
 import type {DraftLine, PersonalItem, UnmatchedItem} from './work-lines';
 import {fullNote, NOTE_MAX, personalToMemberLines} from './work-lines';

@@ -1,8 +1,9 @@
 import {DomainError} from '#/db/domain-error';
-import {qtyWithUnit, roundQty, zoneKey} from '#/domain';
+import {qtyWithUnit, zoneKey} from '#/domain';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {SharedObjectView} from '#/server/formats/team/crews';
 import {TEXT_MAX} from '#/server/formats/team/requests';
+import {summed} from '#/team/member/drafts/request-lines';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
 
 export const NOTE_MAX = TEXT_MAX.note;
@@ -45,14 +46,7 @@ export function workLine(work: CrewWork, qty: number): DraftLine {
 }
 
 /** One line a work, in the place and under the label of its first. */
-export function mergeLines(lines: readonly DraftLine[]): DraftLine[] {
-  const merged = new Map<string, DraftLine>();
-  for (const line of lines) {
-    const first = merged.get(line.ref);
-    merged.set(line.ref, first ? {...first, qty: roundQty(first.qty + line.qty)} : line);
-  }
-  return [...merged.values()];
-}
+export const mergeLines = (lines: readonly DraftLine[]) => summed(lines, ({ref}) => ref);
 
 function sortOut(items: readonly (UnmatchedItem & {work: CrewWork | undefined})[]) {
   const lines: DraftLine[] = [];
