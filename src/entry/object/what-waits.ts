@@ -161,7 +161,7 @@ function perhapsForgiven(db: Database, objectId: string): Waiting[] {
   const payments = reportPayments(db, objectId);
   return readReportsInForce(db, [objectId]).flatMap(report => {
     const payment = payments.get(report.id)!;
-    const advice = restNote(payment, formatRub, 'него');
+    const advice = restNote(payment, formatRub);
     if (!advice) return [];
     const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment, formatRub)}. ${advice}`;
     return {text, way: billWay(objectId, report.id, report)};

@@ -226,10 +226,9 @@ export function paymentNote(
 export function restNote(
   {status, billed, paid}: ReportPayment,
   format: (amount: Money) => string,
-  into = 'отчёт',
 ): string | null {
   const rest = kopecks(billed - paid);
   if (status === 'draft' || status === 'paid' || rest <= 0 || !isSmallRest(rest, billed))
     return null;
-  return `Если ${format(rest)} простили, добавьте в ${into} строку «Скидка» на эту сумму, и долга не будет.`;
+  return `Если ${format(rest)} простили, нажмите в нём «Простить», и долга не будет.`;
 }

@@ -234,14 +234,23 @@ describe('the head', () => {
     ],
     [
       {head: SENT, around: paid('sent', 195_00)},
-      [
-        'отправлен 01.04.2026 PDF',
-        'оплачено 195 ₽ из 200 ₽, осталось 5 ₽',
-        'Если 5 ₽ простили, добавьте в отчёт строку «Скидка» на эту сумму, и долга не будет.',
-      ],
+      ['отправлен 01.04.2026 PDF', 'оплачено 195 ₽ из 200 ₽, осталось 5 ₽'],
     ],
   ])('of %o', (state, notes) => {
     expect(viewOf(state).head.notes.map(note => note.text)).toEqual(notes);
+  });
+
+  it.each<[string, State, offered: boolean]>([
+    ['a small rest of what was sent', {around: paid('sent', 195_00)}, true],
+    ['more than that', {around: paid('sent', 150_00)}, false],
+    [
+      'a rest that other lines change',
+      {around: paid('sent', 195_00), events: [dearer(900_00)]},
+      false,
+    ],
+  ])('offers to forgive %s: %o', (_, state, offered) => {
+    const titles = viewOf({head: SENT, ...state}).head.buttons.map(({title}) => title);
+    expect(titles.includes('Простить 5 ₽')).toBe(offered);
   });
 
   it('offers to pay what is left of the stored bill', () => {

@@ -35,7 +35,7 @@ export interface ViewNote {
   warning?: boolean;
 }
 
-export type HeadAction = 'name' | 'accept' | 'pay' | 'unaccept' | 'withdraw';
+export type HeadAction = 'name' | 'accept' | 'pay' | 'forgive' | 'unaccept' | 'withdraw';
 
 export interface HeadCard {
   period: string;
@@ -181,7 +181,7 @@ function headCard(standing: Standing): HeadCard {
       ...(head.sent_at ? sentNotes(head, head.sent_at, around) : draftNotes(session)),
       ...(isNameless ? [NAMELESS] : []),
     ],
-    buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(head, around))],
+    buttons: [...(isNameless ? [GIVE_NAME] : []), ...(draft ? [] : headButtons(standing))],
   };
 }
 
@@ -209,8 +209,7 @@ function sentNotes(
   const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
   const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
   if (payment && payment.billed > 0) {
-    const said = [paymentNote(payment, formatRub), restNote(payment, formatRub)];
-    notes.push(...said.filter(text => text !== null).map(text => ({text})));
+    notes.push({text: paymentNote(payment, formatRub)});
   }
   if (withdrawing) {
     notes.push({
@@ -226,11 +225,11 @@ function sentNotes(
   return notes;
 }
 
-function headButtons(
-  head: Report,
-  {payment, withdrawing}: ReportSurroundings,
-): HeadCard['buttons'] {
+function headButtons({head, session, model, change, around}: Standing): HeadCard['buttons'] {
+  const {payment, withdrawing} = around;
   const owed = unpaid(payment);
+  // Of other lines the rest would be another one.
+  const isAsSent = model !== null && !session.dirty && change === null;
   const buttons: (HeadCard['buttons'][number] & {shown: boolean})[] = [
     {action: 'accept', icon: 'check', title: 'Заказчик принял', shown: !head.accepted_at},
     {
@@ -238,6 +237,12 @@ function headButtons(
       icon: 'credit-card',
       title: `Провести оплату ${formatRub(owed)}`,
       shown: owed > 0,
+    },
+    {
+      action: 'forgive',
+      icon: 'check',
+      title: `Простить ${formatRub(owed)}`,
+      shown: isAsSent && payment !== null && restNote(payment, formatRub) !== null,
     },
     {
       action: 'unaccept',

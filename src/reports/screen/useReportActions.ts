@@ -2,6 +2,8 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
+import {discountForm, readExtra} from '#/reports/editor/extra-form';
+import {addLine} from '#/reports/editor/line-changes';
 import {customerAcceptance} from '#/reports/sending/acceptance';
 import {acceptReport, MANUAL_ACCEPT, unacceptReport} from '#/reports/sending/sent-reports';
 import {askToDelete, askToUnaccept} from '#/reports/session/questions';
@@ -46,6 +48,10 @@ export function useReportActions(desk: ReportDesk, id: string) {
           pathname: '/cash/new',
           params: {objectId, amount: outstanding, reportId: id},
         });
+      case 'forgive': {
+        const discount = readExtra({...discountForm(), price: outstanding})!;
+        return desk.tell({type: 'linesEdited', lines: addLine(desk.session().lines, discount)});
+      }
       case 'unaccept':
         return askToUnaccept(appAlert, () => write(() => unacceptReport(db, id, seedDeps)));
       case 'withdraw': {
