@@ -383,6 +383,9 @@ it('asks whether the last two hundred roubles were let go, and no longer once th
   pay(25_000_00);
   expect(told()).toEqual([expect.stringContaining('осталось 200 ₽. Если 200 ₽ простили')]);
   expect([...waysOn(whatWaits(db, site, TODAY))]).toEqual([openBill]);
+  const later = work(priced('Лампа', 50_00), 1);
+  expect(told().filter(text => text.includes('простили'))).toEqual([]);
+  deleteOutput(db, later, deps);
   send([extraLine('Скидка', 'усл', 1, -200_00)]);
   expect(told()).toEqual([]);
 });

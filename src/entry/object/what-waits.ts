@@ -60,7 +60,7 @@ export function whatWaits(db: Database, objectId: string, today: string): Waitin
     // Money first: with much to name, the question ends below its fold.
     ...toBill(objectId, never),
     ...perhapsToBill(objectId, never),
-    ...perhapsForgiven(db, objectId),
+    ...perhapsForgiven(db, objectId, never),
     ...unposted(drafts),
     ...unheard(unheardDays(db, objectId)),
     ...unbooked(receipts),
@@ -155,14 +155,14 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
 const perhapsToBill = (objectId: string, {perhaps}: NeverBilled): Waiting[] =>
   perhaps > 0 ? [{text: takenOutText(perhaps), way: reportsWay(objectId)}] : [];
 
-/** An owner's crew can't change what he has accepted. */
-function perhapsForgiven(db: Database, objectId: string): Waiting[] {
+/** An owner's crew can't change what he has accepted, and a bill that needs a new version will have another rest. */
+function perhapsForgiven(db: Database, objectId: string, {changes}: NeverBilled): Waiting[] {
   if (isBrigadeObject(db, objectId)) return [];
   const payments = reportPayments(db, objectId);
   return readReportsInForce(db, [objectId]).flatMap(report => {
     const payment = payments.get(report.id)!;
     const advice = restNote(payment, formatRub);
-    if (!advice) return [];
+    if (!advice || changes.some(({id}) => id === report.id)) return [];
     const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment, formatRub)}. ${advice}`;
     return {text, way: billWay(objectId, report.id, report)};
   });
