@@ -37,7 +37,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
-import {createMove, deleteMove, returnAllToWarehouse, updateMove} from '#/ledger/stock/moves';
+import {createMove, deleteMove, moveAllFromObject, updateMove} from '#/ledger/stock/moves';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
 import {createUse, deleteUse, updateUse} from '#/ledger/stock/reusable';
@@ -333,7 +333,7 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
   }
 
   function returnAll(): void {
-    returnAllToWarehouse(db, dice.pick(sites), anyDay(), deps);
+    moveAllFromObject(db, dice.pick(sites), null, anyDay(), deps);
   }
 
   function restore(): void {

@@ -9,7 +9,7 @@ import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
-import {returnAllToWarehouse} from '#/ledger/stock/moves';
+import {moveAllFromObject} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -291,7 +291,7 @@ it('names material whose receipt came after the object was closed, until it is t
   buy(box, 12, 45_00, site);
   const params = {lying: site, date: TODAY};
   expect(told()).toEqual([['Дом', {pathname: '/writeoff/new', params}]]);
-  returnAllToWarehouse(db, site, TODAY, deps);
+  moveAllFromObject(db, site, null, TODAY, deps);
   expect(told()).toEqual([]);
 });
 

@@ -5,7 +5,7 @@ import type {ReceiptLine} from './receipt-lines';
 import {onCard} from './receipt-lines';
 
 /** New material that may have been used, under a name of his own, before its receipt came in. */
-export function perhapsUsed(
+function perhapsUsed(
   lines: readonly ReceiptLine[],
   materials: readonly ListedMaterial[],
 ): {line: ReceiptLine; card: ListedMaterial}[] {

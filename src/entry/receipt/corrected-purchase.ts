@@ -10,7 +10,7 @@ import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
 
 /** Of a material a purchase has so much, and is to have another quantity. */
-export interface Correction {
+interface Correction {
   purchase: string;
   day: string;
   was: Quantity;

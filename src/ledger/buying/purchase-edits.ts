@@ -82,14 +82,7 @@ function livePurchase(db: Database, purchaseId: string): PurchaseForEdit {
 
 /** Whether the next version takes the money out of cash; of one that cost nothing only a crew can say no. */
 export function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
-  if (total === 0) return !isPaidByCrew(db, id);
-  const payments = db
-    .select({id: cashOps.id})
-    .from(cashOps)
-    .where(and(eq(cashOps.purchase_id, id), isNull(cashOps.deleted_at)))
-    .limit(1)
-    .all();
-  return payments.length > 0;
+  return total === 0 ? !isPaidByCrew(db, id) : hasLive(db, cashOps, eq(cashOps.purchase_id, id));
 }
 
 /** What crews were handed on the object stays with them. */

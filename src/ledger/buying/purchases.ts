@@ -23,7 +23,7 @@ import {
   stockBalance,
   usedBefore,
 } from '#/ledger/stock/materials';
-import {addCustomerQty, addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
+import {addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
 import {closeBuyByPurchase} from './buy-list';
 
@@ -217,13 +217,10 @@ function receiveLine(
   const materialId = material_id!;
   // Read afresh for each line: two lines of one material add up.
   const stock = stockBalance(getMaterialOrThrow(tx, materialId));
-  if (purchase.is_customer_supplied) {
-    addCustomerQty(tx, materialId, purchase.object_id, qty, deps);
-    saveStockBalance(tx, materialId, incomingCustomer(stock, qty));
-  } else {
-    addToPlace(tx, materialId, purchase.object_id, {own: qty}, deps);
-    saveStockBalance(tx, materialId, incomingOwn(stock, qty, price));
-  }
+  const {is_customer_supplied: fromCustomer, object_id} = purchase;
+  const next = fromCustomer ? incomingCustomer(stock, qty) : incomingOwn(stock, qty, price);
+  addToPlace(tx, materialId, object_id, fromCustomer ? {customer: qty} : {own: qty}, deps);
+  saveStockBalance(tx, materialId, next);
   const line = {purchase_id: purchase.id, material_id: materialId, qty, price, merged_at};
   return {...stamp(deps), ...line};
 }

@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {prepared} from '#/db/prepared';
 import {materials, materialStock, purchaseItems} from '#/db/schema/ledger';
@@ -191,13 +192,7 @@ export function updateMaterial(
 
 /** Whether the material came with an owner's handover, on a crew member's phone. */
 export function isBrigadeMaterial(db: Database, materialId: string | null | undefined): boolean {
-  if (!materialId) return false;
-  const given = db
-    .select({id: brigadeMaterials.material_id})
-    .from(brigadeMaterials)
-    .where(eq(brigadeMaterials.material_id, materialId))
-    .get();
-  return given !== undefined;
+  return hasAny(db, brigadeMaterials, eq(brigadeMaterials.material_id, materialId ?? ''));
 }
 
 export function stockBalance(material: Material): StockBalance {

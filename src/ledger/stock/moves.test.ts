@@ -9,14 +9,7 @@ import {addGiven, HANDOVER_MOVE} from '#/ledger/crews/reserve';
 import {standing} from '#/ledger/trash/versions';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import type {MoveInput} from './moves';
-import {
-  createMove,
-  deleteMove,
-  getMove,
-  moveAllFromObject,
-  returnAllToWarehouse,
-  updateMove,
-} from './moves';
+import {createMove, deleteMove, getMove, moveAllFromObject, updateMove} from './moves';
 import {createManualWriteoff} from './writeoff-booking';
 
 const MOVE_DATE = '2026-03-10';
@@ -162,8 +155,8 @@ describe('clearing an object', () => {
       [1, 0],
       [0, 0],
     ]);
-    expect(returnAllToWarehouse(db, a, MOVE_DATE, deps)).toBe(0);
-    expect(returnAllToWarehouse(db, b, MOVE_DATE, deps)).toBe(2);
+    expect(moveAllFromObject(db, a, null, MOVE_DATE, deps)).toBe(0);
+    expect(moveAllFromObject(db, b, null, MOVE_DATE, deps)).toBe(2);
     expect(db.select().from(stockMoves).all()).toHaveLength(4);
     expectPlacesMatchCards(db);
   });
@@ -172,13 +165,13 @@ describe('clearing an object', () => {
     const {db, deps, cable, a, material, buy, at} = moveBooks();
     const screwdriver = material({name: 'Шуруповёрт', is_reusable: true});
     buy(screwdriver, 1, 100, a);
-    expect(returnAllToWarehouse(db, a, MOVE_DATE, deps)).toBe(1);
+    expect(moveAllFromObject(db, a, null, MOVE_DATE, deps)).toBe(1);
     expect([at(cable, null), at(screwdriver, a)]).toEqual([
       [3, 0],
       [1, 0],
     ]);
     const same = 'Объект назначения совпадает с исходным';
     expectRefused(db, () => moveAllFromObject(db, a, a, MOVE_DATE, deps), same);
-    expectRefused(db, () => returnAllToWarehouse(db, '', MOVE_DATE, deps), same);
+    expectRefused(db, () => moveAllFromObject(db, '', null, MOVE_DATE, deps), same);
   });
 });

@@ -263,12 +263,3 @@ export function moveAllFromObject(
     return movable.length;
   });
 }
-
-export function returnAllToWarehouse(
-  db: Database,
-  from: string,
-  moveDate: string,
-  deps: ServiceDeps,
-): number {
-  return moveAllFromObject(db, from, null, moveDate, deps);
-}

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {prepared} from '#/db/prepared';
 import {materialStock, purchases} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
@@ -128,14 +129,11 @@ export function customerToggleAllowed(
   place: PlaceId,
   purchaseId?: string | null,
 ): boolean {
-  if (!isBrigadeObject(db, place)) return true;
-  if (!purchaseId) return false;
-  const purchase = db
-    .select({customer: purchases.is_customer_supplied})
-    .from(purchases)
-    .where(eq(purchases.id, purchaseId))
-    .get();
-  return purchase?.customer ?? false;
+  const isCustomers = and(
+    eq(purchases.id, purchaseId ?? ''),
+    eq(purchases.is_customer_supplied, true),
+  );
+  return !isBrigadeObject(db, place) || hasAny(db, purchases, isCustomers);
 }
 
 /**
@@ -168,16 +166,6 @@ export function addToPlace(
   }
 }
 
-export function addCustomerQty(
-  db: Database,
-  materialId: string,
-  objectId: PlaceId,
-  qty: Quantity,
-  deps: ServiceDeps,
-): void {
-  addToPlace(db, materialId, objectId, {customer: qty}, deps);
-}
-
 /** Customer material that an owner's handover brings to a crew object, or a return takes away. */
 export function moveCustomerStock(
   db: Database,
@@ -189,7 +177,7 @@ export function moveCustomerStock(
   const moved = qtyToStore(roundQty(qty));
   if (moved === 0) return;
   const stock = stockBalance(getMaterialOrThrow(db, materialId));
-  addCustomerQty(db, materialId, objectId, moved, deps);
+  addToPlace(db, materialId, objectId, {customer: moved}, deps);
   const next = {
     ...stock,
     qty: roundQty(stock.qty + moved),

@@ -12,7 +12,7 @@ import {
 } from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {Money, ObjectStatus, Quantity} from '#/domain';
-import {inRussian, nearestKopeck, roundQty} from '#/domain';
+import {groupBy, inRussian, nearestKopeck, roundQty} from '#/domain';
 import {objectNames, placeName, WAREHOUSE} from './place-names';
 import type {PlaceQty} from './places';
 
@@ -23,7 +23,7 @@ export interface StockLine extends PlaceQty {
   unit: string;
 }
 
-export interface ObjectStock {
+interface ObjectStock {
   object_id: string;
   name: string;
   status: ObjectStatus;
@@ -43,9 +43,9 @@ const isUsed = and(
   or(ne(materialStock.own_qty, 0), ne(materialStock.customer_qty, 0)),
 );
 
-/** In the order of the materials' names. */
-function stockLines(db: Database, at?: SQL): (StockLine & {object_id: string | null})[] {
-  return db
+/** By place, in the order of the materials' names. */
+function stockLines(db: Database, at?: SQL): Map<string | null, StockLine[]> {
+  const lines = db
     .select({
       object_id: materialStock.object_id,
       material_id: materialStock.material_id,
@@ -60,6 +60,10 @@ function stockLines(db: Database, at?: SQL): (StockLine & {object_id: string | n
     .all()
     .filter(({own, customer}) => own !== 0 || customer !== 0)
     .sort((a, b) => inRussian(a.name, b.name));
+  const byPlace = groupBy(lines, ({object_id}) => object_id);
+  return new Map(
+    Array.from(byPlace, ([place, own]) => [place, own.map(({object_id: _, ...line}) => line)]),
+  );
 }
 
 /** Objects in work first; the others only while something lies on them. */
@@ -67,12 +71,7 @@ export function listWarehouseByObject(db: Database): {
   objects: ObjectStock[];
   general: StockLine[];
 } {
-  const byPlace = new Map<string | null, StockLine[]>();
-  for (const {object_id, ...line} of stockLines(db)) {
-    const lines = byPlace.get(object_id);
-    if (lines) lines.push(line);
-    else byPlace.set(object_id, [line]);
-  }
+  const byPlace = stockLines(db);
   const rank = ({status}: ObjectStock) => (status === 'active' ? 0 : 1);
   return {
     objects: db
@@ -96,13 +95,12 @@ export function listWarehouseByObject(db: Database): {
 /** Nothing lies on a deleted object. */
 export function objectStock(db: Database, objectId: string): StockLine[] {
   const isLiveObject = sql`exists (select 1 from ${objects} where ${objects.id} = ${objectId} and ${objects.deleted_at} is null)`;
-  return stockLines(db, and(eq(materialStock.object_id, objectId), isLiveObject)).map(
-    ({object_id: _, ...line}) => line,
-  );
+  const isThere = and(eq(materialStock.object_id, objectId), isLiveObject);
+  return stockLines(db, isThere).get(objectId) ?? [];
 }
 
 export const warehouseStock = (db: Database): StockLine[] =>
-  stockLines(db, isNull(materialStock.object_id));
+  stockLines(db, isNull(materialStock.object_id)).get(null) ?? [];
 
 /** Where any of the user's own material lies. */
 export function objectsWithOwnStock(db: Database): string[] {
@@ -127,19 +125,19 @@ export function materialPlaces(db: Database): Map<string, MaterialPlace[]> {
     .from(materialStock)
     .where(isUsed)
     .all();
-  const places = new Map<string, MaterialPlace[]>();
-  for (const {material_id, object_id, qty} of rows) {
-    if (qty === 0) continue;
-    const entry = {place: placeName(names, object_id), qty};
-    const known = places.get(material_id);
-    if (known) known.push(entry);
-    else places.set(material_id, [entry]);
-  }
   const rank = ({place}: MaterialPlace) => (place === WAREHOUSE ? 0 : 1);
-  for (const entries of places.values()) {
-    entries.sort((a, b) => rank(a) - rank(b) || inRussian(a.place, b.place));
-  }
-  return places;
+  const lying = rows.filter(({qty}) => qty !== 0);
+  return new Map(
+    Array.from(
+      groupBy(lying, line => line.material_id),
+      ([id, lines]) => [
+        id,
+        lines
+          .map(({object_id, qty}) => ({place: placeName(names, object_id), qty}))
+          .sort((a, b) => rank(a) - rank(b) || inRussian(a.place, b.place)),
+      ],
+    ),
+  );
 }
 
 /** All that ever came onto the object, whatever has become of it since. */

@@ -234,24 +234,18 @@ export function copyWriteoff(
   return row.id;
 }
 
-function recordManualWriteoff(
-  tx: Database,
+export function createManualWriteoff(
+  db: Database,
   {replaces, ...input}: ManualWriteoffInput,
   deps: ServiceDeps,
 ): string {
-  const link = brigadeLink(tx, input.object_id);
-  if (link) assertBrigadeWritable(tx, link, deps);
-  const id = writeoffMaterial(tx, {...input, output_id: null}, deps);
-  if (link) brigadeRecordSaved(tx, 'writeoffs', id, deps, replaces);
-  return id;
-}
-
-export function createManualWriteoff(
-  db: Database,
-  input: ManualWriteoffInput,
-  deps: ServiceDeps,
-): string {
-  return db.transaction(tx => recordManualWriteoff(tx, input, deps));
+  return db.transaction(tx => {
+    const link = brigadeLink(tx, input.object_id);
+    if (link) assertBrigadeWritable(tx, link, deps);
+    const id = writeoffMaterial(tx, {...input, output_id: null}, deps);
+    if (link) brigadeRecordSaved(tx, 'writeoffs', id, deps, replaces);
+    return id;
+  });
 }
 
 /** All of them or none. */
@@ -261,5 +255,5 @@ export function createManualWriteoffs(
   deps: ServiceDeps,
 ): string[] {
   if (inputs.length === 0) throw new DomainError('Нечего списывать');
-  return db.transaction(tx => inputs.map(input => recordManualWriteoff(tx, input, deps)));
+  return db.transaction(tx => inputs.map(input => createManualWriteoff(tx, input, deps)));
 }

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {WriteoffMaterial} from './writeoff-warnings';
-import {availableFor, sourceText, writeoffIssues} from './writeoff-warnings';
+import {sourceText, writeoffIssues} from './writeoff-warnings';
 
 const CABLE: WriteoffMaterial = {
   id: 'cable',
@@ -63,8 +63,4 @@ test('the source names every part that gives something', () => {
     'заказчика 1\u00a0м (0\u00a0₽) · с объекта 2\u00a0м · со склада 0,5\u00a0м · не хватает на объекте бригады 3\u00a0м',
   );
   expect(sourceText({customer: 0, objectOwn: 0, warehouse: 0}, 'м')).toBe('');
-});
-
-test('a debt of one place takes nothing from another', () => {
-  expect(availableFor({object: {own: -2, customer: 1}, warehouseOwn: 3})).toBe(4);
 });

@@ -1,6 +1,5 @@
 import type {Money, Quantity, WriteoffAllocation} from '#/domain';
 import {formatQty, qtyWithUnit, roundQty} from '#/domain';
-import type {PlaceQty} from './places';
 
 /** A material as the place of the write-off sees it. */
 export interface WriteoffMaterial {
@@ -109,14 +108,4 @@ export function sourceText(
     .filter(([, qty]) => qty > 0)
     .map(([source, qty, price]) => `${source} ${qtyWithUnit(qty, unit)}${price}`)
     .join(' · ');
-}
-
-export function availableFor({
-  object,
-  warehouseOwn,
-}: {
-  object: PlaceQty;
-  warehouseOwn: Quantity;
-}): Quantity {
-  return Math.max(0, object.own) + Math.max(0, object.customer) + Math.max(0, warehouseOwn);
 }

@@ -1,8 +1,9 @@
-import {and, asc, between, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {and, asc, between, eq, inArray, isNotNull} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasAny, hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {
   cashOps,
@@ -146,11 +147,6 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
     .where(gone(purchasePhotos.purchase_id, purchasePhotos.deleted_at))
     .orderBy(asc(purchasePhotos.position), storageOrder(purchasePhotos))
     .all();
-  const payments = tx
-    .select()
-    .from(cashOps)
-    .where(gone(cashOps.purchase_id, cashOps.deleted_at))
-    .all();
   assertMaterialsLive(tx, items);
   const paidBeside = descendants(tx, 'cash', expensesOf(tx, old.created_at)).map(({id}) => id);
   const expenses = tx
@@ -167,7 +163,8 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
       items,
       photo_uris: photos.map(({uri}) => uri),
       // Somebody else's payment doesn't become the user's by coming back.
-      cash_out: payments.length > 0 || old.total === 0,
+      cash_out:
+        old.total === 0 || hasAny(tx, cashOps, gone(cashOps.purchase_id, cashOps.deleted_at)),
     },
     deps,
   );
@@ -203,12 +200,8 @@ const restoreUse: Restorer = (tx, useId, deps) => {
   const old = deleted(tx.select().from(materialUses).where(eq(materialUses.id, useId)).get());
   assertObjectsLive(tx, old.object_id);
   assertMaterialsLive(tx, [old]);
-  const output = tx
-    .select({id: outputs.id})
-    .from(outputs)
-    .where(and(eq(outputs.id, old.output_id ?? ''), isNull(outputs.deleted_at)))
-    .get();
-  const restored = useAgain(tx, old, {output_id: output?.id ?? null}, deps);
+  const isOfWork = hasLive(tx, outputs, eq(outputs.id, old.output_id ?? ''));
+  const restored = useAgain(tx, old, {output_id: isOfWork ? old.output_id : null}, deps);
   if (!restored) {
     throw new DomainError('На этом объекте использование уже отмечено заново - возвращать нечего');
   }
