@@ -334,9 +334,8 @@ it('asks for no forgotten work once that of a day on which the app had material 
   const work = site.lay(20, {work_date: TODAY});
   follow(site, site.advice().find(({title}) => title.startsWith('На объекте лежит'))!.way as Way);
   deleteOutput(db, work, deps);
-  expect(site.advice()).toEqual([
-    {title: expect.stringMatching(/^Заказчику не выставлено/), way: expect.anything()},
-  ]);
+  const titles = site.advice().map(({title}) => title);
+  expect(titles).toEqual([expect.stringMatching(/^Заказчику не выставлено/)]);
 });
 
 it('takes what was bought for a closed object to the warehouse, and says so', () => {

@@ -17,7 +17,9 @@ export function spentWithoutWork(
   objectId: string,
   day: string,
 ): Map<string, Quantity> {
-  return hasLive(db, outputs, workOf(objectId, day)) ? new Map() : spentByHand(db, objectId, day);
+  return hasLive(db, outputs, workOf(objectId, day))
+    ? new Map<string, Quantity>()
+    : spentByHand(db, objectId, day);
 }
 
 /** What was written off by hand for a day, by material. */
