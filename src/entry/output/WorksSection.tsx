@@ -4,7 +4,6 @@ import {formatRub} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
-import type {TypedWork} from '#/ledger/prices/typed-work';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
@@ -42,6 +41,11 @@ type WorksSectionProps = {
   works: OutputWorks;
   change: ChangeOutput;
   changeWorks: ChangeWorks;
+};
+
+const OWN_WORK = {
+  hint: 'Работа добавится в прайс этого объекта и сразу в эту выработку.',
+  offerDefault: true,
 };
 
 export function WorksSection({objectId, state, works, change, changeWorks}: WorksSectionProps) {
@@ -99,12 +103,6 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     const name = missingWork([...works.shown, ...works.hidden], searched);
     change(old => withTypedWork(old, name ? {name} : {}));
     if (name) setQuery('');
-  };
-  const newWorkForm = newWork && {
-    typed: newWork,
-    onType: (changed: Partial<TypedWork>) => change(old => withTypedWork(old, changed)),
-    onAdd: addWork,
-    qtyField: true,
   };
   return (
     <>
@@ -189,14 +187,13 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
           />
         )}
       </Card>
-      {newWorkForm && isCrewObject && (
-        <NewWorkForm title="Предложить работу" {...PROPOSAL_FORM} {...newWorkForm} />
-      )}
-      {newWorkForm && !isCrewObject && (
+      {newWork && (
         <NewWorkForm
-          hint="Работа добавится в прайс этого объекта и сразу в эту выработку."
-          offerDefault
-          {...newWorkForm}
+          {...(isCrewObject ? {title: 'Предложить работу', ...PROPOSAL_FORM} : OWN_WORK)}
+          typed={newWork}
+          onType={changed => change(old => withTypedWork(old, changed))}
+          onAdd={addWork}
+          qtyField
         />
       )}
       {sheet}

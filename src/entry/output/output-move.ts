@@ -1,34 +1,23 @@
-import type {Money} from '#/domain';
 import {formatRub, pricePerUnit} from '#/domain';
 import type {OutputMoveLine} from '#/ledger/output/output-edits';
 import type {OutputState} from './output-state';
 import {CLOSED_LIST} from './output-state';
-import type {Volumes} from './output-works';
 
-/** Volumes and prices as they stand on the other object; works without a volume stay behind. */
-function applyMove(
-  plan: readonly OutputMoveLine[],
-  qty: Volumes,
-): {qty: Record<string, string>; prices: Record<string, Money>; works: string[]} {
-  const keyOf = (line: OutputMoveLine) => line.to_object_work_id ?? line.from_object_work_id;
-  return {
-    qty: Object.fromEntries(plan.map(line => [keyOf(line), qty[line.from_object_work_id] ?? ''])),
-    prices: Object.fromEntries(plan.map(line => [keyOf(line), line.new_price ?? line.old_price])),
-    works: plan.map(keyOf),
-  };
-}
-
+/** With the volumes and prices as they stand on the other object; works without a volume stay behind. */
 export function movedOutput(
   state: OutputState,
   object: {id: string; name: string},
   plan: readonly OutputMoveLine[],
 ): OutputState {
-  const {qty, prices, works} = applyMove(plan, state.entry.qty);
+  const works = plan.map(line => line.to_object_work_id ?? line.from_object_work_id);
+  const onWorks = <Value>(valueOf: (line: OutputMoveLine) => Value) =>
+    Object.fromEntries(plan.map((line, i) => [works[i]!, valueOf(line)]));
+  const qty = onWorks(line => state.entry.qty[line.from_object_work_id] ?? '');
   return {
     ...state,
     objectId: object.id,
     entry: {...state.entry, qty, picked: []},
-    prices,
+    prices: onWorks(line => line.new_price ?? line.old_price),
     move: {plan, works, note: moveNote(object.name, plan)},
     list: {...CLOSED_LIST, added: state.list.added},
   };

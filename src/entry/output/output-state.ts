@@ -43,7 +43,7 @@ export interface OutputState {
 }
 
 /** An edited output on its way to another object. */
-export interface OutputMove {
+interface OutputMove {
   plan: readonly OutputMoveLine[];
   /** The price lines that its works stand under by now. */
   works: readonly string[];

@@ -1,7 +1,7 @@
 import {z} from 'zod';
 import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
 
-export const VoiceOutputItemSchema = z.object({
+const VoiceOutputItemSchema = z.object({
   work_name: Read.name,
   work_match: Read.match,
   qty: Read.qty,
@@ -20,7 +20,7 @@ export const VoiceOutputItemSchema = z.object({
   room: Read.nameIfAny.optional(),
 });
 
-export const VoiceOutputWriteoffSchema = z.object({
+const VoiceOutputWriteoffSchema = z.object({
   material_name: Read.name,
   material_match: Read.match,
   qty: Read.qty,
@@ -30,7 +30,7 @@ export const VoiceOutputWriteoffSchema = z.object({
   is_correction: orUnread(z.boolean(), false).optional(),
 });
 
-export const VoiceOutputBuySchema = z.object({
+const VoiceOutputBuySchema = z.object({
   name: Read.name,
   material_match: Read.match,
   qty: Read.qtyOrNone,

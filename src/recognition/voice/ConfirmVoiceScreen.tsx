@@ -141,7 +141,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         ))}
         <DateField label="Дата работ" state={date} />
         {draft.items.some(({room}) => room === undefined) && (
-          <ZoneField value={draft.note} onChange={form.setNote} />
+          <ZoneField value={draft.note} onChange={note => form.change({note})} />
         )}
       </Card>
       <MoneyForms told={told} />
@@ -180,7 +180,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
                 : 'Сейчас они не сохранятся. Включите, и они останутся черновиком.'
             }
             value={draft.keepsRest ?? false}
-            onChange={form.keepRest}
+            onChange={keepsRest => form.change({keepsRest})}
           />
         </Card>
       )}

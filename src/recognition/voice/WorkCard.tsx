@@ -13,7 +13,6 @@ import {
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {addKnownWorkToObject, missingObjectWorks} from '#/ledger/prices/object-price-list';
-import type {TypedWork} from '#/ledger/prices/typed-work';
 import {typedWork} from '#/ledger/prices/typed-work';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -182,11 +181,6 @@ function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkPr
     onAdded();
     change(chosenWork(line, {id, price: work.price}));
   };
-  const form = {
-    typed,
-    onType: (changed: Partial<TypedWork>) => change({newWork: {...typed, ...changed}}),
-    onAdd: add,
-  };
   if (propose && !memberProposalsEnabled(db)) return null;
   if (!line.adding) {
     return (
@@ -197,18 +191,20 @@ function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkPr
       />
     );
   }
-  return propose ? (
-    <NewWorkForm title="Предложить работу заказчику" {...PROPOSAL_FORM} {...form} />
-  ) : (
+  const ownWork = {
+    title:
+      spoken === null
+        ? 'Новая работа в прайс объекта'
+        : `Новая работа · ${formatRub(spoken)}/${unit} - добавить в прайс объекта?`,
+    hint: 'Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить.',
+    offerDefault: true,
+  };
+  return (
     <NewWorkForm
-      title={
-        spoken === null
-          ? 'Новая работа в прайс объекта'
-          : `Новая работа · ${formatRub(spoken)}/${unit} - добавить в прайс объекта?`
-      }
-      hint="Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить."
-      offerDefault
-      {...form}
+      {...(propose ? {title: 'Предложить работу заказчику', ...PROPOSAL_FORM} : ownWork)}
+      typed={typed}
+      onType={changed => change({newWork: {...typed, ...changed}})}
+      onAdd={add}
     />
   );
 }

@@ -86,10 +86,7 @@ export function saidWork(
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork[] {
-  const used = writtenOff(draft).map(line => {
-    return {material_id: line.material_id ?? '', qty: usedQty(line) ?? 0};
-  });
-  return byRoom(db, included(draft.items), draft, used).map(({items, ...told}) => ({
+  return byRoom(db, included(draft.items), draft, usedMaterial(draft)).map(({items, ...told}) => ({
     ...told,
     object_id: object.id,
     work_date: workDate ?? '',
@@ -116,6 +113,16 @@ function usedQty(line: VoiceWriteoffLine): Quantity | null {
   return qty > 0 && qty <= MAX_QTY ? qty : null;
 }
 
+/** As far as it can be written off. */
+function usedMaterial(draft: Pick<VoiceConfirmDraft, 'writeoffs'>) {
+  return writtenOff(draft).flatMap(line => {
+    const qty = usedQty(line);
+    return line.material_id && qty !== null
+      ? {key: line.key, material_id: line.material_id, qty}
+      : [];
+  });
+}
+
 function writeoffLine(line: VoiceWriteoffLine, materials: Live): OutputMaterial {
   const material_id = liveId(materials, line.material_id);
   if (!material_id) throw new DomainError(`Выберите материал для «${line.said}» или снимите галку`);
@@ -129,18 +136,16 @@ export function previewWriteoffs(
   db: Database,
   objectId: string,
   materials: readonly Material[],
-  {items, writeoffs: lines, leftOut}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'leftOut'>,
+  {items, leftOut, ...draft}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'leftOut'>,
   workDate: string | null,
 ) {
   const byId = new Map(materials.map(material => [material.id, material]));
-  const used = included(lines).flatMap(line => {
-    const material = byId.get(line.material_id ?? '');
-    const qty = usedQty(line);
-    if (!material || qty === null) return [];
-    const taken = previewWriteoff(db, material.id, objectId, qty);
+  const used = usedMaterial(draft).flatMap(line => {
+    const material = byId.get(line.material_id);
+    if (!material) return [];
+    const taken = previewWriteoff(db, material.id, objectId, line.qty);
     const text = sourceText(taken, material.unit);
-    const source = sourceOrCustomers(db, objectId, material, taken, text);
-    return {key: line.key, material_id: material.id, qty, source};
+    return {...line, source: sourceOrCustomers(db, objectId, material, taken, text)};
   });
   const day = workDate ?? '';
   const isWorked = included(items).length > 0;
@@ -163,20 +168,15 @@ export function unitDoubts(
   works: readonly PricedWork[],
   materials: readonly Material[],
 ): string[] {
-  const asked = (
-    {said: name, qty, unit: written}: VoiceWorkLine | VoiceWriteoffLine,
-    card: {unit: string} | undefined,
-    list: 'в прайсе' | 'на складе',
-  ) => (card && countDoubt({name, qty, written, counted: card.unit}, 'вы сказали', list)) ?? [];
   const byId = new Map([...works, ...materials].map(card => [card.id, card]));
-  return [
-    ...included(draft.items).flatMap(line =>
-      asked(line, byId.get(line.work_match ?? ''), 'в прайсе'),
-    ),
-    ...writtenOff(draft).flatMap(line =>
-      asked(line, byId.get(line.material_id ?? ''), 'на складе'),
-    ),
+  const lines = [
+    ...included(draft.items).map(line => [line, line.work_match, 'в прайсе'] as const),
+    ...writtenOff(draft).map(line => [line, line.material_id, 'на складе'] as const),
   ];
+  return lines.flatMap(([{said: name, qty, unit: written}, id, list]) => {
+    const counted = byId.get(id ?? '')?.unit;
+    return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
+  });
 }
 
 /**
@@ -192,52 +192,59 @@ export function postDictation(
   deps: ServiceDeps,
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
-  const {job, result, object, isCrewObject} = dictation;
+  const {job, object} = dictation;
   const waiting = openCorrections(db, dictation, draft);
   const rest = restOf(db, draft, waiting, materialToCorrect(db, draft));
-  const materials = listMaterials(db);
-  const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
-  const saveBuys = (tx: Database) => saveVoiceBuys(tx, object.id, buys, deps);
-  if (isBuysOnly(draft) || isCorrectionOnly(draft)) {
-    confirmJob(db, job.id, saveBuys, deps, rest);
-    return rest ? draft.photos : [...jobFiles(job), ...draft.photos];
-  }
+  const book = (tx: Database) => {
+    const materials = listMaterials(tx);
+    const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
+    saveVoiceBuys(tx, object.id, buys, deps);
+    if (isBuysOnly(draft) || isCorrectionOnly(draft)) return;
+    if (!workDate) throw new DomainError('Проверьте дату работ');
+    const used = writtenOff(draft).map(line => writeoffLine(line, materials));
+    const writeoffs = beyondSpent(used, spent);
+    const day = {object_id: object.id, work_date: workDate, writeoffs};
+    if (included(draft.items).length === 0) writeOff(tx, day, materials, deps);
+    else bookWork(tx, dictation, draft, day, deps);
+  };
+  confirmJob(db, job.id, book, deps, rest);
+  const photos = included(draft.items).length === 0 ? draft.photos : [];
+  return rest ? photos : [...jobFiles(job), ...photos];
+}
 
-  if (!workDate) throw new DomainError('Проверьте дату работ');
-  const works = pricedWorks(db, object.id);
+type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;
+
+function bookWork(
+  tx: Database,
+  {job, result, isCrewObject}: Dictation,
+  draft: VoiceConfirmDraft,
+  day: Day,
+  deps: ServiceDeps,
+): void {
+  const works = pricedWorks(tx, day.object_id);
   const worked = workedLines(draft, works, isCrewObject);
-  const output = {
-    object_id: object.id,
-    work_date: workDate,
-    writeoffs: beyondSpent(
-      writtenOff(draft).map(line => writeoffLine(line, materials)),
-      spent,
-    ),
+  if (!isCrewObject) updatePrices(tx, worked, deps);
+  const said = {
     source: 'voice_llm' as const,
     transcript: result.transcript,
     llm_raw: job.result_json,
     // An answer without any may have forgotten it.
     material_checked: draft.writeoffs.length > 0,
   };
-  const book = (tx: Database) => {
-    saveBuys(tx);
-    if (worked.length === 0) return writeOff(tx, output, materials, deps);
-    if (!isCrewObject) updatePrices(tx, worked, deps);
-    byRoom(tx, worked, draft, output.writeoffs).forEach(({items, ...told}, i) => {
-      const photo_uris = i === 0 ? draft.photos : [];
-      const lines = items.map(line => workLine(line, works));
-      createOutput(tx, {...output, ...told, items: lines, photo_uris}, deps);
-    });
-  };
-  confirmJob(db, job.id, book, deps, rest);
-  if (rest) return [];
-  return [...jobFiles(job), ...(worked.length === 0 ? draft.photos : [])];
+  byRoom(tx, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
+    const items = lines.map(line => workLine(line, works));
+    createOutput(
+      tx,
+      {...day, ...said, ...room, items, photo_uris: i === 0 ? draft.photos : []},
+      deps,
+    );
+  });
 }
 
 /** Material that was told without work, as «клея ушло ещё мешок» in the evening. */
 function writeOff(
   tx: Database,
-  {object_id, work_date, writeoffs}: Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>,
+  {object_id, work_date, writeoffs}: Day,
   materials: readonly Material[],
   deps: ServiceDeps,
 ): void {

@@ -64,8 +64,6 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
         change({items});
         return latest.current;
       },
-      setNote: (note: string) => change({note}),
-      keepRest: (keepsRest: boolean) => change({keepsRest}),
       /** Gives what is left. */
       leaveOut: (recorded: RecordedWork) => {
         change(withoutRecorded(db, latest.current, recorded, heard));
@@ -73,7 +71,7 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       },
     };
   }, [db, job.id, heard]);
-  const {change, ...lineEdits} = edits;
+  const {change} = edits;
 
   const field = useRuDate(start.date);
   const date: DateState = {
@@ -107,5 +105,5 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
     photos.forEach(uri => deleteUnusedPhoto(db, uri));
     change({photos: photos.filter(fileExists)});
   };
-  return {draft, isSaved, date, setPhotos, ...lineEdits};
+  return {draft, isSaved, date, setPhotos, ...edits};
 }
