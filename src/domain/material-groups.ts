@@ -151,10 +151,6 @@ const WORD_RULES: readonly Rule[] = [
 
 const PREPOSITION = / (?:для|под|на|к|с|в) /;
 
-export function materialGroupLabel(key: string): string {
-  return MATERIAL_GROUPS.find(group => group.key === key)?.label ?? 'Прочее';
-}
-
 /** Words of letters and digits, each with a blank on both sides. */
 export function normalizeMaterialName(name: string): string {
   const words = name
