@@ -8,7 +8,7 @@ import {brigadeLinks, teamState} from '#/db/schema/team';
 import type {BrigadeLink, CrewEntity} from './links';
 import {brigadeLink, isBrigadeObject, OWNER_PRICES} from './links';
 import type {HoldingReport, RequestDraft} from './revisions';
-import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisions';
+import {isAccepted, recordRevisions, reportHolding} from './revisions';
 
 export const ACCEPTED =
   'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
@@ -69,10 +69,6 @@ export function linkOfRecord(db: Database, entity: CrewEntity, id: string): Brig
 
 function assertNotHeld(report: HoldingReport | null): void {
   if (report) throw new DomainError(report.status === 'accepted' ? IN_ACCEPTED_REPORT : IN_REPORT);
-}
-
-export function assertNotInReport(db: Database, entity: CrewEntity, recordId: string): void {
-  assertNotHeld(recordReport(db, entity, recordId));
 }
 
 /** Refuses a record that the owner has accepted, or that stands in a report to him. */

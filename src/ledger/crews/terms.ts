@@ -140,10 +140,6 @@ export function reportTransits(db: Database, reportIds: readonly string[]): Map<
   return new Map(accepted.map(({id, lines}) => [id, transitOf(lines)]));
 }
 
-export function reportTransit(db: Database, reportId: string): Money {
-  return reportTransits(db, [reportId]).get(reportId) ?? 0;
-}
-
 interface ReportLine {
   kind?: unknown;
   counted?: unknown;
@@ -161,12 +157,7 @@ function transitOf(lines: string | null): Money {
   return sumKopecks(repaid.map(line => (typeof line?.total === 'number' ? line.total : 0)));
 }
 
-/** Labour owed to crews for accepted work on the object. */
-export function laborOfObject(db: Database, objectId: string): Money {
-  return laborOfObjects(db, [objectId]).get(objectId) ?? 0;
-}
-
-/** `laborOfObject` of many objects; those without any are absent. */
+/** Labour owed to crews for accepted work on each object; those without any are absent. */
 export function laborOfObjects(db: Database, objectIds: readonly string[]): Map<string, Money> {
   const owed = db
     .select({object: brigadeLabor.object_id, labor: sum(brigadeLabor.labor).mapWith(Number)})

@@ -196,7 +196,3 @@ export function purchasePreviews(
     };
   };
 }
-
-export function purchasePreview(db: Database, purchaseId: string): PurchasePreview {
-  return purchasePreviews(db, [purchaseId])(purchaseId);
-}

@@ -13,7 +13,7 @@ import {uuid} from '../../../tests/server/team-replies';
 import {storeFeed} from '../../../tests/team/owner-books';
 import {requestWith} from '../../../tests/team/owner-requests';
 import type {FeedDay, FeedEvent} from './events';
-import {groupByDay, purchasePreview} from './events';
+import {groupByDay, purchasePreviews} from './events';
 import {
   getJournal,
   getObjectFeed,
@@ -313,7 +313,7 @@ test('a purchase previews its first three lines', () => {
   }));
   const preview = (count: number) => {
     const id = buy('', 1, 1, null, {items: lines.slice(0, count)});
-    const {lines: shown, more} = purchasePreview(db, id);
+    const {lines: shown, more} = purchasePreviews(db, [id])(id);
     return [...shown.map(({name}) => name), more];
   };
   expect(preview(5)).toEqual(['Труба 0', 'Труба 1', 'Труба 2', 2]);

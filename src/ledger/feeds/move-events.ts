@@ -31,17 +31,15 @@ function movesOf(db: Database, which: SQL | undefined, range: DayRange, newest?:
     .all();
 }
 
-/** Moves as seen from one of their ends: an object, or null for the warehouse. */
+/** Moves as seen from one of their ends, an object. */
 export function movesAt(
   db: Database,
   names: ObjectNames,
-  place: string | null,
+  place: string,
   range: DayRange,
-  newest?: number,
 ): MoveEvent[] {
-  const [from, to] = [stockMoves.from_object_id, stockMoves.to_object_id];
-  const touches = place ? or(eq(from, place), eq(to, place)) : or(isNull(from), isNull(to));
-  return movesOf(db, touches, range, newest).map(({from, to, ...move}) => {
+  const touches = or(eq(stockMoves.from_object_id, place), eq(stockMoves.to_object_id, place));
+  return movesOf(db, touches, range).map(({from, to, ...move}) => {
     const arrives = samePlace(to, place);
     return {
       kind: 'move',

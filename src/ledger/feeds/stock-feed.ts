@@ -25,8 +25,8 @@ import type {
 } from './events';
 import {groupByDay} from './events';
 import {getJournal} from './journal';
-import {movesAt, movesOfMaterial} from './move-events';
-import {purchaseFields, purchasePhotosOf, warehouseEvents, writeoffFields} from './record-events';
+import {movesOfMaterial} from './move-events';
+import {purchaseFields, purchasePhotosOf, writeoffFields} from './record-events';
 
 export const STOCK_KINDS = [
   {value: 'all', label: 'Все'},
@@ -108,19 +108,6 @@ export function labelMoves(
     const label = event.kind === 'move' ? labels.get(event.id) : undefined;
     return event.kind === 'move' && label ? {...event, label} : event;
   });
-}
-
-/** What came to the warehouse, left it and was written off there. */
-export function getWarehouseFeed(
-  db: Database,
-  from?: string | null,
-  to?: string | null,
-): FeedDay[] {
-  const range = {from, to};
-  return groupByDay([
-    ...warehouseEvents(db, range, FEED_RECORDS).map(({event}) => event),
-    ...movesAt(db, objectNames(db), null, range, FEED_RECORDS),
-  ]);
 }
 
 function purchasesOf(

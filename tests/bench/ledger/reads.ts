@@ -4,7 +4,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getJournal, getObjectFeed, journalObjects, workedDays} from '#/ledger/feeds/journal';
-import {getMaterialFeed, getStockFeed, getWarehouseFeed} from '#/ledger/feeds/stock-feed';
+import {getMaterialFeed, getStockFeed} from '#/ledger/feeds/stock-feed';
 import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {
@@ -367,14 +367,6 @@ export const READS: Record<string, Read> = {
     sql: () => [
       stockOf('material_stock', 'own_qty <> 0'),
       `select id, name, status from objects where ${live}`,
-    ],
-  },
-  'warehouse: feed of the month': {
-    run: ({db}) => getWarehouseFeed(db, from, to),
-    sql: () => [
-      ...boughtBy(`object_id is null and ${inMonth('doc_date')}`),
-      stockOf('writeoffs', `output_id is null and object_id is null and ${inMonth('for_date')}`),
-      stockOf('stock_moves', inMonth('move_date')),
     ],
   },
   'warehouse: history of the month': {
