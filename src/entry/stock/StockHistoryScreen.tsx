@@ -12,7 +12,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 export function StockHistoryScreen() {
   const db = useWorkspaceDb();
   const [kind, setKind] = useState<StockKind>('all');
-  const [shown] = useDbQuery(() => ({kind, days: getStockFeed(db, null, kind)}), [db, kind]);
+  const [shown] = useDbQuery(() => ({kind, days: getStockFeed(db, kind)}), [db, kind]);
   const refresh = useScreenRefresh();
   return (
     <FeedDays days={shown.days} objectId={null} onRefresh={refresh} showPlace>

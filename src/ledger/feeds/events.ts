@@ -4,7 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {materials, purchaseItems} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {CashKind, Money, Period, Quantity} from '#/domain';
-import {groupBy, isWithin} from '#/domain';
+import {groupBy} from '#/domain';
 import type {LinkComment} from '#/ledger/bills/link-comments';
 import type {RequestChip} from '#/ledger/crews/chips';
 import type {RecordOrigin} from '#/ledger/crews/origins';
@@ -160,10 +160,8 @@ export const ORDER: Record<FeedKind, number> = {
 };
 
 /** Newest days first; events of equal rank keep their order. */
-export function groupByDay(events: readonly FeedEvent[], from?: string | null): FeedDay[] {
-  const ranked = events
-    .filter(event => isWithin(event.date, {from}))
-    .sort((a, b) => ORDER[a.kind] - ORDER[b.kind]);
+export function groupByDay(events: readonly FeedEvent[]): FeedDay[] {
+  const ranked = [...events].sort((a, b) => ORDER[a.kind] - ORDER[b.kind]);
   return [...groupBy(ranked, event => event.date)]
     .map(([date, ofDay]) => ({date, events: ofDay}))
     .sort((a, b) => (a.date < b.date ? 1 : -1));

@@ -297,11 +297,9 @@ test('a day keeps the order of events that rank alike', () => {
     event('move', '3'),
     event('handover', '4'),
     event('move', '5', '2026-03-12'),
-    event('move', '6', '2026-03-01'),
   ];
-  const ids = groupByDay(events, '2026-03-02').map(day => day.events.map(({id}) => id).join(''));
+  const ids = groupByDay(events).map(day => day.events.map(({id}) => id).join(''));
   expect(ids).toEqual(['5', '2341']);
-  expect(groupByDay(events)).toHaveLength(3);
 });
 
 test('a purchase previews its first three lines', () => {

@@ -63,11 +63,10 @@ export function movesOfMaterial(
   db: Database,
   names: ObjectNames,
   materialId: string,
-  range: DayRange,
   newest: number,
 ): MoveEvent[] {
   const ofMaterial = eq(stockMoves.material_id, materialId);
-  return movesOf(db, ofMaterial, range, newest).map(({from, to, ...move}) => {
+  return movesOf(db, ofMaterial, {}, newest).map(({from, to, ...move}) => {
     const other = placeName(names, from);
     const route = `${other} → ${placeName(names, to)}`;
     return {kind: 'move', ...move, direction: 'in', other, route};

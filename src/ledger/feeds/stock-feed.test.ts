@@ -58,7 +58,6 @@ describe('the feed of a material', () => {
       },
       {date: '2026-03-08', events: [{kind: 'writeoff', output_id, qty: 4, place: 'Дом'}]},
     ]);
-    expect(getMaterialFeed(db, cable, '2026-03-09')).toHaveLength(2);
   });
 
   it('names the object of a use', () => {
@@ -87,8 +86,8 @@ describe('material given to crews', () => {
       {direction: 'in', qty: 1, label: 'Возврат от бригады · Дом'},
     ];
     expect(eventsIn(getMaterialFeed(db, cable)).slice(1)).toMatchObject([carried, given, returned]);
-    expect(eventsIn(getStockFeed(db, null, 'brigade'))).toMatchObject([carried, given, returned]);
-    expect(getStockFeed(db, null, 'move')).toEqual([]);
+    expect(eventsIn(getStockFeed(db, 'brigade'))).toMatchObject([carried, given, returned]);
+    expect(getStockFeed(db, 'move')).toEqual([]);
   });
 
   it('comes from the owner on a crew member’s phone', () => {
@@ -102,24 +101,22 @@ describe('material given to crews', () => {
       .run();
     const ofMaterial = eventsIn(getMaterialFeed(db, cable)).filter(({kind}) => kind === 'handover');
     expect(ofMaterial).toMatchObject([{label: 'Получено от заказчика → Объект бригады'}]);
-    expect(eventsIn(getStockFeed(db, null, 'brigade'))).toMatchObject([
+    expect(eventsIn(getStockFeed(db, 'brigade'))).toMatchObject([
       {id: `h:${cable}`, label: 'Получено от заказчика', at: {name: 'Объект бригады'}},
       {id: 'h:other', at: {objectId: object_id}},
     ]);
   });
 });
 
-test('the stock history is filtered by kind and day', () => {
+test('the stock history is filtered by kind', () => {
   const {db, deps, cable, house, work, move} = stockBooks();
   move(5, null, house);
   const output_id = work(house, '2026-03-08', 100);
   writeoffMaterial(db, {material_id: cable, object_id: house, qty: 4, output_id}, deps);
   createManualWriteoff(db, {material_id: cable, qty: 1, for_date: '2026-02-01'}, deps);
-  const kinds = (from: string | null, kind: StockKind) =>
-    eventsIn(getStockFeed(db, from, kind)).map(event => event.kind);
-  expect(kinds(null, 'all')).toEqual(['purchase', 'move', 'writeoff', 'writeoff']);
-  expect(kinds(null, 'in')).toEqual(['purchase']);
-  expect(kinds(null, 'out')).toEqual(['writeoff', 'writeoff']);
-  expect(kinds('2026-03-01', 'out')).toEqual(['writeoff']);
-  expect(kinds(null, 'move')).toEqual(['move']);
+  const kinds = (kind: StockKind) => eventsIn(getStockFeed(db, kind)).map(event => event.kind);
+  expect(kinds('all')).toEqual(['purchase', 'move', 'writeoff', 'writeoff']);
+  expect(kinds('in')).toEqual(['purchase']);
+  expect(kinds('out')).toEqual(['writeoff', 'writeoff']);
+  expect(kinds('move')).toEqual(['move']);
 });

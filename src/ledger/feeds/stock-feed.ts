@@ -1,4 +1,4 @@
-import {and, desc, eq, gte, inArray, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {
   materials,
@@ -10,7 +10,6 @@ import {
 } from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import type {DayRange} from '#/domain';
 import {groupBy, localDay, roundQty, writeoffDay} from '#/domain';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -110,12 +109,7 @@ export function labelMoves(
   });
 }
 
-function purchasesOf(
-  db: Database,
-  names: ObjectNames,
-  materialId: string,
-  {from}: DayRange,
-): PurchaseEvent[] {
+function purchasesOf(db: Database, names: ObjectNames, materialId: string): PurchaseEvent[] {
   // Only the newest are read whole: a common material has tens of thousands.
   const newest = db
     .select({id: purchaseItems.id})
@@ -126,7 +120,6 @@ function purchasesOf(
         eq(purchaseItems.material_id, materialId),
         isNull(purchaseItems.deleted_at),
         isNull(purchases.deleted_at),
-        from ? gte(purchases.doc_date, from) : undefined,
       ),
     )
     .orderBy(desc(purchases.doc_date))
@@ -157,23 +150,11 @@ function purchasesOf(
   });
 }
 
-function writeoffsOf(
-  db: Database,
-  names: ObjectNames,
-  materialId: string,
-  {from}: DayRange,
-): WriteoffEvent[] {
-  const workDate = sql`(select ${outputs.work_date} from ${outputs} where ${outputs.id} = ${writeoffs.output_id})`;
+function writeoffsOf(db: Database, names: ObjectNames, materialId: string): WriteoffEvent[] {
   const newest = db
     .select({id: writeoffs.id})
     .from(writeoffs)
-    .where(
-      and(
-        eq(writeoffs.material_id, materialId),
-        isNull(writeoffs.deleted_at),
-        from ? gte(sql`coalesce(${workDate}, ${writeoffs.for_date}, ${from})`, from) : undefined,
-      ),
-    )
+    .where(and(eq(writeoffs.material_id, materialId), isNull(writeoffs.deleted_at)))
     // They are stored as they are made, and sorting all by their time would take far longer.
     .orderBy(desc(storageOrder(writeoffs)))
     .limit(FEED_RECORDS);
@@ -197,12 +178,7 @@ function writeoffsOf(
     });
 }
 
-function usesOf(
-  db: Database,
-  names: ObjectNames,
-  materialId: string,
-  {from}: DayRange,
-): UseEvent[] {
+function usesOf(db: Database, names: ObjectNames, materialId: string): UseEvent[] {
   return db
     .select({
       id: materialUses.id,
@@ -214,13 +190,7 @@ function usesOf(
     })
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(
-      and(
-        eq(materialUses.material_id, materialId),
-        isNull(materialUses.deleted_at),
-        from ? gte(materialUses.use_date, from) : undefined,
-      ),
-    )
+    .where(and(eq(materialUses.material_id, materialId), isNull(materialUses.deleted_at)))
     .orderBy(desc(materialUses.use_date))
     .limit(FEED_RECORDS)
     .all()
@@ -232,23 +202,22 @@ function usesOf(
 }
 
 /** The history of one material at every place. */
-export function getMaterialFeed(db: Database, materialId: string, from?: string | null): FeedDay[] {
+export function getMaterialFeed(db: Database, materialId: string): FeedDay[] {
   const names = objectNames(db);
-  const range = {from};
   const handedOver = handoverEvents(db, null, materialId).map(({place, event}) => {
     const joint = event.direction === 'in' ? '→' : '·';
     return {...event, label: `${event.label} ${joint} ${placeName(names, place)}`};
   });
   const given = givenMovements(db, materialId);
   const events = [
-    ...purchasesOf(db, names, materialId, range),
-    ...writeoffsOf(db, names, materialId, range),
-    ...movesOfMaterial(db, names, materialId, range, FEED_RECORDS),
-    ...usesOf(db, names, materialId, range),
+    ...purchasesOf(db, names, materialId),
+    ...writeoffsOf(db, names, materialId),
+    ...movesOfMaterial(db, names, materialId, FEED_RECORDS),
+    ...usesOf(db, names, materialId),
     ...handedOver,
     ...given.events,
   ];
-  return groupByDay(labelMoves(events, given.labels), from);
+  return groupByDay(labelMoves(events, given.labels));
 }
 
 /** The filter that shows the event, if any does. */
@@ -268,13 +237,9 @@ export function stockKindOf(event: FeedEvent): Exclude<StockKind, 'all'> | null 
   }
 }
 
-/** All movements of all materials; without `from` that is every one ever made. */
-export function getStockFeed(
-  db: Database,
-  from?: string | null,
-  kind: StockKind = 'all',
-): FeedDay[] {
-  const journal = getJournal(db, {kind: 'material', from: from || '0000-01-01', to: '9999-12-31'});
+/** All movements of all materials that were ever made. */
+export function getStockFeed(db: Database, kind: StockKind): FeedDay[] {
+  const journal = getJournal(db, {kind: 'material', from: '0000-01-01', to: '9999-12-31'});
   const names = objectNames(db, {live: true});
   const handedOver = handoverEvents(db).map(({place, event}) => ({
     ...event,
@@ -285,5 +250,5 @@ export function getStockFeed(
   const shown = labelMoves(events, given.labels).filter(
     event => kind === 'all' || stockKindOf(event) === kind,
   );
-  return groupByDay(shown, from);
+  return groupByDay(shown);
 }

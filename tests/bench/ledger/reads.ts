@@ -369,9 +369,9 @@ export const READS: Record<string, Read> = {
       `select id, name, status from objects where ${live}`,
     ],
   },
-  'warehouse: history of the month': {
-    run: ({db}) => getStockFeed(db, from),
-    sql: books => READS['journal: material of the month']!.sql(books),
+  'warehouse: whole history': {
+    run: ({db}) => getStockFeed(db, 'all'),
+    sql: () => [...boughtBy('true'), stockOf('writeoffs', 'true'), stockOf('stock_moves', 'true')],
   },
   'material: feed of the one used most': {
     run: ({db, cable}) => getMaterialFeed(db, cable),
