@@ -35,9 +35,7 @@ test('a fact line bills what the ledger holds', () => {
     {kind: 'work', zone: 'Кухня', ...expected},
     {kind: 'work', ...expected},
   ]);
-  expect(factLines([row], 'material', true)).toStrictEqual([
-    {kind: 'material', stock: true, ...expected},
-  ]);
+  expect(factLines([row], 'material')).toStrictEqual([{kind: 'material', ...expected}]);
 });
 
 test('an extra is billed without a fact, and never for nothing', () => {

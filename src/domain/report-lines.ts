@@ -46,14 +46,9 @@ export interface LineTotals {
 /** The order in which the bill shows its lines. */
 const KINDS: readonly ReportLineKind[] = ['work', 'material', 'extra'];
 
-export function factLines(
-  rows: readonly FactRow[],
-  kind: ReportLineKind = 'work',
-  stock = false,
-): ReportLine[] {
+export function factLines(rows: readonly FactRow[], kind: ReportLineKind = 'work'): ReportLine[] {
   return rows.map(({source_id, name, unit, qty, price, zone}) => ({
     kind,
-    ...(stock && {stock}),
     ...(zone && {zone}),
     ...(source_id && {source_id}),
     name,

@@ -16,7 +16,6 @@ export interface DraftWriteoff {
   name: string;
   unit: string;
   qty: Quantity;
-  stock_qty: Quantity;
 }
 
 interface NormMaterial {
@@ -73,8 +72,8 @@ export function normMaterials(db: Database, volumes: readonly WorkVolume[]): Nor
 
 export function draftWriteoffs(db: Database, volumes: readonly WorkVolume[]): DraftWriteoff[] {
   return Array.from(normMaterials(db, volumes).values(), ({material, qty}) => {
-    const {id: material_id, name, unit, stock_qty} = material;
-    return {material_id, name, unit, qty, stock_qty};
+    const {id: material_id, name, unit} = material;
+    return {material_id, name, unit, qty};
   });
 }
 

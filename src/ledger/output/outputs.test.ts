@@ -138,10 +138,10 @@ test('the norms propose the material for the work', () => {
   ];
   const names = () => draftWriteoffs(db, lines).map(({name}) => name);
   expect(draftWriteoffs(db, lines)).toEqual([
-    {material_id: gypsum, name: 'Гипс', unit: 'кг', qty: 0.3, stock_qty: 0},
-    {material_id: disc, name: 'Диск', unit: 'м', qty: 1, stock_qty: 0},
+    {material_id: gypsum, name: 'Гипс', unit: 'кг', qty: 0.3},
+    {material_id: disc, name: 'Диск', unit: 'м', qty: 1},
     // Added first, then rounded.
-    {material_id: cable, name: 'кабель', unit: 'м', qty: 0.401, stock_qty: 5},
+    {material_id: cable, name: 'кабель', unit: 'м', qty: 0.401},
   ]);
   setSetting(db, 'consumables_mode', 'monthly_sum', deps);
   expect(names()).toEqual(['Гипс', 'кабель']);
