@@ -90,13 +90,11 @@ export function openDebts(balances: readonly Balance[]): OpenDebts {
   };
 }
 
-export interface ObjectFinance {
+export interface ObjectSums {
   earned: Money;
   material: Money;
   labor: Money;
-  margin: Money;
   received: Money;
-  debt: Money;
 }
 
 export interface BilledParts {
@@ -108,7 +106,9 @@ export interface BilledParts {
 }
 
 /** `billed` and `margin` follow the recorded work at once, `debt` only the reports. */
-export interface BilledObjectFinance extends ObjectFinance {
+export interface BilledObjectFinance extends ObjectSums {
+  margin: Money;
+  debt: Money;
   billed: Money;
   billedParts: BilledParts;
   unbilled: Money;
@@ -132,25 +132,6 @@ function cashSum(cashOps: readonly CashFlow[], kind: CashKind, category?: CashCa
       .filter(op => op.kind === kind && (category === undefined || op.category === category))
       .map(op => op.amount),
   );
-}
-
-export function objectFinance(
-  earnedAmounts: readonly Money[],
-  materialCosts: readonly Money[],
-  cashOps: readonly CashFlow[],
-  labor: Money = 0,
-): ObjectFinance {
-  const earned = sumKopecks(earnedAmounts);
-  const material = sumKopecks(materialCosts);
-  const received = cashSum(cashOps, 'in', 'customer_payment');
-  return {
-    earned,
-    material,
-    labor,
-    margin: kopecks(earned - material - labor),
-    received,
-    debt: kopecks(earned - received),
-  };
 }
 
 /**
@@ -213,36 +194,17 @@ function revenue(parts: BilledParts): Money {
   return kopecks(dueTotal(parts) - parts.unrecorded);
 }
 
-export function objectFinanceBilled(
-  outputs: readonly OutputValue[],
-  reports: readonly BilledReport[],
-  materialCosts: readonly Money[],
-  cashOps: readonly CashFlow[],
-  labor: Money = 0,
-): BilledObjectFinance {
-  const base = objectFinance(
-    outputs.map(output => output.total),
-    materialCosts,
-    cashOps,
-    labor,
-  );
-  return financeByReports(base, billedBreakdown(outputs, reports));
-}
-
 /** Revenue and debt as the customer's reports bill them, not as the work was recorded. */
-export function financeByReports(
-  base: ObjectFinance,
-  billedParts: BilledParts,
-): BilledObjectFinance {
+export function financeByReports(sums: ObjectSums, billedParts: BilledParts): BilledObjectFinance {
   const billed = revenue(billedParts);
   const unbilled = billedParts.notReported;
   return {
-    ...base,
+    ...sums,
     billed,
     billedParts,
     unbilled,
-    margin: kopecks(billed - base.material - base.labor),
-    debt: debtAfterWork(kopecks(sentTotal(billedParts) - base.received), unbilled),
+    margin: kopecks(billed - sums.material - sums.labor),
+    debt: debtAfterWork(kopecks(sentTotal(billedParts) - sums.received), unbilled),
   };
 }
 
@@ -250,9 +212,8 @@ export function financeByReports(
 export function brigadeObjectFinance(
   finance: BilledObjectFinance,
   material: Money,
-  labor: Money = 0,
 ): BilledObjectFinance {
-  return {...finance, material, margin: kopecks(finance.billed - material - labor)};
+  return {...finance, material, margin: kopecks(finance.billed - material - finance.labor)};
 }
 
 export function monthSummary(

@@ -6,7 +6,7 @@ import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
-import {isWithin, objectFinanceBilled, sumKopecks} from '#/domain';
+import {billedBreakdown, financeByReports, isWithin, sumKopecks} from '#/domain';
 import {billedReportsByObject} from '#/ledger/bills/billing';
 import {reportTransits, writeoffOwnCost} from '#/ledger/crews/terms';
 import {openBooks} from '../../../tests/books/books';
@@ -127,16 +127,21 @@ function recordsOf(db: Database, id: string) {
 function financeByRows(db: Database, id: string) {
   const {outputRows, writtenOff} = recordsOf(db, id);
   const cash = db.select().from(cashOps).where(eq(cashOps.object_id, id)).all();
-  return objectFinanceBilled(
-    outputRows.map(row => ({total: row.total, date: row.work_date})),
-    (billedReportsByObject(db, [id]).get(id) ?? []).map(report => {
-      const days = outputRows.filter(({work_date}) => isWithin(work_date, report));
-      const lost = report.work.amount - sumKopecks(days.map(row => row.total));
-      return {...report, unrecorded: lost > 100 ? lost : 0};
-    }),
-    writtenOff.map(writeoff => writeoff.cost),
-    cash,
-  );
+  const reports = (billedReportsByObject(db, [id]).get(id) ?? []).map(report => {
+    const days = outputRows.filter(({work_date}) => isWithin(work_date, report));
+    const lost = report.work.amount - sumKopecks(days.map(row => row.total));
+    return {...report, unrecorded: lost > 100 ? lost : 0};
+  });
+  const sums = {
+    earned: sumKopecks(outputRows.map(row => row.total)),
+    material: sumKopecks(writtenOff.map(writeoff => writeoff.cost)),
+    labor: 0,
+    received: sumKopecks(
+      cash.flatMap(({category, amount}) => (category === 'customer_payment' ? amount : [])),
+    ),
+  };
+  const works = outputRows.map(row => ({total: row.total, date: row.work_date}));
+  return financeByReports(sums, billedBreakdown(works, reports));
 }
 
 test('many objects at once have the figures that each has by its rows', () => {
