@@ -8,6 +8,11 @@ test.each([
   ['Труба PPR 20мм', 'ппр 25', false],
   ['Кабель ВВГнг-LS 3×2,5', 'vvg 3x2.5', true],
   ['Хомут', 'хомут', true],
+  ['Прокладка кабеля', 'кабель', true],
+  ['Монтаж розеток', 'розетка', true],
+  ['Штробление кирпича', 'штроба кирпич', true],
+  ['Подрозетник 68 мм', 'подрозетники', true],
+  ['Клеммы', 'кабель', false],
 ])('«%s» is found by «%s»: %s', (name, query, isFound) => {
   expect(holdsWords(name, searchedWords(query))).toBe(isFound);
 });

@@ -18,9 +18,15 @@ export function searchedWords(query: string): string[] {
   return typeable(query).split(/\s+/).filter(Boolean);
 }
 
-export function holdsWords(name: string, words: readonly string[]): boolean {
+/** «Розетка», «розеток» and «розетки» share what is before it. */
+const ENDING = /(?<=^[а-я]{3,})(?:[ое]к|к?(?:ами|ах|ам|ов|ой|[аеиоуыйьюя]))$/;
+
+/** `exactly` leaves out those with other forms of the words: «Прокладка кабеля» for «кабель». */
+export function holdsWords(name: string, words: readonly string[], exactly = false): boolean {
   const text = typeable(name);
   const read = inOneAlphabet(text);
-  // A word that is still being typed is found as it is written.
-  return words.every(word => text.includes(word) || read.includes(inOneAlphabet(word)));
+  return words.every(word => {
+    const said = inOneAlphabet(word);
+    return text.includes(word) || read.includes(exactly ? said : said.replace(ENDING, ''));
+  });
 }

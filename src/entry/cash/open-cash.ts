@@ -20,6 +20,8 @@ export interface CashParams {
   note?: string;
 }
 
+const FUEL = /бензин|топлив|солярк|дизел|заправ/i;
+
 /** What the form starts from. */
 export interface OpenedCash {
   edited: CashOp | null;
@@ -36,9 +38,10 @@ export function newCash(
   const objectId = askedPlace(db, asked);
   // An owner pays his crew by his own records.
   const isPayment = objectId !== null && kind !== 'out' && !isBrigadeObject(db, objectId);
+  const expense = note && !FUEL.test(note) ? 'other' : 'fuel';
   const start: CashEntry = {
     kind: isPayment ? 'in' : 'out',
-    category: isPayment ? 'customer_payment' : 'fuel',
+    category: isPayment ? 'customer_payment' : expense,
     amount: unpaidOf(db, objectId, reportId) ?? amount,
     place: objectId,
     note,

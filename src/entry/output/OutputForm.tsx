@@ -123,7 +123,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const leaveOut = ({growth, again}: RecordedWork) => {
     const isAll = growth.length === 0 && works.items.every(line => again.has(line.object_work_id));
     if (isAll) dropDraft();
-    else changeVolumes(old => ({...old, qty: onlyNew(old.qty, again)}));
+    else changeVolumes(old => onlyNew(old, again));
   };
   const askToPost = useOutputPosting(form, {
     ...{works, writeoffs, setPosted},

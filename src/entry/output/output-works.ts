@@ -191,11 +191,16 @@ export function outputTotal(items: readonly PricedLine[]): Money | null {
   return totalOrNone(() => sumKopecks(items.map(({qty, price}) => lineAmount(qty, price))));
 }
 
-/** The volumes without what is recorded already. */
-export function onlyNew(qty: Volumes, again: ReadonlyMap<string, Quantity>): Volumes {
-  const rest = Object.entries(qty).map(([id, text]) => {
-    const more = roundQty((readQty(text).value ?? 0) - (again.get(id) ?? 0));
-    return [id, !again.has(id) ? text : more > 0 ? qtyToInput(more) : ''] as const;
+/** The works without what is recorded already. */
+export function onlyNew(
+  {qty, picked}: PickedWorks,
+  again: ReadonlyMap<string, Quantity>,
+): PickedWorks {
+  const rest = Object.entries(qty).flatMap(([id, text]) => {
+    if (!again.has(id)) return [[id, text] as const];
+    const more = roundQty((readQty(text).value ?? 0) - again.get(id)!);
+    return more > 0 ? [[id, qtyToInput(more)] as const] : [];
   });
-  return Object.fromEntries(rest);
+  const left = Object.fromEntries(rest);
+  return {qty: left, picked: picked.filter(id => id in left || !again.has(id))};
 }

@@ -49,6 +49,8 @@ const ToldSumSchema = z.preprocess(
     sum: Read.moneyOrNone.optional(),
     /** He has paid it himself. */
     is_expense: orUnread(z.boolean(), false).optional(),
+    /** He took it back to the shop, which makes its purchase smaller. */
+    is_return: orUnread(z.boolean(), false).optional(),
     /** «Перевела не 65, а 63 тысячи». */
     was_sum: Read.moneyOrNone.optional(),
   }),

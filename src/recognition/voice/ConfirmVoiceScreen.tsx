@@ -32,6 +32,7 @@ import {BuyCard} from './BuyCard';
 import {CorrectedMaterial, CorrectionCard} from './CorrectionCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
+import type {VoiceConfirmDraft} from './draft';
 import {hasRest, included, isIdle, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs} from './followed-writeoffs';
@@ -109,6 +110,14 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
+  const otherSite = meant && {
+    text: `Вы сказали «${result.site}», а выбран «${object.name}».`,
+    button: {
+      title: `Перенести на «${meant.name}»`,
+      icon: 'arrow-left-right' as const,
+      onPress: () => move(meant.id),
+    },
+  };
   const askForMaterial = useAskedRecord(takeCreatedMaterial, form.takeMaterial);
   const makeMaterial = useCallback(
     (line: number | null, name = '') => {
@@ -126,14 +135,10 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Title>{object.name}</Title>
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
-        {meant && (
+        {otherSite && (
           <>
-            <Warning text={`Вы сказали «${result.site}», а выбран «${object.name}».`} />
-            <Button
-              title={`Перенести на «${meant.name}»`}
-              kind="secondary"
-              onPress={() => move(meant.id)}
-            />
+            <Warning text={otherSite.text} />
+            <Button {...otherSite.button} kind="secondary" />
           </>
         )}
         {result.warnings.map((warning, index) => (
@@ -147,7 +152,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       <MoneyForms told={told} />
 
       <Title>Работы</Title>
-      {result.items.length === 0 && <Muted>{noWorkText(result)}</Muted>}
+      {result.items.length === 0 && <Muted>{noWorkText(draft)}</Muted>}
       {draft.items.map(line => {
         const work = line.corrects && works.find(({id}) => id === line.work_match);
         return work ? (
@@ -240,6 +245,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         told={told}
+        otherSite={otherSite}
         warnings={warnings}
         less={less}
         leaveOut={form.leaveOut}
@@ -249,9 +255,9 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   );
 }
 
-/** Whoever has told of material only would repeat it in vain. */
-function noWorkText({writeoffs, buys}: Dictation['result']): string {
-  return writeoffs.length + buys.length > 0
+/** Whoever has told of material or money only would repeat it in vain. */
+function noWorkText({writeoffs, buys, isMoneyOnly}: VoiceConfirmDraft): string {
+  return isMoneyOnly || writeoffs.length + buys.length > 0
     ? 'Работ не названо.'
     : 'Работ не распознано - запишите ещё раз или введите вручную.';
 }

@@ -51,11 +51,18 @@ export function CorrectionCard(props: CorrectionProps) {
         !isDone && <CorrectedVolume {...props} told={told} qty={qty} />
       )}
       {!isDone && (
-        <Button
-          title="Это новая работа"
-          kind="secondary"
-          onPress={() => onChange(key, {corrects: undefined, include: true})}
-        />
+        <>
+          <Button
+            title="Уже исправлено"
+            kind="secondary"
+            onPress={() => onChange(key, {isRecorded: true})}
+          />
+          <Button
+            title="Это новая работа"
+            kind="secondary"
+            onPress={() => onChange(key, {corrects: undefined, include: true})}
+          />
+        </>
       )}
     </WarnCard>
   );
@@ -96,6 +103,7 @@ function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
   const db = useWorkspaceDb();
   const {key, corrects} = line;
   const is = qtyWithUnit(qty, work.unit);
+  const missing = corrects?.was ? `${qtyWithUnit(corrects.was, work.unit)} этой` : 'такой';
   const where = told && [dayInWords(told.day), told.room].filter(Boolean).join(' · ');
   const correct = ({draft, record}: ToldBefore) => {
     if (draft) correctDraft(db, draft, qty, seedDeps);
@@ -110,7 +118,7 @@ function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
       <Muted>
         {told
           ? `Вы поправляете ${told.draft ? 'черновик' : 'записанное'}: ${where}.`
-          : `Вы поправляете записанное, но такой работы на этом объекте нет: она ещё не разобрана, стоит на другом объекте или названа иначе. Исправьте её там: ${is}.`}
+          : `Вы поправляете записанное, но ${missing} работы на этом объекте нет: она ещё не разобрана, стоит на другом объекте или названа иначе. Исправьте её там: ${is}.`}
       </Muted>
       {told && (
         <Button
@@ -151,6 +159,13 @@ export function CorrectedMaterial({line, dictation, onChange}: MaterialProps) {
         {`Вы поправляете расход: ${qty} ${unit}. ${record ? 'Исправьте его в записи работы.' : 'На этом объекте его ещё нет.'}`}
       </Muted>
       {record && <Button title="Открыть запись" onPress={open} />}
+      {!isDone && (
+        <Button
+          title="Уже исправлено"
+          kind="secondary"
+          onPress={() => onChange(key, {isRecorded: true})}
+        />
+      )}
       <Button
         title="Это новый расход"
         kind="secondary"

@@ -28,7 +28,7 @@ import {materialToCorrect, openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasUnbooked, isBuysOnly, isCorrectionOnly, mainButton, unheededPrices} from './draft';
+import {hasUnbooked, isBuysOnly, isDoneElsewhere, mainButton, unheededPrices} from './draft';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
 
@@ -38,6 +38,8 @@ type FinishProps = {
   coming: ComingPhotos;
   workDate: string | null;
   told: readonly ToldCard[];
+  /** The object that he named, where another was chosen. */
+  otherSite: Pick<ToldCard, 'text' | 'button'> | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
   less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
@@ -54,6 +56,7 @@ export function FinishDictation({
   coming,
   workDate,
   told,
+  otherSite,
   warnings: issues,
   less,
   leaveOut,
@@ -99,14 +102,23 @@ export function FinishDictation({
         if (!hasUnbooked(leaveOut(recorded)) && waiting === 0) askToDiscard();
       },
     });
-  const askToPost = () => {
+  const wayTo = ({button}: Pick<ToldCard, 'button'>) => {
+    return {ways: [{text: button.title, onPress: button.onPress}]};
+  };
+  const askToPost = () =>
+    askDespite(
+      'На том ли объекте?',
+      otherSite ? [otherSite.text] : [],
+      {text: 'Оставить здесь', onPress: askAboutMoney},
+      otherSite ? wayTo(otherSite) : {},
+    );
+  const askAboutMoney = () => {
     const [left] = told.filter(({words, isEntered}) => words !== '' && !isEntered);
-    const ways = left ? [{text: left.button.title, onPress: left.button.onPress}] : [];
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
-    askDespite('Внесите и это', left ? [left.text] : [], proceed, {ways});
+    askDespite('Внесите и это', left ? [left.text] : [], proceed, left && wayTo(left));
   };
   const askAboutPrices = () => {
-    if (isBuysOnly(draft) || isCorrectionOnly(draft)) return post(draft);
+    if (isBuysOnly(draft) || isDoneElsewhere(draft)) return post(draft);
     const unheeded = dictation.isCrewObject ? [] : unheededPrices(draft);
     if (unheeded.length === 0) return askToBookAt(draft);
     if (!attempt(() => rehearse(db, tx => void book(tx, draft)))) return;

@@ -34,7 +34,7 @@ import type {Dictation, PricedWork} from './dictation';
 import {materialToCorrect, openCorrections} from './corrections';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {included, isBuysOnly, isCorrectionOnly, liveId, writtenOff} from './draft';
+import {included, isBuysOnly, isDoneElsewhere, liveId, writtenOff} from './draft';
 import {restOf, workOf} from './followed-writeoffs';
 
 type Live = readonly {id: string}[];
@@ -199,7 +199,7 @@ export function postDictation(
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
     saveVoiceBuys(tx, object.id, buys, deps);
-    if (isBuysOnly(draft) || isCorrectionOnly(draft)) return;
+    if (isBuysOnly(draft) || isDoneElsewhere(draft)) return;
     if (!workDate) throw new DomainError('Проверьте дату работ');
     const used = writtenOff(draft).map(line => writeoffLine(line, materials));
     const writeoffs = beyondSpent(used, spent);

@@ -52,10 +52,12 @@ function recordsWith(db: Database, {job, object}: Dictation, work: string): Told
     .all();
   // A dictation may have been booked after a later one.
   const jobs = jobsAnswered(db, lines);
-  return Array.from(groupBy(lines, ({record}) => record).values(), same => {
+  return [...groupBy(lines, ({record}) => record).values()].flatMap(same => {
     const [{llm_raw, ...first}] = same;
-    const toldAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? first.toldAt;
-    return {...first, toldAt, qty: roundQty(same.reduce((sum, line) => sum + line.qty, 0))};
+    const told = jobs.get(llm_raw)?.at(-1)?.created_at;
+    if (told && told > job.created_at) return [];
+    const qty = roundQty(same.reduce((sum, line) => sum + line.qty, 0));
+    return {...first, toldAt: told ?? first.toldAt, qty};
   });
 }
 
@@ -80,12 +82,13 @@ function draftsWith(db: Database, {job, object}: Dictation, work: string): ToldB
   });
 }
 
-/** Of several, the one that has the volume he names, else the room, else the last. */
+/** The last that has the volume he names, or the right one by now; where he names none, the last of the room. */
 export function toldBefore(
   db: Database,
   dictation: Dictation,
-  {work_match, corrects, room: there}: VoiceWorkLine,
+  line: VoiceWorkLine,
 ): ToldBefore | null {
+  const {work_match, corrects, room: there} = line;
   if (!work_match || !corrects) return null;
   const {job, result} = dictation;
   const records = recordsWith(db, dictation, work_match);
@@ -93,10 +96,15 @@ export function toldBefore(
   if (begun) return records.find(({record}) => record === begun) ?? null;
   const {work_date: named} = result;
   const room = there ?? result.room ?? null;
-  const isMeant = ({day, room: there}: ToldBefore) =>
-    (named ? day === named : day <= capturedOn(job)) && !isOtherRoom(there, room);
-  const rank = ({qty, room: there, day, toldAt}: ToldBefore) =>
-    [qty === corrects.was, Boolean(there && room)].map(Number).join('') + day + toldAt;
+  const isMeant = ({day, room: there, qty}: ToldBefore) =>
+    (named ? day === named : day <= capturedOn(job)) &&
+    (corrects.was === null
+      ? !isOtherRoom(there, room)
+      : [corrects.was, correctedQty(line)].includes(qty));
+  const rank = ({qty, room: there, day, toldAt}: ToldBefore) => {
+    const isThere = Boolean(there && room) && !isOtherRoom(there, room);
+    return [qty === corrects.was, isThere].map(Number).join('') + day + toldAt;
+  };
   const told = [...records, ...draftsWith(db, dictation, work_match)].filter(isMeant);
   return told.sort((a, b) => (rank(a) < rank(b) ? 1 : -1))[0] ?? null;
 }
@@ -128,7 +136,8 @@ export function materialToCorrect(
 ): VoiceWriteoffLine[] {
   const isSaved = (record: string) => recordNow(db, 'output', record) !== record;
   return lines.filter(
-    ({include, corrects}) => corrects && !include && !(corrects.record && isSaved(corrects.record)),
+    ({include, isRecorded, corrects}) =>
+      corrects && !include && !isRecorded && !(corrects.record && isSaved(corrects.record)),
   );
 }
 

@@ -102,6 +102,7 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
     buys: stored.buys ?? fresh.buys,
+    isMoneyOnly: fresh.isMoneyOnly,
   };
   const isCrewObject = isBrigadeObject(db, object.id);
   const opened = {job, result, object, isCrewObject, heard};

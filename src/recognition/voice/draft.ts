@@ -87,6 +87,8 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
+  /** Payments and purchases were told, and no work. */
+  isMoneyOnly?: boolean;
 }
 
 type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;
@@ -152,8 +154,12 @@ export function recognisedDraft(
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);
+  const isMoneyTold = [result.paid, result.bought].some(told => told?.length);
   const date = namedDay(result.work_date, recordedOn);
-  return {items, writeoffs, date, photos: [], note: result.room ?? '', buys};
+  return {
+    ...{items, writeoffs, date, photos: [], note: result.room ?? '', buys},
+    ...(isMoneyTold && items.length === 0 && {isMoneyOnly: true}),
+  };
 }
 
 /** What follows the price list goes on at the price that it has now. */
@@ -250,9 +256,10 @@ export function isBuysOnly(draft: VoiceConfirmDraft): boolean {
 }
 
 /** All that is left to do with it is done elsewhere. */
-export function isCorrectionOnly(draft: VoiceConfirmDraft): boolean {
-  const {items, writeoffs} = draft;
-  return [...items, ...writeoffs].some(line => line.corrects) && !hasUnbooked(draft);
+export function isDoneElsewhere(draft: VoiceConfirmDraft): boolean {
+  const {items, writeoffs, isMoneyOnly = false} = draft;
+  const isElsewhere = isMoneyOnly || [...items, ...writeoffs].some(line => line.corrects);
+  return isElsewhere && !hasUnbooked(draft);
 }
 
 const hasBuys = ({buys}: VoiceConfirmDraft) => included(buys).length > 0;
@@ -263,7 +270,7 @@ export function mainButton(
   hasDate: boolean,
   waiting = 0,
 ): {title: string; disabled: boolean} {
-  if (isCorrectionOnly(draft)) return {title: 'Готово', disabled: waiting > 0};
+  if (isDoneElsewhere(draft)) return {title: 'Готово', disabled: waiting > 0};
   if (isBuysOnly(draft)) return {title: 'Добавить в «Купить»', disabled: false};
   const isWorked = included(draft.items).length > 0;
   const isSpent = writtenOff(draft).length > 0;

@@ -93,7 +93,7 @@ export function toldMoney(
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
     if (since && hasCome(db, told, since, others)) return [];
-    const entered = find(sum, sum === null ? 0 : SAME_DAYS);
+    const entered = rest.is_return ? undefined : find(sum, sum === null ? 0 : SAME_DAYS);
     if (entered) taken.add(entered.id);
     const corrects = !entered && was_sum !== null ? find(was_sum, DAYS_APART) : undefined;
     return {...rest, sum, was_sum, key, entered, corrects};

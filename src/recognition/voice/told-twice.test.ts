@@ -19,7 +19,7 @@ import {
 } from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {hasUnbooked, included, isCorrectionOnly} from './draft';
+import {hasUnbooked, included, isDoneElsewhere} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
 type Told = [id: string, qty: number, more?: object][];
@@ -214,9 +214,29 @@ test('a correction told with new work leads to its record, and waits until that 
   deps.at('2026-03-10T18:00:00.000Z');
   updateOutput(db, record!, outputInput(start, [{object_work_id: socket, qty: 32, price: 300_00}], [], null), deps); // prettier-ignore
   const begun = {...rest.start, items: [{...waiting!, corrects: {was: 22, record}}]};
-  expect([openCorrections(db, rest, begun), isCorrectionOnly(begun)]).toEqual([[], true]);
+  expect([openCorrections(db, rest, begun), isDoneElsewhere(begun)]).toEqual([[], true]);
   postDictation(db, rest, begun, null, deps);
   expect(getJob(db, rest.job.id)?.deleted_at).not.toBeNull();
+});
+
+test('the old figure says which record is corrected, whatever room the new work is in', () => {
+  const {db, socket, dictate, book} = openSite();
+  const room = (name: string) => ({room: name});
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 14]], [], room('зал'))());
+  book(dictate('2026-03-09T15:00:00.000Z', [[socket, 12]], [], room('зал'))());
+  const correcting = (was_qty: number) =>
+    dictate(
+      '2026-03-10T12:00:00.000Z',
+      [[socket, 15, {is_correction: true, was_qty}]],
+      [],
+      room('коридор'),
+    )();
+  book(dictate('2026-03-10T15:00:00.000Z', [[socket, 8]], [], room('коридор'))());
+  const found = [12, 26].map(was => {
+    const day = correcting(was);
+    return toldBefore(db, day, day.start.items[0]!);
+  });
+  expect(found).toMatchObject([{day: '2026-03-09', room: 'Зал', qty: 12}, null]);
 });
 
 test('what is corrected before it was booked is corrected in its draft', () => {

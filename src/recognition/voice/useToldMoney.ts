@@ -17,10 +17,10 @@ interface Form {
   title: string;
   correction: string;
   icon: IconName;
-  pathname: '/cash/new' | '/purchase/new';
+  pathname: '/cash/new' | '/purchase/new' | '/stock-history';
 }
 
-const FORMS: Record<ToldMoney, Form> = {
+const FORMS: Record<ToldMoney | 'returned', Form> = {
   paid: {
     advice: 'Оплату, аванс или расход внесите в форме: голосом они не записываются.',
     title: 'Платёж / расход',
@@ -34,6 +34,13 @@ const FORMS: Record<ToldMoney, Form> = {
     correction: 'Исправить закупку',
     icon: 'boxes',
     pathname: '/purchase/new',
+  },
+  returned: {
+    advice: 'Возврат уменьшает закупку: откройте её и впишите, сколько осталось.',
+    title: 'Найти закупку',
+    correction: 'Исправить закупку',
+    icon: 'boxes',
+    pathname: '/stock-history',
   },
 };
 
@@ -60,7 +67,7 @@ export function useToldMoney(
       toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter}).map(entry => {
         // A customer pays in passing, whatever the work of the day was.
         const site = siteMeant(entry.words, object, sites) ?? object;
-        return {...entry, ...FORMS[what], objectId: site.id};
+        return {...entry, ...FORMS[entry.is_return ? 'returned' : what], objectId: site.id};
       });
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
   }, [db, result, said, object, wentToEnter]);

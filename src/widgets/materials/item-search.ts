@@ -26,8 +26,8 @@ export function matchesQuery(item: CalledAlso, query: string): boolean {
   return !isSearching(query) || isCalled(item, searchedWords(query));
 }
 
-const isCalled = (item: CalledAlso, words: readonly string[]) =>
-  holdsWords(namesOf(item).join(' '), words);
+const isCalled = (item: CalledAlso, words: readonly string[], exactly?: boolean) =>
+  holdsWords(namesOf(item).join(' '), words, exactly);
 
 /** The items to offer out of a list in display order, and how many were left out. */
 export function visibleMaterials<T extends NamedItem>(
@@ -39,7 +39,8 @@ export function visibleMaterials<T extends NamedItem>(
 ): {items: T[]; hidden: number} {
   if (isSearching(query)) {
     const words = searchedWords(query);
-    const matches = list.filter(item => isCalled(item, words));
+    const exact = new Set(list.filter(item => isCalled(item, words, true)));
+    const matches = [...exact, ...list.filter(item => !exact.has(item) && isCalled(item, words))];
     return {
       items: matches.slice(0, MOST_MATCHES),
       hidden: Math.max(matches.length - MOST_MATCHES, 0),
