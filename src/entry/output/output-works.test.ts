@@ -1,6 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import type {PickedWorks, Volumes, WorkList, WorkRow} from './output-works';
 import {
+  onlyNew,
   fewWorks,
   mergedLines,
   missingWork,
@@ -149,4 +150,16 @@ test.each([
   const lines = withSavedLines(items, saved);
   expect(lines.map(({qty, price}) => [qty, price])).toEqual(expected);
   expect(outputTotal(lines)).toBe(total);
+});
+
+test('a repeat that is left out leaves no work behind to be given a volume', () => {
+  const typed = {qty: {lamp: '6', socket: '5', point: '3'}, picked: ['lamp', 'point', 'later']};
+  const again = new Map([
+    ['lamp', 6],
+    ['socket', 4],
+  ]);
+  expect(onlyNew(typed, again)).toEqual({
+    qty: {socket: '1', point: '3'},
+    picked: ['point', 'later'],
+  });
 });

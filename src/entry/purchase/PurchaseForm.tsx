@@ -124,7 +124,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const typed = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () =>
     typed &&
-    askAboutSum(edited, typed.items, materials, lines => saveLines({...typed, items: lines}));
+    askAboutSum(opened, typed.items, materials, lines => saveLines({...typed, items: lines}));
   const saveLines = (savable: NonNullable<typeof typed>) => {
     const input = purchaseInput(entry, savable);
     const write = (along: readonly Along[] = []) =>

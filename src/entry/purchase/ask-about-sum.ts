@@ -1,18 +1,20 @@
 import {formatRub} from '#/domain';
 import {atOnePrice, atPaidSum, sumDoubt} from '#/entry/receipt/paid-sum';
-import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {askDespite} from '#/ui/dialogs/ask-despite';
+import type {OpenedPurchase} from './purchase-record';
 
 /** For a corrected purchase: a quantity that is counted anew leaves the price, and changes what was paid. */
 export function askAboutSum<Line extends PurchaseLine>(
-  edited: PurchaseForEdit | null,
+  {edited, isToldAnew}: Pick<OpenedPurchase, 'edited' | 'isToldAnew'>,
   lines: Line[],
   materials: readonly Pick<Material, 'id' | 'unit'>[],
   save: (lines: Line[]) => void,
 ): void {
-  if (!edited) return save(lines);
+  // Two sacks more than were told cost more.
+  const isTold = isToldAnew && edited?.purchase.source !== 'receipt_llm';
+  if (!edited || isTold) return save(lines);
   const items = atOnePrice(edited.items);
   const kept = atPaidSum(items, lines);
   const doubt = sumDoubt({...edited, items}, lines, kept, materials);

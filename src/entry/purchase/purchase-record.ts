@@ -38,6 +38,8 @@ export interface PurchaseParams {
 /** What the form starts from. */
 export interface OpenedPurchase {
   edited: PurchaseForEdit | null;
+  /** The user has told its new quantity. */
+  isToldAnew?: boolean;
   /** The open item of the buy list that the form was opened for. */
   buyId: string | null;
   /** How much of it was to be bought when the form was opened. */
@@ -65,8 +67,9 @@ export function openPurchase(
     const opened = edited && openedForEdit(edited);
     const lines = opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
     // Of several lines nobody knows which is meant.
-    if (corrected && lines.length === 1) lines[0]!.qty = corrected;
-    return opened;
+    if (!corrected || lines.length !== 1) return opened;
+    lines[0]!.qty = corrected;
+    return {...opened!, isToldAnew: true};
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;

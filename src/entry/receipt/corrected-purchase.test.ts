@@ -36,6 +36,22 @@ test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is:
   expect(find(say(said, corrects))).toMatchObject({day, was, is});
 });
 
+test('sacks that are corrected or given back count as their card does', () => {
+  const {card, find} = openSacks();
+  const say = (said: Said) => {
+    const item = receiptItem({
+      material_match: card.id,
+      unit: 'мешка',
+      is_correction: true,
+      ...said,
+    });
+    return receiptLines([item], [{...card, pack: 30}], false)[0]!;
+  };
+  expect(find(say({qty: 3, was_qty: 2}))).toMatchObject({day: '2026-03-02', was: 60, is: 90});
+  expect(find(say({qty: 6, was_qty: 4}))).toBeNull();
+  expect(find({...say({qty: 2}), corrects: {isReturn: true}})).toMatchObject({was: 60, is: 0});
+});
+
 test('what corrects a purchase is none, and waits until that has the new quantity', () => {
   const {db, card, say, find} = openSacks();
   const line = say({qty: 25});

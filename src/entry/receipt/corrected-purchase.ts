@@ -35,7 +35,10 @@ function purchasesWith(db: Database, material: string): Omit<Correction, 'is'>[]
     .all();
 }
 
-/** Of several purchases it means the one of the quantity he names, or that so much can have gone back from, else the last. */
+/**
+ * Of several purchases it means the one of the quantity he names, or that so much can have gone back from; where he
+ * names none, or none that the card can count, the last.
+ */
 export function correctionOf(
   db: Database,
   line: ReceiptLine,
@@ -48,17 +51,24 @@ export function correctionOf(
   if (purchase) {
     const id = recordNow(db, 'purchase', purchase);
     const was = known.find(one => one.purchase === id)?.was ?? 0;
-    return {purchase: id, day, was, is: qty};
+    // Whatever he has typed there is right.
+    return {purchase: id, day, was, is: id === purchase ? qty : was};
   }
   const before = known.filter(one => one.day <= day);
-  const meant = before.filter(({was}) => (isReturn ? was >= qty : was === named));
-  const found = meant.at(-1) ?? before.at(-1);
-  if (!found) return null;
-  const {was} = found;
-  if (isReturn) return {...found, is: Math.max(0, roundQty(was - qty))};
+  const having = (isMeant: (was: Quantity) => boolean) =>
+    before.filter(one => isMeant(one.was)).at(-1);
+  if (isReturn) {
+    const found = having(was => was >= qty) ?? before.at(-1);
+    return found ? {...found, is: Math.max(0, roundQty(found.was - qty))} : null;
+  }
+  if (named && countsAs(unitOf(line), unit)) {
+    const old = roundQty(named * (line.perPack ?? 1));
+    const found = having(was => was === old) ?? having(was => was === qty);
+    return found ? {...found, is: qty} : null;
+  }
+  const last = before.at(-1);
   // Not one sack but two are 60 kilos where 30 stand.
-  const isCounted = !named || countsAs(unitOf(line), unit);
-  return {...found, is: isCounted ? qty : roundQty((was * qty) / named)};
+  return last ? {...last, is: named ? roundQty((last.was * qty) / named) : qty} : null;
 }
 
 /** The lines whose correction doesn't stand in the books yet. */

@@ -1,11 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {formatDate} from '#/domain';
+import {formatDate, isMeasure} from '#/domain';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {idNow} from '#/ledger/successors';
+import {boughtPack} from '#/recognition/bought-pack';
 import {renamed} from '#/ui/forms/follow';
 import {isTyped} from '#/ui/forms/typed';
 import type {ReadForm} from '#/widgets/forms/form-state';
@@ -31,22 +32,27 @@ export function readReceipt(
   db: Database,
   {result, day, from, objectId, draft, isReturn}: OpenedReceipt,
 ): ReadForm<ReadReceipt> {
+  const matched = new Set(result.items.map(line => idNow(db, line.material_match ?? '')));
   return (_, filled) => {
-    const materials = nameableMaterials(db);
-    const matched = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
+    const materials = nameableMaterials(db).map(card =>
+      matched.has(card.id) && isMeasure(card.unit)
+        ? {...card, pack: boughtPack(db, card.id)}
+        : card,
+    );
+    const onCardsNow = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
       ...fields,
       lines: withLiveTargets(fields.lines, materials, before),
     });
     if (filled) {
       const {opened, start} = filled;
-      const fields = matched(filled.fields, opened.materials);
+      const fields = onCardsNow(filled.fields, opened.materials);
       return {...opened, materials, start: isTyped(start, filled.fields) ? start : fields, fields};
     }
     const {place, note: placeNote} = openingPlace(db, draft ? draft.fields.place : objectId);
     if (draft) {
       // By the time of change: a card may have come back from the trash.
       const before = materials.filter(({updated_at}) => updated_at <= draft.savedAt);
-      return {start: {...matched(draft.fields, before), place}, materials, placeNote};
+      return {start: {...onCardsNow(draft.fields, before), place}, materials, placeNote};
     }
     // A material that was merged since is bought under the card that has its stock.
     const items = renamed(result.items, id => idNow(db, id));

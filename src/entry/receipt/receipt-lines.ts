@@ -18,7 +18,7 @@ import {
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
-import {qtyToInput, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {unitMeant} from '#/widgets/materials/material-fields';
 import {inProportion} from './paid-sum';
 
@@ -57,7 +57,10 @@ export interface ReceiptLine {
   };
 }
 
-type Known = Pick<ListedMaterial, 'id' | 'name' | 'unit' | 'other_names'>;
+export interface Known extends Pick<ListedMaterial, 'id' | 'name' | 'unit' | 'other_names'> {
+  /** What a pack of it held before. */
+  pack?: Quantity | null;
+}
 
 function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
   const unit = unitMeant(written);
@@ -233,12 +236,15 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const line = {...old, ...asPrinted, target};
   if (line.countedIn !== undefined || line.perPack !== null || !isInPacks(unitOf(line)))
     return line;
-  const unit = materials.find(({id}) => id === target)?.unit ?? line.unit;
+  const card = materials.find(({id}) => id === target);
+  const unit = card?.unit ?? line.unit;
   if (countsAs(unitOf(line), unit)) return line;
+  const named = packSize(line.name, unit) ?? (card && packSize(card.name, unit));
   // Shops print «шт» for packs, too.
-  const perPack = unitsAgree('уп', unit) ? 1 : packSize(line.name, unit);
+  const perPack = unitsAgree('уп', unit) ? 1 : (named ?? card?.pack ?? null);
   const qty = roundQty(packs * (perPack ?? 0));
-  if (qty <= 0 || line.amount <= 0) return line;
+  const isPriced = (readAmount(line.price).value ?? 0) > 0;
+  if (qty <= 0 || (isPriced && line.amount <= 0)) return line;
   return {...line, ...spread(line, qty), countedIn: unit, perPack, packs: line.qty};
 }
 

@@ -12,14 +12,7 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {
-  correctDraft,
-  correctedQty,
-  isCorrected,
-  materialToCorrect,
-  recordTaking,
-  toldBefore,
-} from './corrections';
+import {correctDraft, correctedQty, isCorrected, recordTaking, toldBefore} from './corrections';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 
@@ -38,12 +31,12 @@ export function CorrectionCard(props: CorrectionProps) {
   const [told] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
   const qty = correctedQty(line);
   const isPrice = spoken !== null && (qty === 0 || told?.qty === qty);
-  const isDone = isCorrected(line, told);
+  const isDone = isCorrected(db, line);
   return (
     <WarnCard when={!isDone}>
       <Title>{work.name}</Title>
       {isDone && (
-        <Muted>{`Исправлено: ${isPrice ? formatRub(spoken) : qtyWithUnit(qty, work.unit)}.`}</Muted>
+        <Muted>{`Исправлено: ${isPrice ? formatRub(spoken) : qtyWithUnit(told?.qty ?? qty, work.unit)}.`}</Muted>
       )}
       {isPrice ? (
         <CorrectedPrice {...props} isDone={isDone} spoken={spoken} />
@@ -144,10 +137,11 @@ type MaterialProps = {
 export function CorrectedMaterial({line, dictation, onChange}: MaterialProps) {
   const db = useWorkspaceDb();
   const {key, said, qty, unit, material_id} = line;
-  const [{record, isDone}] = useDbQuery(() => {
-    const isDone = materialToCorrect(db, {writeoffs: [line]}).length === 0;
-    return {record: material_id && recordTaking(db, dictation, material_id), isDone};
-  }, [db, dictation, line]);
+  const isDone = isCorrected(db, line);
+  const [record] = useDbQuery(
+    () => material_id && recordTaking(db, dictation, material_id),
+    [db, dictation, line],
+  );
   const open = () => {
     onChange(key, {corrects: {record: record!}});
     router.push({pathname: '/output/new', params: {editId: record!}});
@@ -166,11 +160,13 @@ export function CorrectedMaterial({line, dictation, onChange}: MaterialProps) {
           onPress={() => onChange(key, {isRecorded: true})}
         />
       )}
-      <Button
-        title="Это новый расход"
-        kind="secondary"
-        onPress={() => onChange(key, {corrects: undefined, include: true})}
-      />
+      {!isDone && (
+        <Button
+          title="Это новый расход"
+          kind="secondary"
+          onPress={() => onChange(key, {corrects: undefined, include: true})}
+        />
+      )}
     </WarnCard>
   );
 }

@@ -69,7 +69,7 @@ export function FinishDictation({
   const goBack = () => leave(objectRoute);
 
   const [waiting] = useDbQuery(
-    () => openCorrections(db, dictation, draft).length + materialToCorrect(db, draft).length,
+    () => openCorrections(db, draft).length + materialToCorrect(db, draft).length,
     [db, dictation, draft],
   );
 

@@ -193,7 +193,7 @@ export function postDictation(
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
   const {job, object} = dictation;
-  const waiting = openCorrections(db, dictation, draft);
+  const waiting = openCorrections(db, draft);
   const rest = restOf(db, draft, waiting, materialToCorrect(db, draft));
   const book = (tx: Database) => {
     const materials = listMaterials(tx);

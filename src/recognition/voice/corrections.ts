@@ -129,31 +129,30 @@ export function recordTaking(
   return latest?.id ?? null;
 }
 
-/** Corrected material whose record nobody has saved since he went there. */
-export function materialToCorrect(
+/** He went to its record and has saved that, or says that it is right. */
+export function isCorrected(
   db: Database,
-  {writeoffs: lines}: Pick<VoiceConfirmDraft, 'writeoffs'>,
-): VoiceWriteoffLine[] {
-  const isSaved = (record: string) => recordNow(db, 'output', record) !== record;
-  return lines.filter(
-    ({include, isRecorded, corrects}) =>
-      corrects && !include && !isRecorded && !(corrects.record && isSaved(corrects.record)),
+  {isRecorded, corrects}: VoiceWorkLine | VoiceWriteoffLine,
+): boolean {
+  const {record} = corrects ?? {};
+  return (
+    isRecorded === true || (record !== undefined && recordNow(db, 'output', record) !== record)
   );
 }
 
-/** One that he went to correct, or has said to be right. That another record has the volume proves nothing. */
-export function isCorrected(line: VoiceWorkLine, told: ToldBefore | null): boolean {
-  const isVisited = line.corrects?.record !== undefined;
-  return line.isRecorded === true || (isVisited && told?.qty === correctedQty(line));
+export function materialToCorrect(
+  db: Database,
+  {writeoffs}: Pick<VoiceConfirmDraft, 'writeoffs'>,
+): VoiceWriteoffLine[] {
+  return writeoffs.filter(line => line.corrects && !line.include && !isCorrected(db, line));
 }
 
 /** Corrections that stand nowhere yet. */
 export function openCorrections(
   db: Database,
-  dictation: Dictation,
   {items}: Pick<VoiceConfirmDraft, 'items'>,
 ): VoiceWorkLine[] {
-  return items.filter(line => line.corrects && !isCorrected(line, toldBefore(db, dictation, line)));
+  return items.filter(line => line.corrects && !isCorrected(db, line));
 }
 
 export function correctDraft(

@@ -31,7 +31,7 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
   const paid = [
     {words: 'Ирина дала 50 тысяч', sum: 50_000_00},
     {words: 'Олег тоже 50', sum: 50_000_00},
-    {words: 'за мусор отдала 3', sum: 3000_00},
+    {words: 'за мусор отдала 3', sum: 3000_00, is_expense: true},
   ];
   const left = (changed = {}) =>
     toldMoney(db, answered({paid}), 'paid', ON_SITE, changed).map(one => one.entered?.object_id);
@@ -41,6 +41,9 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
   createCashOp(db, {...payment, amount: 50_000_00, op_date: '2026-03-06'}, deps);
   expect(left()).toEqual([undefined, undefined, undefined]);
   createCashOp(db, {...payment, amount: 50_000_00, op_date: '2026-03-09'}, deps);
+  createCashOp(db, {...payment, amount: 3000_00, op_date: DAY}, deps);
+  expect(left()).toEqual([undefined, undefined, undefined]);
+  createCashOp(db, {...payment, amount: 50_000_00, op_date: DAY}, deps);
   expect(left()).toEqual([garage, undefined, undefined]);
   createCashOp(db, {kind: 'out', category: 'other', amount: 3000_00, op_date: DAY}, deps);
   expect(left()).toEqual([garage, undefined, null]);

@@ -38,10 +38,20 @@ function hasCome(db: Database, told: ToldMoney, since: string, others: readonly 
   return hasLive(db, cashOps, and(gt(created_at, since), isMeant));
 }
 
-function paymentsOf(db: Database, sum: Money | null, day: string, days: number): Entered[] {
+function paymentsOf(
+  db: Database,
+  {sum = null, is_expense = false}: Pick<ToldSum, 'sum' | 'is_expense'>,
+  day: string,
+  days: number,
+): Entered[] {
   if (sum === null) return [];
-  const {id, op_date: date, amount, object_id, purchase_id, deleted_at} = cashOps;
-  const isMeant = and(isNearDay(date, day, days), isNull(purchase_id), isNull(deleted_at));
+  const {id, op_date: date, amount, object_id, kind, purchase_id, deleted_at} = cashOps;
+  const isMeant = and(
+    isNearDay(date, day, days),
+    eq(kind, is_expense ? 'out' : 'in'),
+    isNull(purchase_id),
+    isNull(deleted_at),
+  );
   return db
     .select({id, date, amount, object_id})
     .from(cashOps)
@@ -50,7 +60,12 @@ function paymentsOf(db: Database, sum: Money | null, day: string, days: number):
 }
 
 /** Those of that sum, and those in which one material cost it. */
-function purchasesWith(db: Database, sum: Money | null, day: string, days: number): Entered[] {
+function purchasesWith(
+  db: Database,
+  {sum = null}: Pick<ToldSum, 'sum'>,
+  day: string,
+  days: number,
+): Entered[] {
   const {id, doc_date: date, total: amount, object_id} = purchases;
   const {purchase_id, material_id, qty, price, deleted_at} = purchaseItems;
   const line = db
@@ -67,13 +82,10 @@ function purchasesWith(db: Database, sum: Money | null, day: string, days: numbe
     .all();
 }
 
-/** Customers pay in round sums: one of another day is another payment, unless he corrects it. */
-const SAME_DAYS = 1;
-
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
   db: Database,
-  {items, ...result}: Pick<VoiceOutputResult, 'items' | ToldMoney>,
+  {items, work_date, ...result}: Pick<VoiceOutputResult, 'items' | 'work_date' | ToldMoney>,
   told: ToldMoney,
   {day, objectId}: {day: string; objectId: string},
   {wentToEnter = {}}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
@@ -84,8 +96,10 @@ export function toldMoney(
   const taken = new Set<string>();
   const isElsewhere = (one: Entered) => Number(one.object_id !== objectId);
   const apart = (one: Entered) => Math.abs(Date.parse(one.date) - Date.parse(day));
-  const find = (sum: Money | null, days: number) =>
-    (told === 'bought' ? purchasesWith : paymentsOf)(db, sum, day, days)
+  // Round sums are paid day by day, and a paper can be of the day before.
+  const sameDays = told === 'bought' || work_date ? 1 : 0;
+  const find = (one: ToldSum, days: number) =>
+    (told === 'bought' ? purchasesWith : paymentsOf)(db, one, day, days)
       .filter(({id}) => !taken.has(id))
       .sort((a, b) => isElsewhere(a) - isElsewhere(b) || apart(a) - apart(b))[0];
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
@@ -93,9 +107,10 @@ export function toldMoney(
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
     if (since && hasCome(db, told, since, others)) return [];
-    const entered = rest.is_return ? undefined : find(sum, sum === null ? 0 : SAME_DAYS);
+    const entered = rest.is_return ? undefined : find({...rest, sum}, sum === null ? 0 : sameDays);
     if (entered) taken.add(entered.id);
-    const corrects = !entered && was_sum !== null ? find(was_sum, DAYS_APART) : undefined;
+    const corrects =
+      !entered && was_sum !== null ? find({...rest, sum: was_sum}, DAYS_APART) : undefined;
     return {...rest, sum, was_sum, key, entered, corrects};
   });
 }

@@ -205,7 +205,7 @@ test('a correction told with new work leads to its record, and waits until that 
   expect(listOutputs(db).map(({total}) => total)).toEqual([21000_00, 24000_00, 6600_00]);
 
   const rest = openDictation(db, day.job.id)!;
-  const [waiting] = openCorrections(db, rest, rest.start);
+  const [waiting] = openCorrections(db, rest.start);
   const told = toldBefore(db, rest, waiting!)!;
   expect(told).toMatchObject({day: '2026-03-08', qty: 22});
   const {record} = told;
@@ -214,7 +214,7 @@ test('a correction told with new work leads to its record, and waits until that 
   deps.at('2026-03-10T18:00:00.000Z');
   updateOutput(db, record!, outputInput(start, [{object_work_id: socket, qty: 32, price: 300_00}], [], null), deps); // prettier-ignore
   const begun = {...rest.start, items: [{...waiting!, corrects: {was: 22, record}}]};
-  expect([openCorrections(db, rest, begun), isDoneElsewhere(begun)]).toEqual([[], true]);
+  expect([openCorrections(db, begun), isDoneElsewhere(begun)]).toEqual([[], true]);
   postDictation(db, rest, begun, null, deps);
   expect(getJob(db, rest.job.id)?.deleted_at).not.toBeNull();
 });
