@@ -80,9 +80,9 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const choose = useCallback(
     (id: string) => {
       const draft = mode === 'new' ? readManualDraft(db, id) : null;
-      change(old => chooseObject(old, id, draft, mode === 'copy'));
+      change(old => chooseObject(old, id, draft, opened));
     },
-    [db, mode, change],
+    [db, mode, opened, change],
   );
   const askForObject = useAskedRecord(takeCreatedObject, choose);
   const makeObject = () => {

@@ -30,6 +30,8 @@ export interface OutputParams {
 /** What the form starts from. */
 export interface OpenedOutput {
   mode: OutputMode;
+  /** For which it was opened, whatever day a draft has. */
+  day: string;
   /** The record that is edited or copied. */
   saved: OutputForEdit | null;
   /** The same, where the form writes it anew. */
@@ -53,6 +55,7 @@ export function openOutput(
   {objectId, editId, copyId, jobId, workDate, workId, volume}: OutputParams,
   today: string,
 ): OpenedOutput | null {
+  const day = workDate ?? today;
   const given = objectId && getObject(db, objectId) ? objectId : null;
   const savedId = editId ?? copyId;
   if (savedId) {
@@ -67,18 +70,21 @@ export function openOutput(
       workId && volume ? {...old, qty: {...old.qty, [workId]: volume}} : old;
     return {
       mode: editId ? 'edit' : 'copy',
+      day,
       saved,
       edited: editId ? saved : null,
       start: changeWorks(asSaved, withVolume, qty => normMaterials(db, volumesOf(qty))),
       objectIsGiven: !editId && given !== null,
     };
   }
-  const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
+  // Whoever fills in a forgotten day begins it.
+  const latest =
+    given || workDate ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
   const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);
-  const start = newOutput(given ?? latest?.objectId ?? null, draft, workDate ?? today);
+  const start = newOutput(given ?? latest?.objectId ?? null, draft, day);
   // What was dictated names its object nowhere else, and may have been said on another one.
   const objectIsGiven = given !== null && !jobId;
-  const opened = {mode: 'new' as const, saved: null, edited: null, start, objectIsGiven};
+  const opened = {mode: 'new' as const, day, saved: null, edited: null, start, objectIsGiven};
   // A draft may be one of another day.
   if (!given || !workDate || start.entry.date !== formatDate(workDate)) return opened;
   const spent = Array.from(spentWithoutWork(db, given, workDate).keys(), id => [id, true] as const);

@@ -19,6 +19,7 @@ import {
 import type {PickedWorks, Volumes} from './output-works';
 
 const TODAY = '2026-03-10';
+const NEW = {mode: 'new', day: TODAY} as const;
 const DRAFT: ManualOutputDraft = {
   date: '2026-03-08',
   note: '2-й этаж',
@@ -67,20 +68,19 @@ describe('a new output', () => {
 
   it('leaves everything of one object behind for another', () => {
     const old = newOutput('house', DRAFT, TODAY);
-    const other = chooseObject(old, 'garage', null, false);
+    const other = chooseObject(old, 'garage', null, NEW);
     expect(draftOf(other.entry)).toEqual({
       ...draftOf(newOutput(null, null, TODAY).entry),
-      date: DRAFT.date,
     });
     expect(other.draftSavedAt).toBeNull();
-    expect(draftOf(chooseObject(other, 'house', DRAFT, false).entry)).toEqual(draftOf(old.entry));
-    expect(chooseObject(old, 'house', null, false)).toBe(old);
+    expect(draftOf(chooseObject(other, 'house', DRAFT, NEW).entry)).toEqual(draftOf(old.entry));
+    expect(chooseObject(old, 'house', null, NEW)).toBe(old);
   });
 
   it('keeps a note typed before its first object was chosen', () => {
     const empty = newOutput(null, null, TODAY);
     const noted = {...empty, entry: {...empty.entry, note: 'подвал'}};
-    expect(chooseObject(noted, 'house', null, false).entry.note).toBe('подвал');
+    expect(chooseObject(noted, 'house', null, NEW).entry.note).toBe('подвал');
   });
 });
 

@@ -13,6 +13,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import type {Material} from '#/ledger/stock/materials';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import type {OpenedOutput} from './open-output';
 import type {PickedWorks, Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
 import type {NormLine} from './output-writeoffs';
@@ -119,10 +120,13 @@ export function chooseObject(
   state: OutputState,
   objectId: string,
   draft: ManualOutputDraft | null,
-  isCopy: boolean,
+  {mode, day}: Pick<OpenedOutput, 'mode' | 'day'>,
 ): OutputState {
   if (objectId === state.objectId) return state;
-  const {date, note, photos, newWork} = state.entry;
+  const isCopy = mode === 'copy';
+  // The day of a draft stays with it.
+  const date = state.draftSavedAt === null ? state.entry.date : formatDate(day);
+  const {note, photos, newWork} = state.entry;
   const stays = isCopy || state.objectId === null;
   const chosen = {
     ...state,

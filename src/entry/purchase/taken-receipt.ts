@@ -266,13 +266,21 @@ export function changesByPaper(
   const isGuess = renamed.some(({id}) => unpriced.has(id));
   const isToldInPart =
     !isGuess && isAboutAsMuch(was, is) && changed.every(({kind}) => kind !== GOES);
+  // Typed in the evening of another day, its lines still have their figures.
+  const isTyped = told.length > 1 && isOfSum && figuresOf(told) === figuresOf(lines);
   return {
     texts: [...kinds].map(
       ([kind, ones]) => `${kind}: ${[...new Set(ones.map(({text}) => text))].join('; ')}.`,
     ),
-    isSure: isOfDay && (isOfSum || isToldInPart),
+    isSure: isTyped || (isOfDay && (isOfSum || isToldInPart)),
   };
 }
+
+const figuresOf = (lines: readonly PurchaseLine[]) =>
+  boughtMaterials(lines)
+    .map(({qty, amount}) => `${qty} ${amount}`)
+    .sort()
+    .join();
 
 const GOES = 'Нет в чеке и уйдёт из закупки';
 

@@ -23,6 +23,8 @@ const isByHand = and(
   ne(cashOps.category, 'brigade_payout'),
 );
 
+const ROUND_SUM = 100_00;
+
 /**
  * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is
  * also entered from his bill on one day, and with all payments of the week on another.
@@ -30,8 +32,9 @@ const isByHand = and(
 export function opLike(db: Database, input: CashInput): CashOp | null {
   const {kind, category, amount, op_date, object_id = null} = input;
   // Who still owes as much pays round sums week by week.
-  const isDue = () => object_id && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
-  const days = category === 'customer_payment' && !isDue() ? DAYS_APART - 1 : 0;
+  const isPart = () =>
+    object_id && amount % ROUND_SUM === 0 && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
+  const days = category === 'customer_payment' && !isPart() ? DAYS_APART - 1 : 0;
   const [least, most] = days > 0 ? aboutSum(amount) : [amount, amount];
   const isLike = and(
     isNearDay(cashOps.op_date, op_date, days),

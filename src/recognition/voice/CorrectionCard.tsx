@@ -9,6 +9,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
@@ -95,14 +96,15 @@ type VolumeProps = CorrectionProps & {told: ToldBefore | null; qty: Quantity};
 function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
   const db = useWorkspaceDb();
   const {key, corrects} = line;
-  const is = qtyWithUnit(qty, work.unit);
+  const next = told?.is ?? qty;
+  const is = qtyWithUnit(next, work.unit);
   const missing = corrects?.was ? `${qtyWithUnit(corrects.was, work.unit)} этой` : 'такой';
   const where = told && [dayInWords(told.day), told.room].filter(Boolean).join(' · ');
   const correct = ({draft, record}: ToldBefore) => {
-    if (draft) correctDraft(db, draft, qty, seedDeps);
-    if (draft || told?.qty === qty) return onChange(key, {isRecorded: true});
+    if (draft) correctDraft(db, draft, next, seedDeps);
+    if (draft || told?.qty === next) return onChange(key, {isRecorded: true});
     onChange(key, {corrects: {was: corrects?.was ?? null, record}});
-    const params = {editId: record, workId: work.id, volume: line.qty};
+    const params = {editId: record, workId: work.id, volume: qtyToInput(next)};
     router.push({pathname: '/output/new', params});
   };
   return (
@@ -116,7 +118,7 @@ function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
       {told && (
         <Button
           title={
-            told.qty === qty
+            told.qty === next
               ? `Там уже ${is}`
               : `Исправить: ${qtyWithUnit(told.qty, work.unit)} → ${is}`
           }

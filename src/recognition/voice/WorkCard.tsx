@@ -103,9 +103,10 @@ export const WorkCard = memo(function WorkCard({
             onChange={id => void attempt(() => choose(id))}
           />
           {work && !isCrewObject && <PriceUpdate line={line} change={change} listed={work.price} />}
-          {!work && (
+          {(!work || unit) && (
             <AddWork
-              line={line}
+              // The price is that of the other work.
+              line={work ? {...line, price: ''} : line}
               change={change}
               objectId={object.id}
               onAdded={onWorkAdded}

@@ -3,7 +3,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {groupBy, roundQty} from '#/domain';
+import {groupBy, roundQty, zoneKey} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobContext, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {recordNow} from '#/ledger/trash/versions';
@@ -22,12 +23,17 @@ export interface ToldBefore {
   room: string | null;
   qty: Quantity;
   toldAt: string;
+  /** What it is to have, where he speaks of several portions as one. */
+  is?: Quantity;
 }
 
 export const correctedQty = (line: VoiceWorkLine): Quantity =>
   roundQty(readQty(line.qty).value ?? 0);
 
-/** But for what was booked from the correcting telling itself. */
+/** What was booked from the correcting telling itself is none that it corrects. */
+const isNotFrom = ({result_json}: Job) =>
+  or(isNull(outputs.llm_raw), ne(outputs.llm_raw, result_json ?? ''));
+
 function recordsWith(db: Database, {job, object}: Dictation, work: string): ToldBefore[] {
   const lines = db
     .select({
@@ -43,7 +49,7 @@ function recordsWith(db: Database, {job, object}: Dictation, work: string): Told
     .where(
       and(
         eq(outputs.object_id, object.id),
-        or(isNull(outputs.llm_raw), ne(outputs.llm_raw, job.result_json ?? '')),
+        isNotFrom(job),
         eq(outputItems.object_work_id, work),
         isNull(outputs.deleted_at),
         isNull(outputItems.deleted_at),
@@ -96,17 +102,33 @@ export function toldBefore(
   if (begun) return records.find(({record}) => record === begun) ?? null;
   const {work_date: named} = result;
   const room = there ?? result.room ?? null;
-  const isMeant = ({day, room: there, qty}: ToldBefore) =>
-    (named ? day === named : day <= capturedOn(job)) &&
-    (corrects.was === null
-      ? !isOtherRoom(there, room)
-      : [corrects.was, correctedQty(line)].includes(qty));
+  const {was} = corrects;
+  const is = correctedQty(line);
+  const isMeant = ({room: there, qty}: ToldBefore) =>
+    was === null ? !isOtherRoom(there, room) : [was, is].includes(qty);
   const rank = ({qty, room: there, day, toldAt}: ToldBefore) => {
     const isThere = Boolean(there && room) && !isOtherRoom(there, room);
-    return [qty === corrects.was, isThere].map(Number).join('') + day + toldAt;
+    return [qty === was, isThere].map(Number).join('') + day + toldAt;
   };
-  const told = [...records, ...draftsWith(db, dictation, work_match)].filter(isMeant);
-  return told.sort((a, b) => (rank(a) < rank(b) ? 1 : -1))[0] ?? null;
+  const told = [...records, ...draftsWith(db, dictation, work_match)].filter(({day}) =>
+    named ? day === named : day <= capturedOn(job),
+  );
+  const [latest] = told.filter(isMeant).sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
+  return latest ?? portionOf(told, was, is);
+}
+
+/** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
+function portionOf(
+  told: readonly ToldBefore[],
+  was: Quantity | null,
+  is: Quantity,
+): ToldBefore | null {
+  const days = groupBy(told, ({day, room}) => [day, zoneKey(room ?? '')].join());
+  const whole = [...days.values()].find(
+    same => roundQty(same.reduce((sum, {qty}) => sum + qty, 0)) === was,
+  );
+  const portions = (whole ?? []).map(one => ({...one, is: roundQty(one.qty + is - was!)}));
+  return portions.filter(one => one.is > 0).at(-1) ?? null;
 }
 
 /** The latest record that has taken the material. */
@@ -122,7 +144,7 @@ export function recordTaking(
     .select({id: outputs.id})
     .from(outputs)
     .innerJoin(writeoffs, and(eq(writeoffs.output_id, outputs.id), isTaken))
-    .where(and(eq(outputs.object_id, object.id), isMeant, isNull(deleted_at)))
+    .where(and(eq(outputs.object_id, object.id), isNotFrom(job), isMeant, isNull(deleted_at)))
     .orderBy(desc(day), desc(outputs.created_at))
     .limit(1)
     .all();

@@ -87,6 +87,8 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
+  /** Of what was told it is what was left for another day or object. */
+  isRest?: boolean;
   /** Payments and purchases were told, and no work. */
   isMoneyOnly?: boolean;
 }
@@ -118,7 +120,9 @@ export function recognisedDraft(
     const work_match = work?.id ?? null;
     // Models write 0 for what nobody has said.
     const spoken = item.spoken_price || null;
-    const corrects = item.is_correction ? {was: item.was_qty ?? null} : undefined;
+    const isPriceOnly = spoken !== null && item.qty === 0;
+    const isCorrection = item.is_correction || isPriceOnly;
+    const corrects = isCorrection ? {was: item.was_qty ?? null} : undefined;
     return {
       key,
       include: !(corrects && work),

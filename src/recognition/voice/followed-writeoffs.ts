@@ -179,7 +179,8 @@ export function restOf(
     ...used,
   ];
   const {date, wentToEnter} = draft;
-  const rest = {date, wentToEnter, items: [], writeoffs, photos: [], note: '', buys: []};
+  const empty = {items: [], photos: [], note: '', buys: []};
+  const rest = {...empty, date, wentToEnter, writeoffs, isRest: others.length > 0};
   return withWorks(db, rest, items, []);
 }
 

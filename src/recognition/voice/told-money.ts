@@ -74,7 +74,7 @@ function purchasesWith(
     .where(and(eq(purchase_id, id), isNull(deleted_at)))
     .groupBy(material_id)
     .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
-  const isMeant = sum === null ? undefined : or(eq(amount, sum), exists(line));
+  const isMeant = sum === null ? undefined : or(between(amount, ...aboutSum(sum)), exists(line));
   return db
     .select({id, date, amount, object_id})
     .from(purchases)

@@ -232,11 +232,12 @@ test('the old figure says which record is corrected, whatever room the new work 
       room('коридор'),
     )();
   book(dictate('2026-03-10T15:00:00.000Z', [[socket, 8]], [], room('коридор'))());
-  const found = [12, 26].map(was => {
+  const found = [12, 26, 30].map(was => {
     const day = correcting(was);
     return toldBefore(db, day, day.start.items[0]!);
   });
-  expect(found).toMatchObject([{day: '2026-03-09', room: 'Зал', qty: 12}, null]);
+  const hall = {day: '2026-03-09', room: 'Зал'};
+  expect(found).toMatchObject([{...hall, qty: 12}, {...hall, qty: 12, is: 1}, null]);
 });
 
 test('what is corrected before it was booked is corrected in its draft', () => {

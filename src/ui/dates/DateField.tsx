@@ -70,7 +70,10 @@ export function DateField({label, state, max, mayLieAhead = false}: DateFieldPro
 }
 
 function faultOf({iso, text}: DateState, today: string | null): string | null {
-  if (!iso) return text.length === 10 ? 'такой даты нет' : null;
+  if (!iso) {
+    const [year] = /(?<=^..\...\.)(?!20)..$/.exec(text) ?? [];
+    return year ? `год целиком: 20${year}` : text.length === 10 ? 'такой даты нет' : null;
+  }
   return today && iso > today ? 'этот день ещё не наступил' : null;
 }
 
