@@ -49,6 +49,10 @@ export function elsewhere(db: Database, place: PlaceId, ...lacking: Named[]): st
   return isOfOwner ? PERHAPS_THERE : `${PERHAPS_THERE}, а там переместите материал на объект`;
 }
 
+/** Of material that lies there without a price. */
+export const pricedElsewhere = (db: Database): string | null =>
+  hasOtherDevice(db) ? PERHAPS_THERE : null;
+
 /** Ends a refusal to take so much from the place: the rest may lie in the warehouse of another device. */
 export function orFromThere(db: Database, place: PlaceId, take: string): string {
   return !place && hasOtherDevice(db) ? `. ${PERHAPS_THERE}, а ${take} с него` : '';

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
-import {elsewhere} from './elsewhere';
+import {elsewhere, pricedElsewhere} from './elsewhere';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, customerQtyFor} from './places';
@@ -33,5 +33,7 @@ export function issuesOnObject(
       warehouse: !objectId,
     };
   });
-  return writeoffIssues(stock, lines, material => elsewhere(db, objectId, material));
+  return writeoffIssues(stock, lines, (material, isShort) =>
+    isShort ? elsewhere(db, objectId, material) : pricedElsewhere(db),
+  );
 }

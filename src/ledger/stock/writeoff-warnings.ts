@@ -33,12 +33,12 @@ export interface WriteoffIssue {
 
 /**
  * What deserves a second look before saving, at most one remark a material. Nothing is refused.
- * `elsewhereOf` is asked only about what is missing.
+ * `elsewhereOf` is asked only about what is missing: the material, or just its price.
  */
 export function writeoffIssues(
   materials: readonly WriteoffMaterial[],
   lines: readonly WriteoffLine[],
-  elsewhereOf: (material: WriteoffMaterial) => string | null = () => null,
+  elsewhereOf: (material: WriteoffMaterial, isShort: boolean) => string | null = () => null,
 ): WriteoffIssue[] {
   const totals = new Map<string, Quantity>();
   for (const {material_id, qty} of lines) {
@@ -55,7 +55,7 @@ export function writeoffIssues(
       if (!isUnpriced) return [];
       if (bought_for_nothing) return [{material_id, text: freeText(material)}];
     }
-    const found = elsewhereOf(material);
+    const found = elsewhereOf(material, qty > stock_qty);
     const text = found
       ? foundText(material, qty, found)
       : isUnpriced && !bought_for_nothing

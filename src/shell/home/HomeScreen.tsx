@@ -42,8 +42,9 @@ export function HomeScreen() {
   const [step] = useDbQuery(() => (space === null ? nextGuideStep(appDb) : null), [space]);
   const firstPull = useFirstPull();
   const isBehind = useBehindAccount() && space === null;
-  // Nothing is true of books that aren't here yet.
-  const isEmptyYet = space === null && firstPull !== null && figures.objects.length === 0;
+  // Nothing is true of books that aren't here yet: payments come after the work.
+  const isLoading = space === null && firstPull !== null;
+  const isEmptyYet = isLoading && figures.objects.length === 0;
   return (
     <LongScreen
       bottom="tabs"
@@ -54,11 +55,11 @@ export function HomeScreen() {
       <TeamNotice />
       <OthersBooksCard />
       <MemberHint />
-      {space === null && firstPull && <FirstPullCard {...firstPull} />}
+      {isLoading && <FirstPullCard {...firstPull} />}
       {space === null && <StoppedSyncCard />}
       {isBehind && <BehindAccountCard />}
       {step && !firstPull && !isBehind && <GuideCard step={step} />}
-      {!isBehind && <InsightCards debts={figures.balances} />}
+      {!isBehind && !isLoading && <InsightCards debts={figures.balances} />}
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}

@@ -1,4 +1,6 @@
 import {expect, test} from 'vitest';
+import {createObject} from '#/ledger/objects/objects';
+import {writeTeamState} from '#/sync/capture/state';
 import {openSyncingBooks, PULL} from '../../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {firstPullProgress, firstPullView, onFirstPull, seekBooks} from './first-pull';
@@ -47,4 +49,14 @@ test('a new sign-in looks for books until the server has said that there are non
   expect(title()).toBe('Ищу ваши записи');
   await fresh.sync();
   expect(title()).toBeUndefined();
+});
+
+test('a worker without records of his own waits for none on a day without a network', async () => {
+  const {standIn} = await openSyncingBooks();
+  const fresh = await syncingPhone(standIn);
+  const view = () => firstPullView(fresh.db, firstPullProgress(fresh.db));
+  await fresh.sync();
+  createObject(fresh.db, {name: 'Дом заказчика'}, fresh.deps);
+  writeTeamState(fresh.db, {cursor: 0, space_confirmed: 1, last_error: 'Нет связи'});
+  expect(view()).toBeNull();
 });

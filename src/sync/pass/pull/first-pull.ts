@@ -48,7 +48,9 @@ const LOADING = 'Ваши записи загружаются';
 export function firstPullView(db: Database, progress: Progress | null): FirstPull | null {
   const {space_confirmed, cursor, last_error} = readTeamState(db);
   if (cursor > 0) return null;
-  if (space_confirmed && last_error !== null) {
+  // An account without records keeps no cursor: a worker's, whose objects are his owners'.
+  const isAwaited = progress !== null || !hasLive(db, objects);
+  if (space_confirmed && last_error !== null && isAwaited) {
     const text = 'Связь прервалась - загрузка продолжится сама. Ничего заводить заново не нужно.';
     return {title: LOADING, text, isBrokenOff: true};
   }
