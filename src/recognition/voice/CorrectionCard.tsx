@@ -29,23 +29,34 @@ export function CorrectionCard(props: CorrectionProps) {
   const {line, work, dictation, onChange} = props;
   const {key, spoken} = line;
   const db = useWorkspaceDb();
+  const {askOnChange, sheet} = useOldPriceQuestion(db);
   const [told] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
   const qty = correctedQty(line);
-  const isPrice = spoken !== null && (qty === 0 || told?.qty === qty);
+  // «Откосы не по 600, а по 750».
+  const price = qty === 0 || told?.qty === qty ? spoken : null;
   const isDone = isCorrected(db, line);
+  const correctPrice = (is: Money) => {
+    onChange(key, {isRecorded: true});
+    askOnChange(dictation.object.id, () => setObjectWorkPrice(db, work.id, is, seedDeps));
+  };
   return (
     <WarnCard when={!isDone}>
       <Title>{work.name}</Title>
-      {isDone && (
-        <Muted>{`Исправлено: ${isPrice ? formatRub(spoken) : qtyWithUnit(told?.qty ?? qty, work.unit)}.`}</Muted>
-      )}
-      {isPrice ? (
-        <CorrectedPrice {...props} isDone={isDone} spoken={spoken} />
+      {isDone ? (
+        <Muted>{`Исправлено: ${price === null ? qtyWithUnit(told?.qty ?? qty, work.unit) : formatRub(price)}.`}</Muted>
       ) : (
-        !isDone && <CorrectedVolume {...props} told={told} qty={qty} />
-      )}
-      {!isDone && (
         <>
+          {price === null ? (
+            <CorrectedVolume {...props} told={told} qty={qty} />
+          ) : (
+            <>
+              <Muted>Вы поправляете цену на этом объекте.</Muted>
+              <Button
+                title={`Исправить: ${formatRub(work.price)} → ${formatRub(price)}`}
+                onPress={() => void attempt(() => correctPrice(price))}
+              />
+            </>
+          )}
           <Button
             title="Уже исправлено"
             kind="secondary"
@@ -58,36 +69,8 @@ export function CorrectionCard(props: CorrectionProps) {
           />
         </>
       )}
-    </WarnCard>
-  );
-}
-
-/** «Откосы не по 600, а по 750». */
-function CorrectedPrice({
-  line: {key},
-  work,
-  dictation: {object},
-  onChange,
-  isDone,
-  spoken,
-}: CorrectionProps & {isDone: boolean; spoken: Money}) {
-  const db = useWorkspaceDb();
-  const {askOnChange, sheet} = useOldPriceQuestion(db);
-  const [was, is] = [work.price, spoken].map(price => formatRub(price));
-  const correct = () => {
-    onChange(key, {isRecorded: true});
-    askOnChange(object.id, () => setObjectWorkPrice(db, work.id, spoken, seedDeps));
-  };
-  return (
-    <>
-      {!isDone && (
-        <>
-          <Muted>Вы поправляете цену на этом объекте.</Muted>
-          <Button title={`Исправить: ${was} → ${is}`} onPress={() => void attempt(correct)} />
-        </>
-      )}
       {sheet}
-    </>
+    </WarnCard>
   );
 }
 

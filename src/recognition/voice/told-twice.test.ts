@@ -191,6 +191,14 @@ test('a correction of material waits for its record, and writes nothing off', ()
   expect(materialToCorrect(db, gone)).toEqual([]);
 });
 
+test('photos without work go, though a correction that was told with them waits', () => {
+  const {db, cable, tape, card, dictate, book} = openSite();
+  const told: Told = [[cable, 5, {is_correction: true}], [tape, 2]]; // prettier-ignore
+  const day = dictate('2026-03-10T17:00:00.000Z', [], told)();
+  expect(book(day, {...day.start, photos: ['file:///1.jpg']})).toEqual(['file:///1.jpg']);
+  expect([card(tape)[0], openDictation(db, day.job.id)?.start.photos]).toEqual([98, []]);
+});
+
 test('a correction told with new work leads to its record, and waits until that is mended', () => {
   const {db, deps, socket, breaker, dictate, asked, book} = openSite();
   book(dictate('2026-03-08T17:00:00.000Z', [[socket, 22]], [])());
