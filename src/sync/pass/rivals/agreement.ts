@@ -49,9 +49,9 @@ function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
 }
 
 function differencesOf(here: WireRecord['data'], there: WireRecord['data']): Difference[] {
-  return Object.entries(there).flatMap(([field, value]): Difference[] =>
-    field in here && here[field] !== value ? [[field, here[field], value]] : [],
-  );
+  return Object.entries(there)
+    .filter(([field, value]) => field in here && here[field] !== value && !APART.includes(field))
+    .map(([field, value]) => [field, here[field], value]);
 }
 
 export class Agreement {
