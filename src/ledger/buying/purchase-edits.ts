@@ -28,13 +28,7 @@ import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
-import {
-  addToPlace,
-  brigadeOwnQty,
-  customerQtyFor,
-  placeQty,
-  samePlace,
-} from '#/ledger/stock/places';
+import {addToPlace, brigadeOwnQty, placeQty, samePlace} from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
@@ -110,7 +104,7 @@ function assertNotHeldByCrew(
 /** How much of the material the purchase can still take back with it. */
 function takeableQty(tx: Database, purchase: Purchase, material: Material): Quantity {
   const {object_id, is_customer_supplied} = purchase;
-  if (is_customer_supplied) return customerQtyFor(tx, material.id, object_id);
+  if (is_customer_supplied) return placeQty(tx, material.id, object_id).customer;
   if (isBrigadeObject(tx, object_id)) return placeQty(tx, material.id, object_id).own;
   const elsewhere = brigadeOwnQty(tx, material.id) + reservedOwnTotal(tx, material.id);
   return roundQty(material.stock_qty - material.customer_qty - elsewhere);

@@ -4,7 +4,7 @@ import {boughtAmong} from './bought';
 import {elsewhere, pricedElsewhere} from './elsewhere';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
-import {availableForObject, customerQtyFor} from './places';
+import {availableForObject, placeQty} from './places';
 import type {WriteoffIssue, WriteoffLine} from './writeoff-warnings';
 import {writeoffIssues} from './writeoff-warnings';
 
@@ -27,7 +27,7 @@ export function issuesOnObject(
     return {
       ...material,
       stock_qty: availableForObject(db, id, objectId),
-      customer_on_object: customerQtyFor(db, id, objectId),
+      customer_on_object: placeQty(db, id, objectId).customer,
       bought_for_nothing: bought.has(id),
       brigade,
       warehouse: !objectId,

@@ -84,10 +84,6 @@ export function freeOwn(db: Database, materialId: string, place: PlaceId): Quant
   return placeQty(db, materialId, place).own - reserveOf(db, place, materialId).own;
 }
 
-export function customerQtyFor(db: Database, materialId: string, place: PlaceId): Quantity {
-  return place ? placeQty(db, materialId, place).customer : 0;
-}
-
 /** Own material that lies on crew objects and serves nothing else. */
 export function brigadeOwnQty(db: Database, materialId: string): Quantity {
   const lying = db

@@ -56,13 +56,8 @@ describe('an edited write-off', () => {
       created_at: deps.now(),
     });
     expect(at(cable, site)).toEqual([0, 0]);
-    const cleared = updateWriteoff(
-      db,
-      edited,
-      {...input, for_date: null, from_report: false},
-      deps,
-    );
-    expect(getWriteoff(db, cleared)).toMatchObject({for_date: null, from_report: false});
+    const cleared = updateWriteoff(db, edited, {...input, for_date: null}, deps);
+    expect(getWriteoff(db, cleared)).toMatchObject({for_date: null, from_report: true});
     expect(db.select().from(trash).all()).toEqual([]);
     expectPlacesMatchCards(db);
   });

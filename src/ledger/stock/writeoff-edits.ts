@@ -131,33 +131,26 @@ export function deleteWriteoff(db: Database, writeoffId: string, deps: ServiceDe
   });
 }
 
-const isSameUse = (old: Writeoff, {material_id, qty, object_id}: WriteoffInput) =>
+type Correction = Pick<WriteoffInput, 'material_id' | 'qty' | 'object_id' | 'for_date'>;
+
+const isSameUse = (old: Writeoff, {material_id, qty, object_id}: Correction) =>
   old.material_id === material_id &&
   old.qty === roundQty(qty) &&
   samePlace(old.object_id, object_id);
 
-function redateWriteoff(
-  tx: Database,
-  old: Writeoff,
-  {for_date, from_report}: Required<Pick<WriteoffInput, 'for_date' | 'from_report'>>,
-  deps: ServiceDeps,
-): string {
-  retireWriteoffs(tx, [old.id], deps);
-  return copyWriteoff(tx, old, {for_date: for_date && dayToStore(for_date), from_report}, deps);
-}
-
 function writeOffAnew(
   tx: Database,
   old: Writeoff,
-  input: WriteoffInput,
+  {material_id, qty, object_id, for_date}: Correction,
   deps: ServiceDeps,
 ): string {
-  const {material_id, object_id} = input;
+  const {from_report} = old;
   const carried = carriedSoFar(tx, 'writeoff', old.id);
   let newId = '';
   useInstead(tx, [old], [material_id], deps, warehouse => {
-    const line = {...input, history: historyOf(old, material_id), warehouse};
-    const used = {object_id, date: input.for_date ?? writeoffDay(old), lines: [line]};
+    const history = historyOf(old, material_id);
+    const line = {material_id, qty, object_id, for_date, from_report, history, warehouse};
+    const used = {object_id, date: for_date ?? writeoffDay(old), lines: [line]};
     const given = carryGiven(tx, {id: old.id, carried}, used, deps);
     newId = writeoffMaterial(tx, given.lines[0]!, deps);
     return {...given, stands: [newId, ...given.stands]};
@@ -173,16 +166,14 @@ export function correctWriteoffQty(
   deps: ServiceDeps,
 ): string {
   const old = freeWriteoff(tx, writeoffId);
-  const {material_id, object_id, from_report} = old;
-  const corrected = {material_id, object_id, qty, from_report, for_date: writeoffDay(old)};
-  return writeOffAnew(tx, old, corrected, atOneMoment(deps));
+  return writeOffAnew(tx, old, {...old, qty, for_date: writeoffDay(old)}, atOneMoment(deps));
 }
 
-/** What the input leaves out stays: the day and whether a report made it. */
+/** The day stays unless another is given. */
 export function updateWriteoff(
   db: Database,
   writeoffId: string,
-  input: Omit<WriteoffInput, 'output_id' | 'history'>,
+  input: Correction,
   clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
@@ -191,16 +182,14 @@ export function updateWriteoff(
     const old = freeWriteoff(tx, writeoffId);
     assertNoBrigadeMove(tx, old.object_id, input.object_id);
     assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId, deps);
-    const renewed = {
-      material_id: input.material_id,
-      qty: input.qty,
-      object_id: input.object_id,
-      for_date: input.for_date === undefined ? writeoffDay(old) : input.for_date,
-      from_report: input.from_report ?? old.from_report,
-    };
-    const newId = isSameUse(old, input)
-      ? redateWriteoff(tx, old, renewed, deps)
-      : writeOffAnew(tx, old, renewed, deps);
+    const {for_date = writeoffDay(old)} = input;
+    let newId = '';
+    if (isSameUse(old, input)) {
+      retireWriteoffs(tx, [old.id], deps);
+      newId = copyWriteoff(tx, old, {for_date: for_date && dayToStore(for_date)}, deps);
+    } else {
+      newId = writeOffAnew(tx, old, {...input, for_date}, deps);
+    }
     brigadeRecordSaved(tx, 'writeoffs', newId, deps, writeoffId);
     takeVersionsAlong(tx, 'writeoff', writeoffId);
     return newId;

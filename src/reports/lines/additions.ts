@@ -18,7 +18,7 @@ import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {ListedMaterial, Material} from '#/ledger/stock/materials';
 import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
-import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
+import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {correctWriteoffQty, getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {periodZoneCount} from './period-model';
@@ -81,7 +81,7 @@ export function stockFor(db: Database, objectId: string): StockChoice[] {
 }
 
 function requireOwn(tx: Database, {id, name}: Material, objectId: string): void {
-  if (customerQtyFor(tx, id, objectId) === 0) return;
+  if (placeQty(tx, id, objectId).customer === 0) return;
   throw new DomainError(
     `«${name}» на объекте есть от заказчика - его не выставляют. Спишите выработкой или вручную.`,
   );
