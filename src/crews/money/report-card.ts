@@ -4,7 +4,7 @@ import {hasAny} from '#/db/has-rows';
 import {jsonList} from '#/db/json-list';
 import {teamDrafts} from '#/db/schema/team';
 import type {Money, Period} from '#/domain';
-import {formatDate, formatRub, isWithin, localDay, sumKopecks} from '#/domain';
+import {formatDate, isWithin, localDay, sumKopecks} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote, reportPayments} from '#/ledger/bills/billing';
 import type {CrewRecord} from '#/ledger/crews/guards';
@@ -132,7 +132,7 @@ function sentTotals(
   const figures = {works: works_total, materials: materials_total, total};
   if (status !== 'accepted') return {...figures, label: potential(materials_total), notes};
   if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
-  return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment, formatRub))]};
+  return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment))]};
 }
 
 function composedTotals({works, materials, total}: Composition, notes: CardNote[]) {

@@ -1,4 +1,4 @@
-import {formatMoment, formatRub} from '#/domain';
+import {formatMoment} from '#/domain';
 import {paymentNote} from '#/ledger/bills/billing';
 import type {ReportEvent} from '#/ledger/feeds/events';
 import {resendAdvice} from '#/reports/records/status-texts';
@@ -7,7 +7,7 @@ import {resendAdvice} from '#/reports/records/status-texts';
 export function reportStatusText(report: ReportEvent): string {
   const {status, total, paid, accepted_by, accepted_at, link_status, format, edited} = report;
   if (status === 'paid') return 'Оплачен - платежи покрыли отчёт';
-  const owed = paymentNote({status, billed: total, paid}, formatRub);
+  const owed = paymentNote({status, billed: total, paid});
   const advice = resendAdvice(total, 'отправьте новую');
   const payment = edited ? `${owed} · у заказчика прежняя версия, ${advice}` : owed;
   if (status === 'accepted' && accepted_at) {

@@ -161,9 +161,9 @@ function perhapsForgiven(db: Database, objectId: string, {changes}: NeverBilled)
   const payments = reportPayments(db, objectId);
   return readReportsInForce(db, [objectId]).flatMap(report => {
     const payment = payments.get(report.id)!;
-    const advice = restNote(payment, formatRub);
+    const advice = restNote(payment);
     if (!advice || changes.some(({id}) => id === report.id)) return [];
-    const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment, formatRub)}. ${advice}`;
+    const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment)}. ${advice}`;
     return {text, way: billWay(objectId, report.id, report)};
   });
 }

@@ -88,11 +88,14 @@ describe('payments', () => {
   });
 
   test.each([
-    [{status: 'sent', billed: 5_000, paid: 2_000}, 'оплачено 2000 из 5000, осталось 3000'],
-    [{status: 'accepted', billed: 5_000, paid: 0}, 'ждём оплату 5000'],
+    [
+      {status: 'sent', billed: 5_000, paid: 2_000},
+      'оплачено 20\u00a0₽ из 50\u00a0₽, осталось 30\u00a0₽',
+    ],
+    [{status: 'accepted', billed: 5_000, paid: 0}, 'ждём оплату 50\u00a0₽'],
     [{status: 'paid', billed: 5_000, paid: 5_000}, 'оплачен'],
   ] as const)('%o reads «%s»', (payment, note) => {
-    expect(paymentNote(payment, String)).toBe(note);
+    expect(paymentNote(payment)).toBe(note);
   });
 });
 

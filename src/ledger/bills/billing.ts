@@ -7,6 +7,7 @@ import {reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import type {BilledReport, Money} from '#/domain';
 import {
+  formatRub,
   groupBy,
   isSmallRest,
   isWorthReminding,
@@ -213,22 +214,16 @@ export function holdsEarlierVersion(
   return link_id !== null || !isAgreed;
 }
 
-export function paymentNote(
-  {status, billed, paid}: ReportPayment,
-  format: (amount: Money) => string,
-): string {
+export function paymentNote({status, billed, paid}: ReportPayment): string {
   if (status === 'paid') return 'оплачен';
-  if (paid <= 0) return `ждём оплату ${format(billed)}`;
-  return `оплачено ${format(paid)} из ${format(billed)}, осталось ${format(kopecks(billed - paid))}`;
+  if (paid <= 0) return `ждём оплату ${formatRub(billed)}`;
+  return `оплачено ${formatRub(paid)} из ${formatRub(billed)}, осталось ${formatRub(kopecks(billed - paid))}`;
 }
 
 /** Of a bill that is all but paid: who has let the rest go in cash must say so, or it is owed for good. */
-export function restNote(
-  {status, billed, paid}: ReportPayment,
-  format: (amount: Money) => string,
-): string | null {
+export function restNote({status, billed, paid}: ReportPayment): string | null {
   const rest = kopecks(billed - paid);
   if (status === 'draft' || status === 'paid' || rest <= 0 || !isSmallRest(rest, billed))
     return null;
-  return `Если ${format(rest)} простили, нажмите в нём «Простить», и долга не будет.`;
+  return `Если ${formatRub(rest)} простили, нажмите в нём «Простить», и долга не будет.`;
 }

@@ -73,5 +73,5 @@ export function reportNote(report: ReportListItem): string {
 }
 
 function owedNote(payment: ReportPayment, billed: Money): string | null {
-  return payment.status !== 'paid' && billed > 0 ? paymentNote(payment, formatRub) : null;
+  return payment.status !== 'paid' && billed > 0 ? paymentNote(payment) : null;
 }

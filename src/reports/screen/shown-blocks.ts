@@ -209,7 +209,7 @@ function sentNotes(
   const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
   const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
   if (payment && payment.billed > 0) {
-    notes.push({text: paymentNote(payment, formatRub)});
+    notes.push({text: paymentNote(payment)});
   }
   if (withdrawing) {
     notes.push({
@@ -242,7 +242,7 @@ function headButtons({head, session, model, change, around}: Standing): HeadCard
       action: 'forgive',
       icon: 'check',
       title: `Простить ${formatRub(owed)}`,
-      shown: isAsSent && payment !== null && restNote(payment, formatRub) !== null,
+      shown: isAsSent && payment !== null && restNote(payment) !== null,
     },
     {
       action: 'unaccept',
