@@ -8,7 +8,6 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
-import {unindexed} from '#/db/unindexed';
 import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
 import {CASH_CATEGORIES, monthSummary} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -17,7 +16,6 @@ import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
-import type {SumByObject} from './material-cost';
 import {materialCostByObject} from './material-cost';
 
 export const BRIGADE_PAYMENT_BY_OWNER = 'Оплату отмечает заказчик';
@@ -41,7 +39,7 @@ export interface CashInput {
 export const MANUAL_CATEGORIES = CASH_CATEGORIES.filter(category => category !== 'brigade_payout');
 
 /** A newer version of the app may have written others. */
-export function isKnownCategory(category: string): category is CashCategory {
+function isKnownCategory(category: string): category is CashCategory {
   return (CASH_CATEGORIES as readonly string[]).includes(category);
 }
 
