@@ -81,7 +81,7 @@ export interface RepeatedEntry {
   target: AuditTarget;
 }
 
-export interface RefundEntry {
+interface RefundEntry {
   date: string;
   object_id: string | null;
   amount: Money;

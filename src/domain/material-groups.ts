@@ -1,5 +1,5 @@
 /** The groups of the warehouse list, in display order. */
-export const MATERIAL_GROUPS = [
+const MATERIAL_GROUPS = [
   {key: 'cable', label: 'Кабель и провод'},
   {key: 'conduit', label: 'Трубы, гофра, короба, лотки'},
   {key: 'fasteners', label: 'Крепёж и расходники'},

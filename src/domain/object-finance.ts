@@ -11,7 +11,7 @@ export interface CashFlow {
   amount: Money;
 }
 
-export interface OutputValue {
+interface OutputValue {
   total: Money;
   /** The day of the work. */
   date: string;
@@ -90,14 +90,14 @@ export function openDebts(balances: readonly Balance[]): OpenDebts {
   };
 }
 
-export interface ObjectSums {
+interface ObjectSums {
   earned: Money;
   material: Money;
   labor: Money;
   received: Money;
 }
 
-export interface BilledParts {
+interface BilledParts {
   work: Money;
   material: Money;
   notReported: Money;

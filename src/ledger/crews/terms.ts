@@ -31,7 +31,7 @@ export function repaidObjects(db: Database): Map<string | null | undefined, stri
 }
 
 /** The terms the server fixed for the record's request, else those of the object. */
-export function recordTerms(
+function recordTerms(
   db: Database,
   entity: 'outputs' | 'writeoffs',
   recordId: string,

@@ -46,7 +46,7 @@ const GIVEN_LABEL: Record<string, string> = {
 };
 
 /** What crews got and gave back: by the stock move that carried it, or as an event of its own. */
-export function givenMovements(
+function givenMovements(
   db: Database,
   materialId?: string | null,
 ): {labels: Map<string, string>; events: HandoverEvent[]} {
@@ -98,7 +98,7 @@ export function givenMovements(
   return {labels, events};
 }
 
-export function labelMoves(
+function labelMoves(
   events: readonly FeedEvent[],
   labels: ReadonlyMap<string, string>,
 ): readonly FeedEvent[] {
@@ -221,7 +221,7 @@ export function getMaterialFeed(db: Database, materialId: string): FeedDay[] {
 }
 
 /** The filter that shows the event, if any does. */
-export function stockKindOf(event: FeedEvent): Exclude<StockKind, 'all'> | null {
+function stockKindOf(event: FeedEvent): Exclude<StockKind, 'all'> | null {
   switch (event.kind) {
     case 'purchase':
       return 'in';

@@ -25,19 +25,17 @@ import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
 import {isBackFromElsewhere} from './versions';
 
-export const TRASH_KINDS = [
-  'output',
-  'purchase',
-  'cash',
-  'writeoff',
-  'move',
-  'use',
-  'object',
-  'material',
-  'work_type',
-  'job',
-] as const;
-export type TrashKind = (typeof TRASH_KINDS)[number];
+export type TrashKind =
+  | 'output'
+  | 'purchase'
+  | 'cash'
+  | 'writeoff'
+  | 'move'
+  | 'use'
+  | 'object'
+  | 'material'
+  | 'work_type'
+  | 'job';
 
 /** How long a deleted record can be brought back. */
 export const TRASH_DAYS = 30;
@@ -57,7 +55,7 @@ export interface TrashRow {
 }
 
 /** What the trash shows of a deleted record, and others of one that is not. */
-export interface Remains {
+interface Remains {
   label: string;
   record_date?: string | null;
   amount?: Money | null;
