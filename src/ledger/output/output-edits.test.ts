@@ -145,6 +145,8 @@ describe('an edited output', () => {
     expect(planOutputMove(db, lines, site)).toMatchObject([
       {...line, new_price: 100, to_object_work_id: wiring},
     ]);
+    const dear = [{object_work_id: removed, price: 180}];
+    expect(planOutputMove(db, dear, site)).toMatchObject([{old_price: 180, new_price: 180}]);
   });
 
   it('that is refused stays what it was, and the price lists too', () => {

@@ -40,7 +40,10 @@ export interface OutputMoveLine {
   name: string;
   unit: string;
   old_price: Money;
-  /** Empty, like the line below, when the other object's price list lacks the work. */
+  /**
+   * Of the other object's price list, unless the work was done at a price of its own. Empty, like the line below,
+   * when that list lacks it.
+   */
   new_price: Money | null;
   to_object_work_id: string | null;
 }
@@ -218,13 +221,14 @@ export function planOutputMove(
     if (!work) return [];
     const {work_type_id, name, unit} = work;
     const target = there.get(work_type_id);
+    const isOwn = price !== work.price;
     return {
       from_object_work_id: object_work_id,
       work_type_id,
       name,
       unit,
       old_price: price,
-      new_price: target?.price ?? null,
+      new_price: target ? (isOwn ? price : target.price) : null,
       to_object_work_id: target?.object_work_id ?? null,
     };
   });

@@ -17,8 +17,9 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
-import {Muted, Title, Warning} from '#/ui/kit/Text';
+import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {takeCreatedMaterial} from '#/widgets/materials/created-material';
@@ -29,6 +30,7 @@ import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {previewWriteoffs, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
+import {waitingBefore} from './corrections';
 import {CorrectedMaterial, CorrectionCard} from './CorrectionCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
@@ -37,7 +39,7 @@ import {hasRest, included, isIdle, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {moveDictation, siteMeant} from './other-object';
+import {isOfSeveral, moveDictation, siteMeant} from './other-object';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
@@ -105,10 +107,14 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
-  const meant = draft.isRest ? null : siteMeant(result.site, object, objects);
+  const site = draft.isRest || draft.keepsRest ? null : result.site;
+  const meant = siteMeant(site, object, objects);
   const move = (objectId: string | null) => {
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
+  };
+  const severalSites = isOfSeveral(site, objects) && {
+    text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
   };
   const otherSite = meant && {
     text: `Вы сказали «${result.site}», а выбран «${object.name}».`,
@@ -135,12 +141,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Title>{object.name}</Title>
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
-        {otherSite && (
-          <>
-            <Warning text={otherSite.text} />
-            <Button {...otherSite.button} kind="secondary" />
-          </>
-        )}
+        <Warning text={(otherSite || severalSites || null)?.text} />
+        {otherSite && <Button {...otherSite.button} kind="secondary" />}
         {result.warnings.map((warning, index) => (
           <Warning key={index} text={warning} />
         ))}
@@ -149,6 +151,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <ZoneField value={draft.note} onChange={note => form.change({note})} />
         )}
       </Card>
+      <EarlierTelling dictation={dictation} draft={draft} />
       <MoneyForms told={told} />
 
       <Title>Работы</Title>
@@ -245,13 +248,37 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         told={told}
-        otherSite={otherSite}
+        otherSite={otherSite || severalSites || null}
         warnings={warnings}
         less={less}
         leaveOut={form.leaveOut}
         takeSpokenPrices={form.takeSpokenPrices}
       />
     </Screen>
+  );
+}
+
+/** Each correction builds on what was told before it. */
+function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceConfirmDraft}) {
+  const db = useWorkspaceDb();
+  const {paid = [], bought = []} = dictation.result;
+  const isCorrecting =
+    [...draft.items, ...draft.writeoffs].some(line => line.corrects) ||
+    [...paid, ...bought].some(one => one.was_sum);
+  const [earlier] = useDbQuery(
+    () => (isCorrecting ? (waitingBefore(db, dictation)[0] ?? null) : null),
+    [db, dictation, isCorrecting],
+  );
+  if (!earlier) return null;
+  return (
+    <WarnCard>
+      <Body>Раньше вы рассказали ещё не разобранное, а здесь поправляете сказанное.</Body>
+      <Button
+        title="Сначала разобрать то"
+        kind="secondary"
+        onPress={() => router.push({pathname: '/confirm/voice/[id]', params: {id: earlier.id}})}
+      />
+    </WarnCard>
   );
 }
 

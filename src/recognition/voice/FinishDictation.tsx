@@ -39,7 +39,7 @@ type FinishProps = {
   workDate: string | null;
   told: readonly ToldCard[];
   /** The object that he named, where another was chosen. */
-  otherSite: Pick<ToldCard, 'text' | 'button'> | null;
+  otherSite: (Pick<ToldCard, 'text'> & Partial<Pick<ToldCard, 'button'>>) | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
   less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
@@ -102,20 +102,18 @@ export function FinishDictation({
         if (!hasUnbooked(leaveOut(recorded)) && waiting === 0) askToDiscard();
       },
     });
-  const wayTo = ({button}: Pick<ToldCard, 'button'>) => {
-    return {ways: [{text: button.title, onPress: button.onPress}]};
-  };
+  const wayTo = ({title: text, onPress}: ToldCard['button']) => ({ways: [{text, onPress}]});
   const askToPost = () =>
     askDespite(
       'На том ли объекте?',
       otherSite ? [otherSite.text] : [],
       {text: 'Оставить здесь', onPress: askAboutMoney},
-      otherSite ? wayTo(otherSite) : {},
+      otherSite?.button && wayTo(otherSite.button),
     );
   const askAboutMoney = () => {
     const [left] = told.filter(({words, isEntered}) => words !== '' && !isEntered);
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
-    askDespite('Внесите и это', left ? [left.text] : [], proceed, left && wayTo(left));
+    askDespite('Внесите и это', left ? [left.text] : [], proceed, left && wayTo(left.button));
   };
   const askAboutPrices = () => {
     if (isBuysOnly(draft) || isDoneElsewhere(draft)) return post(draft);

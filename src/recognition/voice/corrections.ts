@@ -67,15 +67,22 @@ function recordsWith(db: Database, {job, object}: Dictation, work: string): Told
   });
 }
 
+/** Earlier tellings of the object's work that nobody has confirmed yet, the first of them first. */
+export function waitingBefore(
+  db: Database,
+  {job, object}: Pick<Dictation, 'job' | 'object'>,
+): Job[] {
+  const before = listJobs(db, ['done']).filter(other => {
+    const context = jobContext(other);
+    const isMeant = context?.kind === 'voice_output' && context.object_id === object.id;
+    return isMeant && other.id !== job.id && other.created_at <= job.created_at;
+  });
+  return before.sort((a, b) => (a.created_at < b.created_at ? -1 : 1));
+}
+
 /** Without a network, what is corrected may wait beside its correction. */
-function draftsWith(db: Database, {job, object}: Dictation, work: string): ToldBefore[] {
-  const before = listJobs(db, ['done']).filter(
-    other =>
-      other.id !== job.id &&
-      other.created_at <= job.created_at &&
-      jobContext(other)?.object_id === object.id,
-  );
-  return before.flatMap(({id, created_at: toldAt}) => {
+function draftsWith(db: Database, dictation: Dictation, work: string): ToldBefore[] {
+  return waitingBefore(db, dictation).flatMap(({id, created_at: toldAt}) => {
     const told = openDictation(db, id);
     if (!told) return [];
     const {items, date: day, note} = told.start;

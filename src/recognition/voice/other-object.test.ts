@@ -10,7 +10,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, siteMeant} from './other-object';
+import {isOfSeveral, moveDictation, siteMeant} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -111,6 +111,19 @@ test('what each of two objects took is asked about on neither', () => {
   expect(doubts(open().start)).toEqual([]);
 });
 
+const SITES = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
+  return {id: name, name, customer_name: name === 'Гараж' ? 'Марина' : null};
+});
+
+test.each([
+  ['на Мира, на Садовой', true],
+  ['на Садовой и у Марины', true],
+  ['на Садовой', false],
+  ['на Садовой, в гостиной', false],
+])('«%s» means more than one object: %s', (said, isSeveral) => {
+  expect(isOfSeveral(said, SITES)).toBe(isSeveral);
+});
+
 test.each([
   ['на Садовой', 'Мира 5', 'Садовая 12'],
   ['на Мира', 'Мира 5', null],
@@ -118,9 +131,6 @@ test.each([
   ['Марина остаток отдала', 'Мира 5', 'Гараж'],
   [null, 'Мира 5', null],
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
-  const sites = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
-    return {id: name, name, customer_name: name === 'Гараж' ? 'Марина' : null};
-  });
-  const site = sites.find(({name}) => name === chosen)!;
-  expect(siteMeant(said, site, sites)?.name ?? null).toBe(meant);
+  const site = SITES.find(({name}) => name === chosen)!;
+  expect(siteMeant(said, site, SITES)?.name ?? null).toBe(meant);
 });

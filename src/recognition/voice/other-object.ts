@@ -47,16 +47,26 @@ export function moveDictation(
 
 type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name'>;
 
-/** The only other object that he may have called so, or by its customer, where the chosen one isn't called so. */
+/** The only one that he may have called so, or by its customer. */
+function siteCalled(said: string, sites: readonly Site[]): Site | null {
+  const named = sites.filter(
+    ({name, customer_name}) => matchScore(said, [name, customer_name].join(' ')) > 0,
+  );
+  return named.length === 1 ? named[0]! : null;
+}
+
+/** The object that he named, where it is another than the chosen one. */
 export function siteMeant(
   said: string | null | undefined,
   chosen: {id: string},
   sites: readonly Site[],
 ): Site | null {
-  if (!said) return null;
-  const named = sites.filter(
-    ({name, customer_name}) => matchScore(said, [name, customer_name].join(' ')) > 0,
-  );
-  const [meant, ...more] = named;
-  return meant && more.length === 0 && meant.id !== chosen.id ? meant : null;
+  const meant = said ? siteCalled(said, sites) : null;
+  return meant?.id === chosen.id ? null : meant;
+}
+
+/** «На Парковой, на Садовой»: in one breath he has told of more than one. */
+export function isOfSeveral(said: string | null | undefined, sites: readonly Site[]): boolean {
+  const named = (said ?? '').split(/,|\sи\s/).flatMap(part => siteCalled(part, sites)?.id ?? []);
+  return new Set(named).size > 1;
 }

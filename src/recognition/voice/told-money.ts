@@ -49,7 +49,8 @@ function paymentsOf(
   const isMeant = and(
     isNearDay(date, day, days),
     eq(kind, is_expense ? 'out' : 'in'),
-    isNull(purchase_id),
+    // What was paid in a shop stands there with its purchase, which is corrected itself.
+    days > 1 ? isNull(purchase_id) : undefined,
     isNull(deleted_at),
   );
   return db
