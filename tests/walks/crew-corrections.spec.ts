@@ -93,6 +93,7 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
 
   await test.step('the crew bills it in the report that came back, and has no second one', async () => {
     await startAt(worker, `/report/${house}`);
+    await expect(worker.getByRole('button', {name: /^Отчёт .*, возвращён/})).toBeVisible();
     await button(worker, 'Новый отчёт').click();
     await sendReport(worker, /486\s₽/);
     await startAt(worker, `/report/${house}`);
