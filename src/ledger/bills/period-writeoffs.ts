@@ -1,4 +1,4 @@
-import {and, between, eq, inArray, isNull, or, sql} from 'drizzle-orm';
+import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -30,12 +30,7 @@ export interface PeriodWriteoff {
  * the day of the work, and not at all once the work is deleted.
  */
 export function periodWriteoffs(db: Database, objectId: string, period: Period): PeriodWriteoff[] {
-  const isOfPeriod = and(
-    eq(outputs.object_id, objectId),
-    isNull(outputs.deleted_at),
-    between(outputs.work_date, period.from, period.to),
-  );
-  const work = db.select({id: outputs.id}).from(outputs).where(isOfPeriod);
+  const day = sql`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
   return db
     .select({
       id: writeoffs.id,
@@ -60,8 +55,9 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
       and(
         eq(writeoffs.object_id, objectId),
         isNull(writeoffs.deleted_at),
-        // A free one without a day counts by its moment, and only the phone knows on which of its days that fell.
-        or(isNull(writeoffs.output_id), inArray(writeoffs.output_id, work)),
+        isNull(outputs.deleted_at),
+        // Only the phone knows on which of its days a moment fell.
+        or(isNull(day), between(day, period.from, period.to)),
       ),
     )
     .orderBy(storageOrder(writeoffs))
