@@ -10,6 +10,7 @@ test.each([
   ['Краска 2,7л', 'шт', 5, 'кг', 5, 'кг'],
   ['Бухта 100 м', 'шт', 5, 'м', 5, 'м'],
   ['Дюбель 6×40', 'шт', 2, 'пачки', 2, 'пачки'],
+  ['Дюбель 6×40 (100 шт)', 'шт', 2, 'пачки', 2, 'пачки'],
   ['Розетка', 'шт', 6, 'точек', 6, 'точек'],
 ])('%s in %s: %d %s are %d %s', (name, unit, qty, said, counted, countedIn) => {
   expect(countedOn({name, unit}, {qty, unit: said})).toEqual({qty: counted, unit: countedIn});

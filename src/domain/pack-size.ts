@@ -3,10 +3,15 @@ import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 
 /** A coil is longer, and shops print «шт» for the metres cut from it, too. */
 const LONGEST_STICK = 6;
+/** Is used as one, whatever it is made of. */
+const SET = /набор|комплект/i;
 
 /** What one package or piece holds, where its name says it once: «Клей плиточный 25 кг», «Плинтус 2,5 м». */
 export function packSize(name: string, unit: string): number | null {
-  const amounts = name.matchAll(/(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л|м²|м2|м)(?![\p{L}\d])/giu);
+  if (SET.test(name) && unitsAgree('шт', unit)) return null;
+  const amounts = name.matchAll(
+    /(?<![\p{L}\d.,])([\d.,хx*×]*\d)\s*(кг|л|м²|м2|м|шт)(?![\p{L}\d])/giu,
+  );
   const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
   const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
   return size !== null && unitsAgree('м', unit) && size > LONGEST_STICK ? null : size;
@@ -32,7 +37,7 @@ export function countedOn(
     const held = isMeasure(unit) ? null : packSize(name, said.unit);
     return held ? {qty: roundQty(said.qty / held), unit} : said;
   }
-  const size = packSize(name, unit) ?? (isMeasure(unit) ? bought() : null);
+  const size = isMeasure(unit) ? (packSize(name, unit) ?? bought()) : null;
   if (size !== null) return {qty: roundQty(said.qty * size), unit};
   const isSizeNamed = ['кг', 'л', 'м', 'м²'].some(measure => packSize(name, measure) !== null);
   const isPack = unitKey(said.unit) === 'упак' && countsAs('шт', unit);

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {normalizeName, packSize, qtyWithUnit, roundQty} from '#/domain';
+import {isMeasure, normalizeName, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
@@ -33,7 +33,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   // Whoever has typed the name of a piece goes on to type pieces.
   const pick = (known: Material) => {
     const {name: cardName, unit} = known;
-    const held = back ? packSize(form.fields.name, unit) : null;
+    const held = back && isMeasure(unit) ? packSize(form.fields.name, unit) : null;
     if (held === null) return take(known);
     const [one, ten] = [held, roundQty(10 * held)].map(qty => qtyWithUnit(qty, unit));
     const text = `«${cardName}» на складе считается в ${unit}: 10 шт по ${one} - это ${ten}. Цена тоже за ${unit}.`;

@@ -110,6 +110,16 @@ test.each<[string, number, written: string | undefined, paid: number[], isAsked:
   );
 });
 
+test.each([
+  ['Клемма WAGO (уп. 50 шт)', 1, 1],
+  ['Клемма WAGO (уп. 50 шт)', 50, 0],
+  ['Набор бит 10 шт', 1, 0],
+])('a first purchase of «%s», %d of it, brings %d question', (name, qty, asked) => {
+  const items = [{material_id: 'new', qty, price: 1450_00}];
+  const doubts = slipDoubts(items, [{id: 'new', name, unit: 'шт'}], null, new Map());
+  expect(doubts).toHaveLength(asked);
+});
+
 it('needs every line to be whole, and adds an empty one with a key of its own', () => {
   const lines = withNewLine([{...line('2', '100'), key: 4}]);
   expect(new Set(lines.map(({key}) => key)).size).toBe(2);

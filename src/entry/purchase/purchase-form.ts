@@ -151,7 +151,8 @@ export function slipDoubts(
     const pack = written_unit || before.length > 0 ? null : packSize(name, unit);
     if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
     const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
-    return `${asked}. Если куплено ${qty} шт по ${held}, это ${all}.`;
+    const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
+    return `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`;
   });
 }
 

@@ -148,6 +148,9 @@ test.each<[string, string, string, unit: string, qty: string]>([
   ['Керамогранит 60х60 1,44м2', 'шт', 'new', 'м²', '5,76'],
   ['Краска 9 л на 60 м2', 'шт', 'new', 'шт', '4'],
   ['Подложка XPS 3мм', 'шт', 'packs', 'уп', '4'],
+  ['Стяжка кабельная 200х3,6 бел. 100шт', 'шт', 'new', 'шт', '400'],
+  ['Клемма WAGO 221 (2 шт)', 'шт', 'new', 'шт', '4'],
+  ['Набор бит 10 шт', 'шт', 'new', 'шт', '4'],
 ])('four of «%s» in «%s» stand on «%s» without a doubt: %s', (name, unit, target, kept, qty) => {
   const packs = {id: 'packs', name: 'Подложка', unit: 'уп'};
   const item = receiptItem({name, unit, qty: 4, price: 890_00, material_match: target});
@@ -156,6 +159,15 @@ test.each<[string, string, string, unit: string, qty: string]>([
   expect(unitsAgree(unitOf(line!), kept)).toBe(true);
   if (target === 'new') expect(line!.unit).toBe(kept);
   expect(paidFor([line!], null)).toBe(3560_00);
+});
+
+test.each([
+  ['as pieces', 29_00, '50', '26'],
+  ['as packs', 1290_00, '1', '1300'],
+])('a pack of clamps is counted as before: %s', (_, avg_price, qty, price) => {
+  const card = {id: 'clamps', name: 'Клеммы', unit: 'шт', avg_price};
+  const item = {name: 'Клемма WAGO 50шт', qty: 1, price: 1300_00, material_match: 'clamps'};
+  expect(receiptLines([receiptItem(item)], [card], false)).toMatchObject([{qty, price}]);
 });
 
 test('a new card that is to be kept in kilos counts them, and in pieces the sacks', () => {

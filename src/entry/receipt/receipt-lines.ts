@@ -5,6 +5,7 @@ import {
   formatRub,
   isFarOff,
   kopecksToInput,
+  likelyPrice,
   lineAmount,
   namesOf,
   nearestKopeck,
@@ -58,6 +59,7 @@ export interface ReceiptLine {
 }
 
 export interface Known extends Pick<ListedMaterial, 'id' | 'name' | 'unit' | 'other_names'> {
+  avg_price?: Money;
   /** What a pack of it held before. */
   pack?: Quantity | null;
 }
@@ -102,9 +104,8 @@ export function receiptLines(
   return items.map(({name, qty, confidence, ...item}, key) => {
     const written = receiptUnit(item.unit);
     const docUnit = written.docUnit ?? written.unit;
-    // Laminate and tiles are sold in packs, and laid by the square metre.
-    const units = isInPacks(item.unit) && isArea(name) ? {unit: 'м²', docUnit} : written;
     const booked = roundQty(qty);
+    const units = isInPacks(item.unit) ? (unitsOfPack(name, booked, docUnit) ?? written) : written;
     // Six lamps that were read as 6000 don't cost 15 kopecks each.
     const {price: read, amount} = item;
     const isMisread = read && amount % read === 0 && isFarOff(booked * read, amount);
@@ -223,9 +224,18 @@ function spread(
 const isInPacks = (unit: string): boolean =>
   unit.trim() !== '' && !isMeasure(unit) && !unitsAgree(unit, 'компл');
 
-/** Paint that tells how far it goes is no area. */
-const isArea = (name: string): boolean =>
-  packSize(name, 'м²') !== null && ['кг', 'л'].every(unit => packSize(name, unit) === null);
+/** Laminate and tiles are sold in packs, and laid by the square metre; clamps are used one by one. */
+function unitsOfPack(name: string, qty: Quantity, docUnit: string) {
+  // Paint that tells how far it goes is no area.
+  const isArea = ['кг', 'л'].every(unit => packSize(name, unit) === null);
+  if (isArea && packSize(name, 'м²') !== null) return {unit: 'м²', docUnit};
+  const pieces = packSize(name, 'шт');
+  return pieces && !Number.isInteger(qty / pieces) ? {unit: 'шт', docUnit: 'упак'} : null;
+}
+
+/** Whether the card's material can cost so much; false where no price of it is known. */
+const isUsualPrice = (price: Money, card: Known | undefined): boolean =>
+  Boolean(card?.avg_price) && likelyPrice(price, [card!.avg_price!]) === null;
 
 /** Puts the line on a card: on one that is kept in kilos four sacks of 25 kg are 100, on any other four again. */
 export function onCard(old: ReceiptLine, target: string, materials: readonly Known[]): ReceiptLine {
@@ -240,8 +250,9 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   const unit = card?.unit ?? line.unit;
   if (countsAs(unitOf(line), unit)) return line;
   const named = packSize(line.name, unit) ?? (card && packSize(card.name, unit));
-  // Shops print «шт» for packs, too.
-  const perPack = unitsAgree('уп', unit) ? 1 : (named ?? card?.pack ?? null);
+  // Shops print «шт» for packs, too, and so may he have counted them before.
+  const isPiece = !isMeasure(unit) && isUsualPrice(priceBySum(line.amount, packs), card);
+  const perPack = isPiece || unitsAgree('уп', unit) ? 1 : (named ?? card?.pack ?? null);
   const qty = roundQty(packs * (perPack ?? 0));
   const isPriced = (readAmount(line.price).value ?? 0) > 0;
   if (qty <= 0 || (isPriced && line.amount <= 0)) return line;
