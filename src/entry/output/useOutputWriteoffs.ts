@@ -10,10 +10,11 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
-import {returnedMaterial} from './output-writeoffs';
+import {returnedMaterial, writeoffLines} from './output-writeoffs';
 import {
   availableAt,
   formWriteoffs,
+  packDoubts,
   sourceLine,
   staleQuantities,
   toCountAnew,
@@ -64,6 +65,7 @@ export function useOutputWriteoffs(
       ),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
+        ...packDoubts(db, materials, writeoffLines([], entry.extraWo)),
         ...again.map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],

@@ -1,5 +1,5 @@
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
-import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {packDoubts, stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
 import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
@@ -26,6 +26,7 @@ export function useStockAt(
   const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
   return {
     warnings: [
+      ...(day ? packDoubts(db, byId, lines) : []),
       ...byWork.map(issue => issue.text),
       ...writeoffWarnings(db, byId, lines, place, returned),
     ],
