@@ -103,7 +103,8 @@ export function useBookOnce(jobId?: string): Booking {
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
       if (isOver) return book();
-      const before = answered.current ? null : bookedBefore(db, input, job);
+      const isKnown = answered.current || input.items.length === 0;
+      const before = isKnown ? null : bookedBefore(db, input, job);
       if (before) ask(before, input, book);
       else goOn(input, book);
     });

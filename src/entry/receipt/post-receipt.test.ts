@@ -348,6 +348,19 @@ test('delivery and lifting on a receipt are expenses of its object, once, and li
   expect(paid()).toEqual(booked);
 });
 
+test('a receipt of nothing but a drill is an expense of no object', () => {
+  const books = openBooks();
+  const {db, deps, object} = books;
+  const lines = receiptLines([receiptItem({name: 'Дрель', qty: 1, price: 4900_00})], [], false);
+  const input = receiptInput(entry(lines, {place: object()}), 'document', 4900_00);
+  const id = recognised(books, captured(books, {photos: ['1']}));
+  expect(postJobReceipt(db, id, input, deps)).toEqual(['1']);
+  expect(db.select().from(cashOps).all()).toMatchObject([
+    {category: 'tools', amount: 4900_00, note: 'Дрель', object_id: null},
+  ]);
+  expect(listMaterials(db)).toEqual([]);
+});
+
 test('on an owner’s object delivery stands in the purchase that he repays', () => {
   const books = openBooks();
   const {db, deps, crewObject} = books;

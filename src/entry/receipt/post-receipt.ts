@@ -6,14 +6,14 @@ import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
-import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
 import type {ReceiptLine} from './receipt-lines';
-import {isRecounted, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
+import {isRecounted, isTool, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
 
 /** The form as the user has checked it. */
 export interface ReceiptEntry {
@@ -59,12 +59,15 @@ export function receiptInput(
   if (trouble) throw new DomainError(trouble.text);
   const taken = takenLines(lines);
   const goods = taken.filter(({target}) => target !== 'expense');
-  if (goods.length === 0) throw new DomainError('Нет позиций для прихода');
   const expenses = taken.flatMap(line => {
     const amount = goods.includes(line) || fromCustomer ? 0 : paidForLine(line);
-    const expense = {kind: 'out', category: 'other', op_date: docDate, object_id: place} as const;
-    return amount > 0 ? {...expense, amount, note: line.name} : [];
+    const spent = isTool(line.name)
+      ? ({category: 'tools', object_id: null} as const)
+      : ({category: 'other', object_id: place} as const);
+    const expense = {kind: 'out', op_date: docDate, amount, note: line.name} as const;
+    return amount > 0 ? {...expense, ...spent} : [];
   });
+  if (goods.length + expenses.length === 0) throw new DomainError('Нет позиций для прихода');
   const total = fromCustomer ? null : paidFor(taken, printed);
   const paid = total === null ? null : total - sumKopecks(expenses.map(({amount}) => amount));
   // What 240 kilos don't make of the sum of their sacks is no matter of other lines.
@@ -93,7 +96,13 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
     : {material_id: target, ...figures, written_unit};
 }
 
-/** Photos and a PDF pass to the purchase. Gives the recording of a dictation, which the caller deletes. */
+/** A paper may name nothing but a drill, which makes no purchase. */
+function bookReceipt(db: Database, input: PurchaseInput, deps: ServiceDeps): void {
+  if (input.items.length > 0) createManualPurchase(db, input, deps);
+  else enterExpenses(db, deps.now(), input.expenses, deps);
+}
+
+/** Photos and a PDF pass to the purchase. Gives the files that no purchase has, which the caller deletes. */
 export function postJobReceipt(
   db: Database,
   jobId: string,
@@ -107,8 +116,8 @@ export function postJobReceipt(
     const source = isVoice ? 'voice_llm' : 'receipt_llm';
     const photo_uris = isVoice ? [] : files;
     const booked = {...input, source, photo_uris, llm_raw: job.result_json} as const;
-    createManualPurchase(tx, booked, deps);
-    return isVoice ? files : [];
+    bookReceipt(tx, booked, deps);
+    return isVoice || input.items.length === 0 ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
 }
@@ -122,7 +131,7 @@ export function postProposedReceipt(
 ): boolean {
   return bookHandoff(handoff, () => {
     const llm_raw = JSON.stringify({assistant: handoff.lines});
-    createManualPurchase(db, {...input, source: 'voice_llm', llm_raw}, deps);
+    bookReceipt(db, {...input, source: 'voice_llm', llm_raw}, deps);
     return `позиций ${input.items.length}`;
   });
 }

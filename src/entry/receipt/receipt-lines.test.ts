@@ -43,6 +43,9 @@ test.each([
   ['a new one for the same name in another unit', {name: CABLE.name, unit: 'бухта'}, 'new'],
   ['a new one for a name that is only similar', {name: 'Кабель 3х1,5', unit: 'м'}, 'new'],
   ['a new one for a name that two have', {name: 'Дюбель', unit: 'шт'}, 'new'],
+  ['an expense for a tool', {name: 'Дрель-шуруповёрт Makita'}, 'expense'],
+  ['a new one for what a tool needs', {name: 'Бур для перфоратора 6х110'}, 'new'],
+  ['a new one for what is put on a tool', {name: 'Насадка на дрель'}, 'new'],
 ])('a line starts on %s', (_, item, target) => {
   expect(receiptLines([receiptItem(item)], MATERIALS, false)).toMatchObject([{target}]);
 });

@@ -89,6 +89,12 @@ function targetsAmong(materials: readonly Known[]) {
 /** Lies in no warehouse. */
 const DELIVERY = /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu;
 
+const TOOLS = ['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'];
+const TOOL = new RegExp(`(?<!на )(?:${TOOLS.join('|')})(?!\\p{L})`, 'iu');
+
+/** «Дрель», but no «Патрон для дрели»: it serves every object, and no customer pays for it. */
+export const isTool = (name: string): boolean => TOOL.test(name.replaceAll('ё', 'е'));
+
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 
 /** `printed` is the document's total: where the lines' sums make it, they were paid, whatever the prices say. */
@@ -128,7 +134,7 @@ export function receiptLines(
       ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
     };
     const known = targetOf(item.material_match, name, [item.unit, written.unit]);
-    const target = known === 'new' && DELIVERY.test(name) ? 'expense' : known;
+    const target = known === 'new' && (DELIVERY.test(name) || isTool(name)) ? 'expense' : known;
     return onCard(line, target, materials);
   });
 }
