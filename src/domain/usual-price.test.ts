@@ -22,6 +22,7 @@ test.each([
   ['a metre where coils were bought', 68_00, [6900_00], 6900_00],
   ['a rise', 101_00, [68_00], null],
   ['a dearer make', 320_00, [80_00, 80_00], null],
+  ['epoxy for cement grout', 1720_00, [348_00], 348_00],
   ['the first purchase', 6900_00, [], null],
   ['what was paid last, after one slip', 68_00, [68_00, 6900_00], null],
   ['a gift', 0, [68_00], null],

@@ -3,7 +3,7 @@ import type {Money} from './money';
 /** A purchase price this much away from the usual one is worth a look. */
 const PRICE_OUTLIER = 0.5;
 /** No rise makes a price more than so many times the usual one: it is that of a coil, or has a digit too many. */
-export const PRICE_SLIP = 5;
+const PRICE_SLIP = 4;
 
 /**
  * What a price of the material is measured by: the middle one of what the purchases paid, the earliest first,

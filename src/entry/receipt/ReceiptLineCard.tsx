@@ -14,7 +14,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
-import {onCard, packQty, recounted, unitOf} from './receipt-lines';
+import {canBe, onCard, packQty, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -97,7 +97,12 @@ function NewMaterial({
         value={line.name}
         onChangeText={name => change({name})}
       />
-      <SimilarHint name={line.name} existing={materials} onPick={({id}) => choose(id)} />
+      <SimilarHint
+        name={line.name}
+        existing={materials}
+        onPick={({id}) => choose(id)}
+        canCost={card => canBe(line, card)}
+      />
       <Choice
         options={UNIT_CHOICES}
         value={line.unit}

@@ -4,6 +4,7 @@ import {receiptItem} from '../../../tests/server/receipts';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import type {ReceiptLine} from './receipt-lines';
 import {
+  canBe,
   onCard,
   packQty,
   paidFor,
@@ -171,6 +172,16 @@ test.each([
   const card = {id: 'clamps', name: 'Клеммы', unit: 'шт', avg_price};
   const item = {name: 'Клемма WAGO 50шт', qty: 1, price: 1300_00, material_match: 'clamps'};
   expect(receiptLines([receiptItem(item)], [card], false)).toMatchObject([{qty, price}]);
+});
+
+test.each([
+  ['epoxy for cement grout', 'Затирка эпоксидная 2,5 кг', 4300_00, false],
+  ['another cement grout', 'Затирка серая 2 кг', 800_00, true],
+  ['grout of no known weight', 'Затирка эпоксидная', 4300_00, true],
+])('%s may be the grout there is, by its price: %s', (_, name, price, isOffered) => {
+  const card = {id: 'grout', name: 'Затирка', unit: 'кг', avg_price: 348_00};
+  const [line] = receiptLines([receiptItem({name, qty: 2, price})], [], false);
+  expect(canBe(line!, card)).toBe(isOffered);
 });
 
 test('a new card that is to be kept in kilos counts them, and in pieces the sacks', () => {

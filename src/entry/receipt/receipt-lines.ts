@@ -265,6 +265,13 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   return {...line, ...spread(line, qty), countedIn: unit, perPack, packs: line.qty};
 }
 
+/** Whether the line's price can be that of the card: epoxy grout costs five times as much as the other. */
+export function canBe(line: ReceiptLine, card: Known): boolean {
+  const taken = onCard(line, card.id, [card]);
+  const price = readAmount(taken.price).value ?? 0;
+  return !countsAs(unitOf(taken), card.unit) || likelyPrice(price, [card.avg_price ?? 0]) === null;
+}
+
 /** In which the quantity counts. */
 export const unitOf = ({countedIn, docUnit, unit}: ReceiptLine): string =>
   countedIn ?? docUnit ?? unit;

@@ -14,7 +14,6 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
-  PRICE_SLIP,
   sumKopecks,
 } from '#/domain';
 import {billedReportsByObject} from '#/ledger/bills/billing';
@@ -83,6 +82,9 @@ export function owedOn(db: Database, objectId: string): Money {
   return kopecks(dueTotal(billedParts) - received);
 }
 
+/** What he owes and some work to come is less. */
+const SEVERAL_TIMES = 5;
+
 /**
  * What the customer owes on the object, where the payment is several times as much, and more than he was ever to
  * pay there: else null. Where he owes nothing, anything may be paid ahead.
@@ -99,7 +101,7 @@ export function owedInstead(
   const {billedParts, received} = getObjectFinance(db, object_id);
   const due = dueTotal(billedParts);
   const owed = kopecks(due - received + before);
-  return isWorthReminding(owed) && amount > PRICE_SLIP * owed && amount > due ? owed : null;
+  return isWorthReminding(owed) && amount > SEVERAL_TIMES * owed && amount > due ? owed : null;
 }
 
 /** The recorded expenses that look like it. */

@@ -9,6 +9,8 @@ type SimilarHintProps<T> = {
   name: string;
   existing: readonly T[];
   onPick: (material: T) => void;
+  /** Whether what was paid can be its price. */
+  canCost?: (material: T) => boolean;
 };
 
 /** Shows what is in stock under a similar name, so that no second card is made for it. */
@@ -16,8 +18,9 @@ export function SimilarHint<T extends StockedMaterial>({
   name,
   existing,
   onPick,
+  canCost = () => true,
 }: SimilarHintProps<T>) {
-  const similar = similarMaterials(name, existing).slice(0, 3);
+  const similar = similarMaterials(name, existing).filter(canCost).slice(0, 3);
   if (similar.length === 0) return null;
   return (
     <View>
