@@ -13,6 +13,10 @@ const MATERIAL_GROUPS = [
 
 export type MaterialGroupKey = (typeof MATERIAL_GROUPS)[number]['key'];
 
+/** Lies in no warehouse, though receipts list it. */
+export const isDelivery = (name: string): boolean =>
+  /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu.test(name);
+
 type Rule = readonly [MaterialGroupKey, RegExp];
 
 /**

@@ -8,7 +8,7 @@ import {teamDrafts} from '#/db/schema/team';
 import {openingPlace} from '#/entry/purchase/opening-place';
 import {takePaper} from '#/entry/purchase/taken-receipt';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
-import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {TOO_MUCH} from '#/ledger/limits';
@@ -306,7 +306,7 @@ test("the assistant's proposal opens as a receipt, and two forms of it book once
 test('delivery and lifting on a receipt are expenses of its object, once, and lie in no warehouse', () => {
   const books = openBooks();
   const {db, deps, object} = books;
-  const house = object();
+  const [house, flat] = [object('Дом'), object('Квартира')];
   const items = [
     receiptItem({name: 'Клей', qty: 3, price: 333_33, amount: 1000_00}),
     receiptItem({name: 'Доставка по городу', qty: 1, price: 2900_00}),
@@ -323,16 +323,22 @@ test('delivery and lifting on a receipt are expenses of its object, once, and li
     const ops = db.select().from(cashOps).where(isNull(cashOps.deleted_at)).all();
     return ops.map(({amount, note, object_id}) => [amount, note, object_id]).sort();
   };
-  const booked = [
-    [1500_00, 'База', house],
-    [1600_00, 'Подъем на этаж', house],
-    [2900_00, 'Доставка по городу', house],
+  const bookedOn = (place: string | null) => [
+    [1500_00, 'База', place],
+    [1600_00, 'Подъем на этаж', place],
+    [2900_00, 'Доставка по городу', place],
   ];
+  const booked = bookedOn(house);
   expect(paid()).toEqual(booked);
   expect(listMaterials(db).map(({name}) => name)).toEqual(['Клей', 'Подъёмник']);
   const [told] = db.select().from(purchases).all();
-  const corrected = takePaper(db, [told!.id], input, undefined, deps);
+  let corrected = takePaper(db, [told!.id], input, undefined, deps);
   expect(paid()).toEqual(booked);
+  for (const object_id of [flat, null, house]) {
+    const {purchase, items: lines} = getPurchaseForEdit(db, corrected)!;
+    corrected = updatePurchase(db, corrected, {...purchase, items: lines, object_id}, deps);
+    expect(paid()).toEqual(bookedOn(object_id));
+  }
 
   deps.at('2026-03-11T09:00:00.000Z');
   deletePurchase(db, corrected, deps);

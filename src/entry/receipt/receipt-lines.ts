@@ -1,6 +1,7 @@
 import type {Money, Quantity} from '#/domain';
 import {
   countsAs,
+  isDelivery,
   isMeasure,
   formatRub,
   isFarOff,
@@ -86,9 +87,6 @@ function targetsAmong(materials: readonly Known[]) {
   };
 }
 
-/** Lies in no warehouse. */
-const DELIVERY = /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu;
-
 const TOOLS = ['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'];
 const TOOL = new RegExp(`(?<!на )(?:${TOOLS.join('|')})(?!\\p{L})`, 'iu');
 
@@ -134,7 +132,7 @@ export function receiptLines(
       ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
     };
     const known = targetOf(item.material_match, name, [item.unit, written.unit]);
-    const target = known === 'new' && (DELIVERY.test(name) || isTool(name)) ? 'expense' : known;
+    const target = known === 'new' && (isDelivery(name) || isTool(name)) ? 'expense' : known;
     return onCard(line, target, materials);
   });
 }

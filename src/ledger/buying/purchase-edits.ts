@@ -1,4 +1,4 @@
-import {and, asc, eq, isNull} from 'drizzle-orm';
+import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
@@ -19,6 +19,7 @@ import {
   reservedOwnTotal,
   reserveOf,
 } from '#/ledger/crews/reserve';
+import {getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {placesBefore} from '#/ledger/past/history';
@@ -216,6 +217,23 @@ function assertOwnWarehouse(tx: Database, {old: {purchase}, input}: Version): vo
   if (hasOtherDevice(tx)) throw new DomainError(OTHER_WAREHOUSE);
 }
 
+/** Delivery goes to where all that was delivered goes. */
+function takeExpensesAlong(
+  tx: Database,
+  {created_at, object_id}: Purchase,
+  to: PlaceId | undefined,
+  clock: ServiceDeps,
+): void {
+  const isHere = sql`${purchases.object_id} IS ${object_id}`;
+  if (hasLive(tx, purchases, and(eq(purchases.created_at, created_at), isHere))) return;
+  for (const id of standing(tx, 'cash', expensesOf(tx, created_at))) {
+    const expense = getCashOp(tx, id);
+    if (samePlace(expense.object_id, object_id)) {
+      updateCashOp(tx, id, {...expense, object_id: to}, clock);
+    }
+  }
+}
+
 /**
  * Posts what takes the place of purchases, each version as old as its own: its place in the order stays. The
  * `others` go for good.
@@ -247,6 +265,7 @@ function postInstead(
     }
     return {gone: olds.map(({purchase}) => purchase.id), stands: newIds};
   });
+  for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, clock);
   const gone = olds.map(({purchase}) => purchase);
   for (const {id} of gone) takeVersionsAlong(tx, 'purchase', id);
   followInBuy(tx, gone, newIds, deps);

@@ -1,16 +1,17 @@
-import {Stack} from 'expo-router';
+import {router, Stack} from 'expo-router';
 import type {ComponentType} from 'react';
 import {useMemo, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {toIsoDate} from '#/domain';
+import {extraLine, formatRub, isWorthReminding, toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {useOnline} from '#/platform/network';
 import {listTemplates} from '#/reports/blanks/templates';
 import {applyVoice} from '#/reports/commands/apply-voice';
 import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCommands';
 import {requireAdded, usePanels} from '#/reports/editor/editor-context';
+import {unbilledDelivery} from '#/reports/editor/extras';
+import {addLine} from '#/reports/editor/line-changes';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
-import type {LyingMaterial} from '#/reports/lines/lying-material';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import {reportSplitZones} from '#/reports/records/records';
@@ -35,6 +36,7 @@ import {CustomerTextCard} from './CustomerTextCard';
 import {reportChecks} from './data-checks';
 import {DriftCard} from './DriftCard';
 import {HeadCard} from './HeadCard';
+import type {Unbilled} from './LyingCard';
 import {LyingCard} from './LyingCard';
 import {PeriodCard} from './PeriodCard';
 import {SendSection} from './SendSection';
@@ -81,6 +83,21 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
     () => (isOpen && period ? lyingMaterial(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from, period?.to],
   );
+  const [delivery] = useDbQuery(
+    () => (isOpen && head ? unbilledDelivery(db, head, lines) : 0),
+    [db, isOpen, head, lines],
+  );
+  const unbilled = lying.map(({text, way}): Unbilled => {
+    return {text, label: way.label, onPress: () => router.push(way.route)};
+  });
+  if (isWorthReminding(delivery)) {
+    const added = extraLine('Доставка', 'усл', 1, delivery);
+    unbilled.push({
+      text: `Доставка за ${formatRub(delivery)} записана расходом и не вошла ни в один отчёт.`,
+      label: 'Добавить в отчёт',
+      onPress: () => desk.tell({type: 'linesEdited', lines: addLine(lines, added)}),
+    });
+  }
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
   const panels = usePanels(resetKey);
 
@@ -122,7 +139,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           <LongScreen
             bottom={floating ? 'stackFab' : undefined}
             rows={[
-              ...reportRows(view, session, desk, {lying, mode, setMode}),
+              ...reportRows(view, session, desk, {unbilled, mode, setMode}),
               // Not the list's foot, which would stand under the first lines until all are drawn.
               <SpacedRow key="send">
                 <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
@@ -178,16 +195,16 @@ function reportRows(
   session: ReportSession,
   desk: ReportDesk,
   {
-    lying,
+    unbilled,
     mode,
     setMode,
-  }: {lying: readonly LyingMaterial[]; mode: EditMode; setMode: (mode: EditMode) => void},
+  }: {unbilled: readonly Unbilled[]; mode: EditMode; setMode: (mode: EditMode) => void},
 ) {
   return [
     ...(contents ? contentsRows(contents) : []),
-    ...lying.map(material => (
-      <SpacedRow key={material.text}>
-        <LyingCard lying={material} />
+    ...unbilled.map(found => (
+      <SpacedRow key={found.text}>
+        <LyingCard {...found} />
       </SpacedRow>
     )),
     ...(canEdit
