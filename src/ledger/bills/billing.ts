@@ -125,19 +125,18 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
   );
 }
 
-/** Since when the customer of each object owes the oldest bill that he hasn't paid in full. */
-export function owedSince(db: Database, objectIds: readonly string[]): Map<string, string> {
+/** What the customer of each object hasn't paid of his bills, and since when he owes it. */
+export function openBills(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string, {since: string; rest: Money}[]> {
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
-  const open = [...counted.values()]
-    .flatMap(reportsInForce)
-    .filter(({id, totalBilled}) => isWorthReminding(totalBilled - paid.get(id)!));
-  return new Map(
-    Array.from(
-      groupBy(open, bill => bill.objectId),
-      ([objectId, bills]) => [objectId, bills.map(bill => bill.owedSince).sort()[0]!],
-    ),
-  );
+  const open = ({id, totalBilled, owedSince: since}: CountedReport) => {
+    const rest = kopecks(totalBilled - paid.get(id)!);
+    return isWorthReminding(rest) ? [{since, rest}] : [];
+  };
+  return new Map([...counted].map(([id, bills]) => [id, reportsInForce(bills).flatMap(open)]));
 }
 
 /** What the customers have paid of each bill in force, by its id. */

@@ -4,8 +4,8 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {daysSince, isWorthReminding} from '#/domain';
-import {owedSince} from '#/ledger/bills/billing';
+import {daysSince, isWorthReminding, sumKopecks} from '#/domain';
+import {openBills} from '#/ledger/bills/billing';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {isCustomerPayment} from './cash';
 import {objectBalances} from './home-money';
@@ -15,6 +15,7 @@ type Debts = ReadonlyMap<string, {debt: Money}>;
 
 export interface OverdueDebt {
   objectId: string;
+  /** Without what later bills have added to the debt. */
   amount: Money;
   /** Since the last payment, or since the bill that made the debt if that went out later. */
   days: number;
@@ -38,12 +39,19 @@ export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt
   const {debt_days} = insightsConfig(db);
   const objectIds = owing.map(([objectId]) => objectId);
   const payments = lastPayments(db, objectIds);
-  const billed = owedSince(db, objectIds);
-  return owing.flatMap(([objectId, {debt: amount}]) => {
-    const [payment, bill] = [payments.get(objectId), billed.get(objectId)];
-    if (!bill) return [];
-    const days = daysSince(payment && payment > bill ? payment : bill, now);
-    return days >= debt_days ? [{objectId, amount, days, hasPaid: payment !== undefined}] : [];
+  const billed = openBills(db, objectIds);
+  return owing.flatMap(([objectId, {debt}]) => {
+    const payment = payments.get(objectId);
+    const late = (billed.get(objectId) ?? [])
+      .map(({since, rest}) => ({
+        days: daysSince(payment && payment > since ? payment : since, now),
+        rest,
+      }))
+      .filter(({days}) => days >= debt_days);
+    if (late.length === 0) return [];
+    const amount = Math.min(debt, sumKopecks(late.map(({rest}) => rest)));
+    const days = Math.max(...late.map(bill => bill.days));
+    return [{objectId, amount, days, hasPaid: payment !== undefined}];
   });
 }
 
