@@ -167,6 +167,21 @@ test('a payment that stands in the books already is asked about, and isn’t tol
   await expectFindings(page, [ALIKE]);
 });
 
+test('a payment makes the object on the way that it is the first to name', async ({page}) => {
+  await openBooks(page);
+  await page.goto('/cash');
+  await expectRows(page, 'Пришло 0 ₽');
+  await page.evaluate(() => app.router.push('/cash/new'));
+  await radio(page, 'Приход').click();
+  await page.getByLabel('Сумма, ₽').fill('3500');
+  await exactly(page, 'Новый объект').click();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Мира 8');
+  await button(page, 'Создать объект').click();
+  await expect(radio(page, 'Мира 8')).toBeChecked();
+  await exactly(page, 'Сохранить').click();
+  await expectRows(page, 'Пришло 3 500 ₽');
+});
+
 test('money that goes back to a customer lowers what he has paid, unless it is an expense after all', async ({
   page,
 }) => {

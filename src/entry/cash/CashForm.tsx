@@ -1,8 +1,9 @@
 import {router} from 'expo-router';
-import {useMemo} from 'react';
+import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {CashCategory} from '#/domain';
 import {CASH_KINDS, formatRub, parseRubles} from '#/domain';
+import {useNewObject} from '#/entry/object/created-object';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -53,6 +54,10 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const category = categoryOn(entry.category, isOwners);
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  const {change: changeForm} = form;
+  const makeObject = useNewObject(
+    useCallback(made => void changeForm(old => ({...old, place: made})), [changeForm]),
+  );
   const date = dateState(entry.date, typed => change({date: typed}));
   // The warning says that the debt stays as it is, which a payment does change.
   const reported = edited && edited.category !== 'customer_payment' ? edited.object_id : null;
@@ -118,6 +123,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               value={place}
               onChange={chosen => change({place: chosen})}
             />
+            {category === 'customer_payment' && !place && (
+              <Button title="Новый объект" icon="plus" kind="secondary" onPress={makeObject} />
+            )}
             {isOwners && (
               <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
             )}

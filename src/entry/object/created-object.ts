@@ -1,3 +1,15 @@
+import {router} from 'expo-router';
 import {createdRecord} from '#/widgets/forms/created-record';
+import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 
-export const {remember: rememberCreatedObject, take: takeCreatedObject} = createdRecord();
+const {remember, take} = createdRecord();
+export const rememberCreatedObject = remember;
+
+/** Sends the user to make the object that his form lacks; `onMade` gets it. */
+export function useNewObject(onMade: (id: string) => void): () => void {
+  const ask = useAskedRecord(take, onMade);
+  return () => {
+    ask(true);
+    router.push({pathname: '/object/new', params: {back: '1'}});
+  };
+}

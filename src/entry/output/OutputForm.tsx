@@ -3,7 +3,7 @@ import {useCallback} from 'react';
 import {parseRuDate, toIsoDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {intoLine, takeCreatedMaterial} from '#/widgets/materials/created-material';
-import {takeCreatedObject} from '#/entry/object/created-object';
+import {useNewObject} from '#/entry/object/created-object';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -84,11 +84,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     },
     [db, mode, opened, change],
   );
-  const askForObject = useAskedRecord(takeCreatedObject, choose);
-  const makeObject = () => {
-    askForObject(true);
-    router.push({pathname: '/object/new', params: {back: '1'}});
-  };
+  const makeObject = useNewObject(choose);
 
   const askForMaterial = useAskedRecord(
     takeCreatedMaterial,
