@@ -15,13 +15,14 @@ const STATE: ReportEditState = {
     {...fact('material', 'Щит', 1, 1_000_05), stock: true, writeoff_ids: ['sold']},
     {...fact('material', 'Дрель', 1, 0), stock: true, reusable: true, price_overridden: true},
     extraLine('Выезд', 'усл', 1, 500_00),
+    {...fact('work', 'Плитка', 2, 1_500_00), zone: 'Туалет'},
   ].map((line, index) => ({...line, uid: index + 1})),
   markup: {work: 0, material: 0},
   includeMaterials: false,
 };
 
 const apply = (...commands: ReportCommand[]) =>
-  applyCommands(STATE, planCommands(STATE, commands), () => 6);
+  applyCommands(STATE, planCommands(STATE, commands), () => 7);
 
 describe('the context of a command', () => {
   it('holds hidden lines too, and no more than the server takes', () => {
@@ -41,6 +42,7 @@ describe('the context of a command', () => {
       qty: 20,
       price: 50_00,
     });
+    expect(context.lines[5]!.name).toBe('Туалет · Плитка');
     expect(context.extras[0]).toEqual({
       name: 'я'.repeat(300),
       unit: 'м'.repeat(20),
@@ -73,6 +75,7 @@ describe('a plan', () => {
     ['add_extra', {name: ' ', price: 1}, 'Добавить строку - нет названия'],
     ['set_line', {ref: 'L1', qty: 8, price: 600_00}, '«Розетка»: 8 шт, по 600 ₽'],
     ['set_line', {ref: 'L1', qty: -2}, '«Розетка»: −2 шт - количество меньше нуля'],
+    ['set_line', {ref: 'L6', price: 1_700_00}, '«Туалет · Плитка»: по 1 700 ₽'],
     ['set_line', {ref: 'L9', qty: 2}, 'Строка не найдена - нет такой строки'],
     ['remove_line', {}, 'Строка не найдена - нет такой строки'],
     ['remove_line', {ref: 'L1'}, 'Убрать «Розетка» из отчёта (факт останется)'],
@@ -100,8 +103,8 @@ describe('applied commands', () => {
       command('add_extra', {name: 'Доставка', qty: 3, percent_of_materials: 10}),
     );
     expect([markup, includeMaterials]).toEqual([{work: 0, material: 10}, true]);
-    expect(lines.map(line => line.price_billed / 100)).toEqual([350, 55, 1000, 0, 500, 210]);
-    expect(lines[5]).toEqual({...extraLine('Доставка', 'усл', 1, 210_00, 10), uid: 6});
+    expect(lines.map(line => line.price_billed / 100)).toEqual([350, 55, 1000, 0, 500, 1500, 210]);
+    expect(lines[6]).toEqual({...extraLine('Доставка', 'усл', 1, 210_00, 10), uid: 7});
   });
 
   it('bill quantities as they are printed, and discounts', () => {
@@ -110,13 +113,13 @@ describe('applied commands', () => {
       command('add_extra', {name: 'Скидка', price: -300_00}),
     );
     expect(lines[0]).toMatchObject({qty_billed: 1.235, is_adjusted: true});
-    expect(lines[5]).toMatchObject({qty_billed: 1, price_billed: -300_00});
+    expect(lines[6]).toMatchObject({qty_billed: 1, price_billed: -300_00});
   });
 
   it('keep what the books have as lines that bill nothing', () => {
     const removals = ['L1', 'L4', 'L5'].map(ref => command('remove_line', {ref}));
     const {lines} = apply(...removals, command('set_line', {ref: 'L5', qty: 2}));
     const billed = lines.map(line => `${line.name} ${line.qty_billed}`);
-    expect(billed).toEqual(['Розетка 0', 'Кабель 20', 'Щит 1', 'Дрель 0']);
+    expect(billed).toEqual(['Розетка 0', 'Кабель 20', 'Щит 1', 'Дрель 0', 'Плитка 2']);
   });
 });

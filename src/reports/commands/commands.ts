@@ -13,7 +13,7 @@ import {totalToStore} from '#/ledger/limits';
 import type {ExtraChoice} from '#/reports/editor/extras';
 import {leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines, materialsBilled} from '#/reports/lines/edited-lines';
+import {billedLines, lineTitle, materialsBilled} from '#/reports/lines/edited-lines';
 import type {ReportCommand, ReportCommandContext} from '#/server/formats/reports';
 
 /** A command as the owner reads it before anything changes. */
@@ -50,7 +50,7 @@ export function commandContext(
     lines: lines.slice(0, MOST_LINES).map(line => ({
       ref: refOf(line),
       kind: line.kind,
-      ...shortened(line),
+      ...shortened({name: lineTitle(line), unit: line.unit}),
       qty: line.qty_billed,
       price: billed.get(line.uid) ?? line.price_billed,
     })),
@@ -114,7 +114,7 @@ const PLANNERS: Record<ReportCommand['op'], Planner> = {
       ...(qty === null ? [] : [qtyWithUnit(qty, line.unit)]),
       ...(command.price === null ? [] : [`по ${formatRub(command.price)}`]),
     ];
-    const text = `«${line.name}»: ${changes.join(', ')}`;
+    const text = `«${lineTitle(line)}»: ${changes.join(', ')}`;
     // The document would leave such a line out while the debt counts it.
     return qty !== null && qty < 0 ? {text, skip: 'количество меньше нуля'} : {text};
   },
@@ -122,7 +122,7 @@ const PLANNERS: Record<ReportCommand['op'], Planner> = {
   remove_line(state, command) {
     const line = lineOf(state, command);
     if (!line) return NO_LINE;
-    const text = `Убрать «${line.name}»`;
+    const text = `Убрать «${lineTitle(line)}»`;
     if (line.writeoff_ids?.length) {
       const skip = 'материал списан со склада - уберите кнопкой на строке, он вернётся на склад';
       return {text, skip};

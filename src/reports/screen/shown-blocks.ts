@@ -13,7 +13,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
-import {billedLines, earlyWarning, workWarning} from '#/reports/lines/edited-lines';
+import {billedLines, earlyWarning, lineTitle, workWarning} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
@@ -295,10 +295,9 @@ function contentsCard(
       .map(section => ({
         title: section.title,
         subtotal: formatRub(section.subtotal),
-        rows: section.rows.map(({zone, name, qty, unit, price, amount}) => ({
-          // The same work in two zones would otherwise stand here twice, alike.
-          text: `${zone ? `${zone} · ` : ''}${name}: ${qtyWithUnit(qty, unit)} × ${formatRub(price)}`,
-          amount: formatRub(amount),
+        rows: section.rows.map(row => ({
+          text: `${lineTitle(row)}: ${qtyWithUnit(row.qty, row.unit)} × ${formatRub(row.price)}`,
+          amount: formatRub(row.amount),
         })),
       })),
     total: formatRub(total),
