@@ -237,13 +237,16 @@ function readOverpaid(db: Database, accounts: readonly ObjectAccount[]): AuditDa
   });
 }
 
-/** By object, the largest first; what the owner of a crew's object has paid only he can change. */
+/**
+ * By object, the largest first, and of equal ones the same on each device; what the owner of a crew's object has
+ * paid only he can change.
+ */
 function ownPayments(db: Database) {
   const payments = db
     .select({id: cashOps.id, amount: cashOps.amount, object_id: cashOps.object_id})
     .from(cashOps)
     .where(and(isCustomerPayment, isOwnObject(cashOps.object_id)))
-    .orderBy(desc(cashOps.amount), desc(cashOps.op_date))
+    .orderBy(...[cashOps.amount, cashOps.op_date, cashOps.created_at, cashOps.id].map(desc))
     .all();
   return groupBy(payments, payment => payment.object_id);
 }
