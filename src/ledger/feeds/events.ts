@@ -1,10 +1,10 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, purchaseItems} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {CashKind, Money, Period, Quantity} from '#/domain';
-import {groupBy} from '#/domain';
+import {groupBy, roundQty} from '#/domain';
 import type {LinkComment} from '#/ledger/bills/link-comments';
 import type {RequestChip} from '#/ledger/crews/chips';
 import type {RecordOrigin} from '#/ledger/crews/origins';
@@ -178,18 +178,22 @@ export function purchasePreviews(
       purchase_id: purchaseItems.purchase_id,
       name: materials.name,
       unit: materials.unit,
-      qty: purchaseItems.qty,
+      // One line of a receipt may stand at two prices, a kopeck apart.
+      qty: sql<Quantity>`sum(${purchaseItems.qty})`,
     })
     .from(purchaseItems)
     .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
     .where(and(isOneOf(purchaseItems.purchase_id, purchaseIds), isNull(purchaseItems.deleted_at)))
-    .orderBy(storageOrder(purchaseItems))
+    .groupBy(purchaseItems.purchase_id, purchaseItems.material_id)
+    .orderBy(sql`min(${storageOrder(purchaseItems)})`)
     .all();
   const linesOf = groupBy(rows, row => row.purchase_id);
   return purchaseId => {
     const lines = linesOf.get(purchaseId) ?? [];
     return {
-      lines: lines.slice(0, PREVIEW_LINES).map(({name, unit, qty}) => ({name, unit, qty})),
+      lines: lines
+        .slice(0, PREVIEW_LINES)
+        .map(({name, unit, qty}) => ({name, unit, qty: roundQty(qty)})),
       more: Math.max(0, lines.length - PREVIEW_LINES),
     };
   };

@@ -316,6 +316,9 @@ test('a purchase previews its first three lines', () => {
   };
   expect(preview(5)).toEqual(['Труба 0', 'Труба 1', 'Труба 2', 2]);
   expect(preview(2)).toEqual(['Труба 0', 'Труба 1', 0]);
+  const atTwoPrices = [8.1, 16.2].map((qty, i) => ({...lines[0]!, qty, price: 100 + i}));
+  const split = buy('', 1, 1, null, {items: atTwoPrices});
+  expect(purchasePreviews(db, [split])(split)).toMatchObject({lines: [{qty: 24.3}], more: 0});
 });
 
 test('photos of a purchase come as they were added', () => {
