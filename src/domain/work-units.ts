@@ -10,7 +10,7 @@ const ALIASES: Record<WorkUnit, string[]> = {
   ч: ['час', 'часа', 'часов', 'чел.-ч', 'чел.ч', 'чел/ч', 'нормо-час'],
   точка: ['т', 'тчк', 'точки', 'точек'],
   'м³': ['м3', 'м^3', 'куб.м', 'кубм', 'м.куб', 'куб', 'кубометр'],
-  кг: ['килограмм', 'килограмма', 'килограммов'],
+  кг: ['кило', 'килограмм', 'килограмма', 'килограммов'],
   л: ['литр', 'литра', 'литров'],
   упак: [
     ...['уп', 'упаковка', 'упаковки', 'упаковок', 'пачка', 'пачки', 'пачек'],
@@ -44,10 +44,13 @@ export function normalizeUnit(
 
 /** The same for all ways to write a unit, also one that no work has. */
 export function unitKey(written: string): string {
-  return normalizeUnit(written, {extra: true}) ?? plainUnit(written);
+  // «Квадратных метров», as people say.
+  const text = plainUnit(written).replace(/^(кв|куб|пог)\p{L}*\.?метр\p{L}*$/u, '$1.м');
+  return normalizeUnit(text, {extra: true}) ?? text;
 }
 
-const MEASURES = new Set(['м', 'м²', 'м³', 'кг', 'л']);
+const SMALL_MEASURES = ['г', 'гр', 'грамм', 'грамма', 'граммов', 'мл'];
+const MEASURES = new Set(['м', 'м²', 'м³', 'кг', 'л', ...SMALL_MEASURES]);
 
 /** Shops count pieces and packs of what the books measure so. */
 export const isMeasure = (unit: string): boolean => MEASURES.has(unitKey(unit));
@@ -65,6 +68,7 @@ const PIECES = new Set(['шт', 'компл', 'точка']);
  */
 export function countsAs(said: string | null, counted: string): boolean {
   const written = said ?? '';
-  const isPiece = PIECES.has(unitKey(written)) || !normalizeUnit(written, {extra: true});
+  const isNamed = isMeasure(written) || normalizeUnit(written, {extra: true});
+  const isPiece = PIECES.has(unitKey(written)) || !isNamed;
   return (isPiece && PIECES.has(unitKey(counted))) || unitsAgree(said, counted);
 }

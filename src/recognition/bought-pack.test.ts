@@ -17,4 +17,10 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   ];
   createManualPurchase(db, {doc_date: '2026-03-10', items: lines, ...answer}, deps);
   expect([glue, paint].map(id => boughtPack(db, id))).toEqual([25, null]);
+  // One of 5 кг besides is no sack.
+  const small = receiptItem({qty: 1, price: 150_00, amount: 150_00});
+  const llm_raw = JSON.stringify({...RECEIPT, items: [small]});
+  const besides = [{material_id: glue, qty: 5, price: 30_00}];
+  createManualPurchase(db, {doc_date: '2026-03-11', items: besides, ...answer, llm_raw}, deps);
+  expect(boughtPack(db, glue)).toBe(25);
 });

@@ -8,7 +8,10 @@ import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 const LATEST = 3;
 
-/** What a sack of it holds by its latest receipts: so many were printed, and more was counted for the same sum. */
+/**
+ * What a sack of it holds by the largest of its latest receipts: so many were printed, and more was counted for the
+ * same sum. A small tin that is bought besides is no bucket.
+ */
 export function boughtPack(db: Database, materialId: string): Quantity | null {
   const {material_id, purchase_id, qty, price} = purchaseItems;
   const bought = db
@@ -31,15 +34,17 @@ export function boughtPack(db: Database, materialId: string): Quantity | null {
     .orderBy(desc(purchases.doc_date), desc(purchases.created_at))
     .limit(LATEST)
     .all();
-  const packs = bought.flatMap(counted => {
-    const {data} = ReceiptResultSchema.safeParse(storedJson(counted.answer));
-    const printed = data?.items.find(
-      line =>
-        line.qty > 0 &&
-        line.qty < counted.qty &&
-        Math.abs(line.amount - counted.amount) < MONEY_TOLERANCE,
-    );
-    return printed ? roundQty(counted.qty / printed.qty) : [];
-  });
+  const packs = bought
+    .sort((a, b) => b.qty - a.qty)
+    .flatMap(counted => {
+      const {data} = ReceiptResultSchema.safeParse(storedJson(counted.answer));
+      const printed = data?.items.find(
+        line =>
+          line.qty > 0 &&
+          line.qty < counted.qty &&
+          Math.abs(line.amount - counted.amount) < MONEY_TOLERANCE,
+      );
+      return printed ? roundQty(counted.qty / printed.qty) : [];
+    });
   return packs[0] ?? null;
 }

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {countsAs, lineAmount, roundQty, sumKopecks} from '#/domain';
+import {countsAs, lineAmount, roundQty, sumKopecks, unitsAgree} from '#/domain';
 import {MAX_QTY} from '#/ledger/limits';
 import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 
@@ -34,7 +34,9 @@ export function unitDoubt(
   source: Source = 'вы сказали',
   list: List = 'на складе',
 ): string | null {
-  if (countsAs(written, counted)) return null;
+  // Of plaster people say «метров», too.
+  const isSquare = list === 'в прайсе' && /^метр/i.test(written) && unitsAgree('м²', counted);
+  if (isSquare || countsAs(written, counted)) return null;
   return `${source} «${written.trim()}», ${list} «${counted}» - пересчитайте количество в ${counted}`;
 }
 

@@ -173,9 +173,17 @@ test.each([
   ['', 'шт', null],
   ['упаковки', 'уп', null],
   ['рулон', 'рулон', null],
+  ['метров', 'м²', 'вы сказали «метров», на складе «м²» - пересчитайте количество в м²'],
   ['упаковки', 'шт', 'вы сказали «упаковки», на складе «шт» - пересчитайте количество в шт'],
 ])('a quantity in «%s» of what is counted in «%s»: %s', (said, counted, doubt) => {
   expect(unitDoubt(said, counted)).toBe(doubt);
+});
+
+test('a plasterer calls his square metres «метров»', () => {
+  const doubts = ['метров', 'погонных метров'].map(said =>
+    unitDoubt(said, 'м²', undefined, 'в прайсе'),
+  );
+  expect(doubts.map(doubt => doubt !== null)).toEqual([false, true]);
 });
 
 describe('booking', () => {
