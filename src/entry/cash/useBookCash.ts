@@ -8,12 +8,13 @@ import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
-import {opLike} from '#/ledger/money/repeated';
+import {opLike, purchaseLike} from '#/ledger/money/repeated';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 
 /**
  * For the button that books a new operation. Where its like stands in the books already, or it looks like a
@@ -35,7 +36,7 @@ export function useBookCash(): (input: CashInput) => void {
           create(tx);
           accept(tx);
         });
-      const like = opLike(db, input);
+      const like = opLike(db, input) ?? purchaseLike(db, input);
       if (like)
         return askAgain(
           like,
@@ -50,14 +51,18 @@ export function useBookCash(): (input: CashInput) => void {
     });
 }
 
-function askAgain({id, category, amount, op_date, created_at}: CashOp, book: () => void): void {
+function askAgain(op: CashOp, book: () => void): void {
+  const {id, category, amount, op_date, created_at, purchase_id} = op;
+  const route = purchase_id
+    ? purchaseRoute(purchase_id)
+    : ({pathname: '/cash/new', params: {editId: id}} as const);
   appAlert(
     `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
     [cashCategoryLabel(category), `от ${formatDate(op_date)}`, formatRub(amount)].join(' · '),
     [
       {
         text: 'Открыть операцию',
-        onPress: () => router.push({pathname: '/cash/new', params: {editId: id}}),
+        onPress: () => router.push(route),
       },
       {text: 'Записать ещё раз', style: 'destructive', onPress: book},
       {text: 'Отмена', style: 'cancel'},

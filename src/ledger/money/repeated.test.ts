@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
-import {opLike, repeatedEntries} from './repeated';
+import {opLike, purchaseLike, repeatedEntries} from './repeated';
 
 const DAY = '2026-03-10';
 
@@ -50,6 +50,19 @@ describe('an operation like one that stands', () => {
     deleteCashOp(db, id, deps);
     expect(opLike(db, fuel)).toBeNull();
   });
+});
+
+it.each<[string, Partial<CashInput>, boolean]>([
+  ['what was paid in the shop', {}, true],
+  ['another sum', {amount: 260_100}, false],
+  ['another day', {op_date: '2026-03-11'}, false],
+  ['what a customer paid', {kind: 'in'}, false],
+])('a told expense may be a purchase that stands: %s', (_, told, isFound) => {
+  const {db, house, material, buy} = openPaid();
+  const purchase_id = buy(material(), 10, 260_00, house);
+  const expense = {kind: 'out', category: 'other', amount: 260_000, op_date: DAY} as const;
+  const found = purchaseLike(db, {...expense, ...told});
+  expect(found?.purchase_id).toBe(isFound ? purchase_id : undefined);
 });
 
 it('names what stands several times alike, with the last of it', () => {

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, count, eq, gt, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, asc, between, count, eq, gt, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
@@ -51,6 +51,14 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     .limit(1)
     .all();
   return op ?? null;
+}
+
+/** A purchase of that day and sum: its payment is told again as an expense. */
+export function purchaseLike(db: Database, {kind, amount, op_date}: CashInput): CashOp | null {
+  const isLike = and(eq(cashOps.op_date, op_date), eq(cashOps.amount, amount));
+  const isBought = and(isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
+  const [op] = db.select().from(cashOps).where(and(isLike, isBought)).limit(1).all();
+  return (kind === 'out' && op) || null;
 }
 
 /**
