@@ -3,6 +3,8 @@ import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 
 /** A coil is longer, and shops print «шт» for the metres cut from it, too. */
 const LONGEST_STICK = 6;
+/** «Труба 50х1000 мм» is a metre long. */
+const STICK = /[хx*×]([5-9]\d\d|\d{4})\s*мм(?!\p{L})/iu;
 /** Is used as one, whatever it is made of. */
 const SET = /набор|комплект/i;
 
@@ -14,7 +16,9 @@ export function packSize(name: string, unit: string): number | null {
   );
   const [amount, ...more] = [...amounts].filter(([, , written]) => unitsAgree(written!, unit));
   const size = amount && more.length === 0 ? parseQty(amount[1]!) : null;
-  return size !== null && unitsAgree('м', unit) && size > LONGEST_STICK ? null : size;
+  if (!unitsAgree('м', unit)) return size;
+  const length = amount ? size : Number(STICK.exec(name)?.[1] ?? 0) / 1000;
+  return length && length <= LONGEST_STICK ? length : null;
 }
 
 interface Counted {
