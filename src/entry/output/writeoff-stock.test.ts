@@ -90,6 +90,22 @@ it('names the customer’s material that may be meant, but for another unit', ()
   );
 });
 
+it('names what was bought for the object under another name, while the warehouse gives', () => {
+  const {db, object, material, buy} = openBooks();
+  const [house, valve] = [object(), {name: 'Кран шаровой 1/2"', unit: 'шт'}];
+  const id = material(valve);
+  const source = () => sourceLine(db, {id, ...valve}, house, 2, new Map());
+  buy(id, 4, 420_00);
+  buy(material({name: 'Кран шаровой 3/4"', unit: 'шт'}), 4, 500_00, house);
+  expect(source()).toBe('со склада 2\u00a0шт');
+  buy(material({name: 'Кран Bugatti Oregon 1/2" ВН бабочка', unit: 'шт'}), 4, 780_00, house);
+  expect(source()).toBe(
+    'со склада 2\u00a0шт. На объекте лежит похожий материал: «Кран Bugatti Oregon 1/2" ВН бабочка», 4\u00a0шт',
+  );
+  buy(id, 2, 420_00, house);
+  expect(source()).toBe('с объекта 2\u00a0шт');
+});
+
 it('counts for a write-off what its place can give, not what lies on other objects', () => {
   const {db, object, crewObject, material, buy} = openBooks();
   const [house, dacha, crew] = [object(), object('Дача'), crewObject()];

@@ -9,7 +9,7 @@ import type {OutputLine} from '#/ledger/output/outputs';
 import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
-import {sourceOrCustomers} from '#/ledger/stock/lying-stock';
+import {sourceOrLying} from '#/ledger/stock/lying-stock';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
 import {availableForObject, placeQty} from '#/ledger/stock/places';
@@ -120,7 +120,7 @@ export function sourceLine(
   if (qty === null || qty <= 0) return `всего ${qtyWithUnit(available, unit)}`;
   const taken = previewWriteoff(db, id, objectId, qty, back.again);
   const source = sourceText(taken, unit) + (qty > available ? ' - не хватает' : '');
-  return sourceOrCustomers(db, objectId, material, taken, source);
+  return sourceOrLying(db, objectId, material, taken, source);
 }
 
 /** Litres can't be told in cans whose size the card doesn't name. */

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {WriteoffAllocation} from '#/domain';
-import {alikeMaterials, qtyWithUnit, unitsAgree} from '#/domain';
+import {alikeMaterials, qtyWithUnit, similarMaterials, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
@@ -45,15 +45,17 @@ function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(
 }
 
 /**
- * Names the customer's material on the object that may be meant instead of the user's own. Once some of it
- * was written off, the user knows of it.
+ * Names the customer's material on the object that may be meant instead of the user's own, or his own there that may
+ * be the very one. Once some of it was written off, the user knows of it.
  */
-export function customersInstead(
+export function lyingInstead(
   db: Database,
   objectId: string,
   {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
+  isOwn = false,
 ): string | null {
-  const {material_id, object_id, customer_qty: qty} = materialStock;
+  const {material_id, object_id, customer_qty, own_qty} = materialStock;
+  const qty = isOwn ? own_qty : customer_qty;
   const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
   const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
   const lying = db
@@ -65,21 +67,23 @@ export function customersInstead(
     )
     .all()
     .filter(card => unitsAgree(card.unit, unit));
-  const [meant] = alikeMaterials(name, lying);
+  const [meant] = (isOwn ? similarMaterials : alikeMaterials)(name, lying);
   return meant
-    ? `На объекте лежит от заказчика: «${meant.name}», ${qtyWithUnit(meant.qty, unit)}`
+    ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, unit)}`
     : null;
 }
 
-/** Where a write-off comes from, and what the customer has brought that may be meant instead. */
-export function sourceOrCustomers(
+/** Where a write-off comes from, and what lies on the object that may be meant instead. */
+export function sourceOrLying(
   db: Database,
   objectId: string,
   material: Pick<Material, 'id' | 'name' | 'unit'>,
   {objectOwn, warehouse}: WriteoffAllocation,
   source: string,
 ): string {
-  const instead = objectOwn + warehouse > 0 && customersInstead(db, objectId, material);
+  const instead =
+    (objectOwn + warehouse > 0 && lyingInstead(db, objectId, material)) ||
+    (warehouse > 0 && lyingInstead(db, objectId, material, true));
   return instead ? `${source}. ${instead}` : source;
 }
 

@@ -19,7 +19,7 @@ import {
   takenTwice,
 } from '#/ledger/output/spent-without-work';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
-import {sourceOrCustomers} from '#/ledger/stock/lying-stock';
+import {sourceOrLying} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
@@ -145,7 +145,7 @@ export function previewWriteoffs(
     if (!material) return [];
     const taken = previewWriteoff(db, material.id, objectId, line.qty);
     const text = sourceText(taken, material.unit);
-    return {...line, source: sourceOrCustomers(db, objectId, material, taken, text)};
+    return {...line, source: sourceOrLying(db, objectId, material, taken, text)};
   });
   const day = workDate ?? '';
   const isWorked = included(items).length > 0;

@@ -23,7 +23,7 @@ import {
   writeoffDay,
 } from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
-import {customersInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
+import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
 import {reusableOf} from '#/ledger/stock/materials';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
@@ -101,7 +101,7 @@ function usedInstead(db: Database, objectId: string, {from, to}: Period): LyingM
     .groupBy(id)
     .all();
   for (const {editId, card} of used) {
-    const lying = customersInstead(db, objectId, card);
+    const lying = lyingInstead(db, objectId, card);
     if (!lying) continue;
     const advice = `Если израсходован он, а не ваш «${card.name}», исправьте выработку, иначе заказчик заплатит за свой материал.`;
     const route = {pathname: '/output/new', params: {editId}} as const;
