@@ -137,6 +137,20 @@ describe('what the audit looks over', () => {
     expect(told()).toEqual([expect.stringMatching(/^Итог 6\s400 ₽, по позициям 19\s200 ₽/)]);
   });
 
+  it('knows delivery that was not read on a receipt by its expense of that day', () => {
+    const {db, deps, material, buy} = openWorkBooks();
+    const items = [{material_id: material(), qty: 10, price: 1192_00}];
+    const llm_raw = JSON.stringify({total: 13120_00, items: [{name: 'Плитка', qty: 10}]});
+    buy('', 0, 0, null, {source: 'receipt_llm', llm_raw, items, doc_date: '2026-03-10'});
+    const spend = (amount: number, op_date: string) =>
+      createCashOp(db, {kind: 'out', category: 'other', amount, op_date}, deps);
+    spend(1200_00, '2026-03-09');
+    spend(1300_00, '2026-03-10');
+    expect(auditFindings(db).map(({kind}) => kind)).toEqual(['receipt_sum_mismatch']);
+    spend(1200_00, '2026-03-10');
+    expect(auditFindings(db)).toEqual([]);
+  });
+
   it('names the one mistyped price, and none of the right ones', () => {
     const {db, object, material, buy} = openWorkBooks();
     const pipe = material();

@@ -1,8 +1,9 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, isNull, notInArray, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {purchaseItems, purchases} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {AuditData, Money} from '#/domain';
@@ -91,14 +92,24 @@ function totalToReach(
   return total < printed && wasBooked(db, read, printed) ? null : printed;
 }
 
-/** One line may have gone to two places, and goods that went back have lowered a purchase that was right. */
+/**
+ * One line may have gone to two places, goods that went back have lowered a purchase that was right, and delivery that
+ * wasn't read is an expense of that day.
+ */
 function wasBooked(db: Database, read: string, printed: Money): boolean {
-  const {total, deleted_at, llm_raw} = purchases;
-  const versions = db.select({total, deleted_at}).from(purchases).where(eq(llm_raw, read)).all();
-  const standing = versions.filter(one => one.deleted_at === null).map(one => one.total);
-  return [sumKopecks(standing), ...versions.map(one => one.total)].some(
-    sum => Math.abs(sum - printed) <= MONEY_TOLERANCE,
-  );
+  const {total, doc_date, deleted_at, llm_raw} = purchases;
+  const versions = db
+    .select({total, doc_date, deleted_at})
+    .from(purchases)
+    .where(eq(llm_raw, read))
+    .all();
+  const standing = versions.filter(one => one.deleted_at === null);
+  const sum = sumKopecks(standing.map(one => one.total));
+  const isPrinted = (booked: Money) => Math.abs(booked - printed) <= MONEY_TOLERANCE;
+  if ([sum, ...versions.map(one => one.total)].some(isPrinted)) return true;
+  const {op_date, kind, amount, purchase_id} = cashOps;
+  const isUnread = and(eq(kind, 'out'), eq(amount, printed - sum), isNull(purchase_id));
+  return standing.some(one => hasLive(db, cashOps, and(eq(op_date, one.doc_date), isUnread)));
 }
 
 /** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */

@@ -32,7 +32,14 @@ import {firstTrouble} from './post-receipt';
 import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {paidFor, repaidLines, takenLines, totalDoubts, withDiscount} from './receipt-lines';
+import {
+  paidFor,
+  repaidLines,
+  takenLines,
+  totalDoubts,
+  withDelivery,
+  withDiscount,
+} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -118,8 +125,13 @@ function FilledReceipt({
   const isCorrection = taken.length === 0 && lines.some(({corrects}) => corrects);
   const printed = result.total || null;
   const sum = paidFor(taken, printed);
-  const mayBeDiscount =
-    printed !== null && sum !== null && sum > printed && !isFarOff(sum, printed);
+  const unread = printed !== null && sum !== null && !isFarOff(sum, printed) ? printed - sum : 0;
+  const mayBeDiscount = unread < 0;
+  const addDelivery = () => change(old => ({...old, lines: withDelivery(old.lines, unread)}));
+  const delivery = {
+    advice: 'Если не прочиталась доставка, добавьте её: она войдёт в расходы.',
+    ways: [{text: `Добавить доставку ${formatRub(unread)}`, onPress: addDelivery}],
+  };
   const takeOff = () => change(old => ({...old, lines: withDiscount(old.lines, printed!)}));
   const discount = {
     advice: 'Если на чеке скидка, учтите её: все цены снизятся в равной доле.',
@@ -148,7 +160,7 @@ function FilledReceipt({
     const doubts = totalDoubts(lines, printed);
     const [, culprit] = doubts;
     askDespite('Проверьте сумму', doubts, book, {
-      ...(mayBeDiscount && discount),
+      ...(mayBeDiscount ? discount : unread > 0 && delivery),
       mend: culprit || !mayBeDiscount ? 'Исправить' : undefined,
     });
   };

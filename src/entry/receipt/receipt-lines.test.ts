@@ -12,6 +12,7 @@ import {
   recounted,
   totalDoubts,
   unitOf,
+  withDelivery,
   withDiscount,
   withLiveTargets,
 } from './receipt-lines';
@@ -211,6 +212,17 @@ test.each([
   const items = [receiptItem({qty: 10, price}), receiptItem({qty: 1, price: 100_00})];
   const [line, bag] = receiptLines(items, [], false);
   expect(totalDoubts([line!, {...bag!, target: 'skip'}], total)).toEqual(asked);
+});
+
+test('delivery that was not read makes the printed total, as an expense', () => {
+  const lines = receiptLines([receiptItem({qty: 10, price: 1192_00})], [], false);
+  const whole = withDelivery(lines, 1200_00);
+  expect(totalDoubts(lines, 13120_00)).toHaveLength(1);
+  expect(totalDoubts(whole, 13120_00)).toEqual([]);
+  expect(whole.map(({key, target}) => [key, target])).toEqual([
+    [0, 'new'],
+    [1, 'expense'],
+  ]);
 });
 
 test.each<[string, Partial<ReceiptItem>, total: number, typed: string, price: string]>([

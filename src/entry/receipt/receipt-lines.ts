@@ -20,6 +20,7 @@ import {
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {ReceiptItem} from '#/server/formats/receipts';
+import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {unitMeant} from '#/widgets/materials/material-fields';
 import {inProportion} from './paid-sum';
@@ -203,6 +204,13 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
     `Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
     ...(named ? [`Проверьте количество и цену: ${named}.`] : []),
   ];
+}
+
+/** With what was printed too small to be read. */
+export function withDelivery(lines: readonly ReceiptLine[], amount: Money): ReceiptLine[] {
+  const item = {name: 'Доставка', unit: 'шт', qty: 1, price: amount, amount};
+  const [line] = receiptLines([{...item, confidence: 1, material_match: null}], [], false);
+  return [...lines, {...line!, key: newLineKey(lines)}];
 }
 
 /** The lines at prices that make the printed total: a discount takes the same share off each. */
