@@ -2,6 +2,9 @@ import type {Database} from '#/db/database';
 import type {BilledObjectFinance, Money, Quantity} from '#/domain';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {readCrewData} from '#/entry/object/crews/crew-data';
+import {readReportsInForce} from '#/ledger/bills/billing';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getObjectFeed} from '#/ledger/feeds/journal';
 import {repaidObjects} from '#/ledger/crews/terms';
@@ -26,6 +29,8 @@ import {reportDrafts} from '#/reports/list/object-reports';
 export interface ObjectCardData {
   object: BuildingObject;
   finance: BilledObjectFinance;
+  /** What the next report would charge for material: until then it only lowers the margin. */
+  materialToBill: Money;
   /** The customer has not paid for too long. */
   overdue: boolean;
   /** The days between which work was done. */
@@ -54,9 +59,11 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
   if (!object) return null;
   const finance = getObjectFinance(db, id);
   const stock = objectStock(db, id);
+  const isOwners = isBrigadeObject(db, id);
   return {
     object,
     finance,
+    materialToBill: isOwners ? 0 : unbilledMaterial(db, id, readReportsInForce(db, [id])),
     overdue: overdueDebt(db, now, id, new Map([[id, finance]])),
     period: objectPeriod(db, id),
     stock,

@@ -91,6 +91,7 @@ it('explains the revenue to the owner, and to a member of a crew in his own term
   const period = {factFrom: '2026-03-01', factTo: '2026-03-09'};
   const texts = (crews: MoneyData['crews'], lying: number, unrecorded: number) =>
     objectDetails({
+      materialToBill: lying * 2,
       finance: {...nothing, billedParts: {...billedParts, unrecorded}},
       ...{period, lying, crews},
     }).map(({label, value, note}) => plain([label, value, note].filter(Boolean).join(' | ')));
@@ -98,6 +99,7 @@ it('explains the revenue to the owner, and to a member of a crew in his own term
     'Факт по выработке | 01.03.2026 - 09.03.2026',
     'по отправленным отчётам | 150 ₽ | работы 100 ₽ · материал заказчику 50 ₽',
     'сделано без отчёта - ещё не долг | 3 ₽',
+    'материал ещё не в отчёте - войдёт в выручку с ним | 4 ₽',
     'есть в отчётах, но уже не в учёте | −7 ₽ | Долг изменится, когда отправите новую версию отчёта.',
     'лежит на объекте, не списано (в маржу не входит) | 2 ₽',
   ]);

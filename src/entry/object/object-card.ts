@@ -78,8 +78,9 @@ export function objectDetails({
   finance: {billedParts},
   period: {factFrom, factTo},
   lying,
+  materialToBill,
   crews: {member},
-}: Pick<ObjectCardData, 'finance' | 'period' | 'lying' | 'crews'>): DetailRow[] {
+}: Pick<ObjectCardData, 'finance' | 'period' | 'lying' | 'materialToBill' | 'crews'>): DetailRow[] {
   const {work, material, notReported, unrecorded} = billedParts;
   const reported = sentTotal(billedParts);
   const materialName = member ? 'свои закупки' : 'материал заказчику';
@@ -99,6 +100,12 @@ export function objectDetails({
         }
       : {label: 'сделано без отчёта - ещё не долг', value: formatRub(notReported)},
   ];
+  if (materialToBill > 0) {
+    rows.push({
+      label: 'материал ещё не в отчёте - войдёт в выручку с ним',
+      value: formatRub(materialToBill),
+    });
+  }
   if (unrecorded > 0) {
     rows.push({
       label: 'есть в отчётах, но уже не в учёте',

@@ -34,7 +34,7 @@ import {ZeroCostCard} from './ZeroCostCard';
 
 export function HomeScreen() {
   const {space} = useWorkspace();
-  const {figures, zeroCost} = useHomeFigures();
+  const {figures, zeroCost, materialToBill} = useHomeFigures();
   const refreshTeam = useTeamLive({every: TEAM_LIVE_SLOW_MS});
   const refreshLinks = useLinkStatuses();
   const teamAvailable = useTeamAvailable();
@@ -63,7 +63,7 @@ export function HomeScreen() {
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} />}
-      {!isEmptyYet && <MarginCard figures={figures} />}
+      {!isEmptyYet && <MarginCard figures={figures} materialToBill={materialToBill} />}
       <HeroActions isNext={!step && !isBehind} />
     </LongScreen>
   );

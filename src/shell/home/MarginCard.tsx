@@ -1,11 +1,12 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {formatRub} from '#/domain';
+import type {Money} from '#/domain';
+import {formatRub, isWorthReminding} from '#/domain';
 import {explainMargin} from '#/entry/margin/explain-margin';
 import {MARGIN_QUESTION} from '#/ledger/money/margin-texts';
 import {Card} from '#/ui/kit/Card';
-import {Money} from '#/ui/kit/Money';
+import {Money as MoneyFigure} from '#/ui/kit/Money';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Row} from '#/ui/kit/Row';
 import {StatGrid} from '#/ui/kit/StatGrid';
@@ -18,6 +19,7 @@ import {homeCells, marginParts} from './home-figures';
 
 type MarginCardProps = {
   figures: Pick<HomeFigures, 'month' | 'money' | 'comparison' | 'overdue'>;
+  materialToBill: Money;
 };
 
 /** Who they are, finished objects included. */
@@ -27,7 +29,10 @@ function openDebts(): void {
 }
 
 /** The month in figures; a tap beside its inner controls opens the margin of other periods. */
-export function MarginCard({figures: {month, money, comparison, overdue}}: MarginCardProps) {
+export function MarginCard({
+  figures: {month, money, comparison, overdue},
+  materialToBill,
+}: MarginCardProps) {
   const [isOpen, setIsOpen] = useState(false);
   const margin = formatRub(money.margin);
   return (
@@ -39,7 +44,10 @@ export function MarginCard({figures: {month, money, comparison, overdue}}: Margi
         style={styles.content}
       >
         <Muted>{`Маржа · ${month}`}</Muted>
-        <Money value={margin} caption={comparison} />
+        <MoneyFigure value={margin} caption={comparison} />
+        {isWorthReminding(materialToBill) && (
+          <Muted>{`материал ещё не в отчёте: ${formatRub(materialToBill)} - войдёт в выручку с ним`}</Muted>
+        )}
         <StatGrid labelBelow cells={homeCells(money, overdue, openDebts)} />
         <View style={styles.cash}>
           <Muted>{`поступило ${formatRub(money.cashIn)}`}</Muted>

@@ -3,6 +3,7 @@ import {expect, it, test} from 'vitest';
 import {OBJECT_STATUSES} from '#/domain';
 import type {HomeMoney} from '#/ledger/money/home-money';
 import {getHomeMoney, objectBalances} from '#/ledger/money/home-money';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {
   homeCells,
@@ -39,6 +40,22 @@ it('reads the month, the one before and the objects in work', () => {
   expect(figures.balances.get(done)).toEqual({
     ...{debt: 100_000, unbilled: 0, material: 0, due: 100_000, received: 0},
   });
+});
+
+it('knows the material of the objects in work that no report charges yet', () => {
+  const {db, deps, object, material, buy, report} = openBilledBooks();
+  const [cable, site, done] = [material(), object(), object('Баня', {status: 'done'})];
+  buy(cable, 100, 92_00);
+  const spend = (object_id: string, qty: number, for_date: string) =>
+    createManualWriteoff(db, {material_id: cable, qty, object_id, for_date}, deps);
+  const waits = () => readLooseEnds(db).materialToBill;
+  spend(site, 10, '2026-03-10');
+  spend(done, 5, '2026-03-10');
+  expect(waits()).toBe(920_00);
+  report(site, ['2026-03-01', '2026-03-15'], {sent_at: deps.now()});
+  expect(waits()).toBe(0);
+  spend(site, 1, '2026-03-16');
+  expect(waits()).toBe(92_00);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import {
   debtAfterWork,
   formatMonth,
   formatRub,
+  groupBy,
   kopecks,
   monthPeriod,
   openDebts,
@@ -11,6 +12,7 @@ import {
   toIsoDate,
 } from '#/domain';
 import {readReportsInForce} from '#/ledger/bills/billing';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
   objectBalances,
@@ -41,9 +43,11 @@ export interface LooseEnds {
   /** Work that no report bills, on any object, and material that was paid ahead. */
   unbilled: {id: string; work: Money; material: Money}[];
   zeroCost: ZeroCostGroup[];
+  /** Of the objects in work: it lowers the margin until a report charges it. */
+  materialToBill: Money;
 }
 
-export const NO_LOOSE_ENDS: LooseEnds = {unbilled: [], zeroCost: []};
+export const NO_LOOSE_ENDS: LooseEnds = {unbilled: [], zeroCost: [], materialToBill: 0};
 
 /** Unbilled work is that of the objects in work; `withLooseEnds` adds the others'. */
 export function readHomeFigures(db: Database, now: Date): HomeFigures {
@@ -73,11 +77,16 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
 }
 
 export function readLooseEnds(db: Database): LooseEnds {
+  const reports = readReportsInForce(db);
+  const billed = groupBy(reports, report => report.objectId);
+  const balances = objectBalances(db, reports);
+  const own = listObjects(db).filter(({id}) => !balances.get(id)!.owner);
   return {
-    unbilled: [...objectBalances(db)].flatMap(([id, {unbilled: work, material}]) =>
+    unbilled: [...balances].flatMap(([id, {unbilled: work, material}]) =>
       work === 0 && material === 0 ? [] : {id, work, material},
     ),
     zeroCost: zeroCostWriteoffs(db),
+    materialToBill: sumKopecks(own.map(({id}) => unbilledMaterial(db, id, billed.get(id) ?? []))),
   };
 }
 

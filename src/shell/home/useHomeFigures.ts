@@ -12,5 +12,5 @@ export function useHomeFigures() {
   const [atOnce] = useDbQuery(readFigures);
   const [ends] = useDbQuery(readEnds, [], {untilSettled: NO_LOOSE_ENDS});
   const figures = useMemo(() => withLooseEnds(atOnce, ends), [atOnce, ends]);
-  return {figures, zeroCost: ends.zeroCost};
+  return {figures, zeroCost: ends.zeroCost, materialToBill: ends.materialToBill};
 }
