@@ -216,10 +216,7 @@ const CORRECTIONS: [
       after: [['laying', 10]],
       then: {cable: 90, clip: 20, foam: 2},
       bill: 7000,
-      named: [
-        `«ВВГ»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`,
-        `«Пена»: ${STAYED} - 2\u00a0шт.`,
-      ],
+      named: [`«ВВГ»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`],
     },
   ],
   [

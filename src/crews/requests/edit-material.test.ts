@@ -84,7 +84,7 @@ it('takes from what was handed over first, and names what stayed', async () => {
   const {house, materials} = owner;
   const given = {name: BOX.name, unit: BOX.unit, qty: 4, ref: materials.box};
   const own = {name: BOX.name, unit: BOX.unit, qty: 6};
-  const glue = {name: 'Клей', unit: 'кг', qty: 3};
+  const glue = {name: 'Клей', unit: 'кг', qty: 10};
   const req = requestWith({
     lines: [{...WORK_LINE, ref: house.socket, qty: 10}],
     materials: [given, own, glue],
@@ -93,30 +93,34 @@ it('takes from what was handed over first, and names what stayed', async () => {
   expect(corrected(2).materials).toEqual([{...given, qty: 2}, glue]);
   expect(corrected(15).materials).toEqual([given, {...own, qty: 11}, glue]);
   expect(corrected(15).stale).toEqual([
-    '«Клей»: объём работ изменился, списание осталось прежним - 3\u00a0кг.',
+    '«Клей»: объём работ изменился, списание осталось прежним - 10\u00a0кг.',
   ]);
   // Nothing is typed yet.
   expect(corrected(0)).toEqual({materials: req.materials, stale: []});
 });
 
 it.each<[what: string, plaster: number, priming: number, named: string[]]>([
-  ['the plaster', 12, 60, ['Ротбанд']],
-  ['the priming', 14, 50, ['Грунтовка глубокая', 'Ротбанд']],
-])('names material for another volume of %s only where it may be of it', async (_, ...given) => {
-  const [plaster, priming, named] = given;
-  const {owner} = await openCorrection(20);
-  const {db, deps, house} = owner;
-  const line = (name: string, qty: number) => {
-    const ref = addObjectWork(db, house.id, {name, unit: 'м²', price: 100_00}, deps);
-    return {...WORK_LINE, ref, name, unit: 'м²' as const, qty};
-  };
-  const req = requestWith({
-    lines: [line('Штукатурка', 14), line('Грунтовка стен', 60)],
-    materials: [
-      {name: 'Грунтовка глубокая', unit: 'л', qty: 6},
-      {name: 'Ротбанд', unit: 'кг', qty: 130},
-    ],
-  });
-  const {stale} = editedMaterial(db, req, [plaster, priming]);
-  expect(stale.map(text => /«(.*)»/.exec(text)?.[1])).toEqual(named);
-});
+  ['the plaster', 12, 60, ['Маяк']],
+  ['the priming', 14, 50, []],
+])(
+  'names material without a norm for another volume of %s only where there was as much',
+  async (_, ...given) => {
+    const [plaster, priming, named] = given;
+    const {owner} = await openCorrection(20);
+    const {db, deps, house} = owner;
+    const line = (name: string, qty: number) => {
+      const ref = addObjectWork(db, house.id, {name, unit: 'м²', price: 100_00}, deps);
+      return {...WORK_LINE, ref, name, unit: 'м²' as const, qty};
+    };
+    const req = requestWith({
+      lines: [line('Штукатурка', 14), line('Грунтовка стен', 60)],
+      materials: [
+        {name: 'Грунтовка глубокая', unit: 'л', qty: 6},
+        {name: 'Ротбанд', unit: 'кг', qty: 130},
+        {name: 'Маяк', unit: 'шт', qty: 14},
+      ],
+    });
+    const {stale} = editedMaterial(db, req, [plaster, priming]);
+    expect(stale.map(text => /«(.*)»/.exec(text)?.[1])).toEqual(named);
+  },
+);

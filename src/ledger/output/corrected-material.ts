@@ -1,8 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
-import type {PriceLine} from '#/ledger/prices/object-price-list';
-import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
 import {lyingAs} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
@@ -33,7 +31,6 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 /** Work with the material that it takes by the norms. */
 interface NormedWork {
   volumes: ReadonlyMap<string, Quantity>;
-  works: readonly PriceLine[];
   norms: NormMaterials;
 }
 
@@ -41,10 +38,6 @@ export function normedWork(db: Database, volumes: readonly WorkVolume[]): Normed
   const worked = volumes.filter(line => line.qty > 0);
   return {
     volumes: summedQty(worked.map(line => [line.object_work_id, line.qty])),
-    works: objectWorksByIds(
-      db,
-      worked.map(line => line.object_work_id),
-    ),
     norms: normMaterials(db, worked),
   };
 }
@@ -65,17 +58,13 @@ export function staleQtyText(
     const asked = norms.get(normOf ?? '');
     return asked && (qtyOn({name, unit}, {qty: asked.qty, unit: asked.material.unit}) ?? undefined);
   });
-  // Primer was used for the priming, and 24 lamps for the work of which 24 were done, where there is one.
-  const named = alikeMaterials(name, before.works).map(work => work.object_work_id);
-  const works = [...before.volumes].filter(([id]) => named.length === 0 || named.includes(id));
-  const ofAsMany = works.filter(([, volume]) => volume === qty);
+  // Without a norm only a quantity like 24 lamps for the 24 that were mounted tells that it goes with the work.
   const isOther =
-    old === norm
-      ? norm === undefined &&
-        (ofAsMany.length > 0 ? ofAsMany : works).some(
-          ([work, volume]) => now.volumes.get(work) !== volume,
+    old === undefined && norm === undefined
+      ? [...before.volumes].some(
+          ([work, volume]) => volume === qty && now.volumes.get(work) !== volume,
         )
-      : qty !== norm;
+      : old !== norm && qty !== norm;
   if (!isOther) return null;
   // Whoever had used more or less than the norm says does so again.
   const isOwn = old && norm !== undefined && !isAboutSame(qty, old);
