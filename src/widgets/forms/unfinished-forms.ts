@@ -14,8 +14,8 @@ const UnfinishedSchema = z.object({
 });
 export type UnfinishedForm = z.infer<typeof UnfinishedSchema>;
 
-/** How long the user rests before what he typed is stored. */
-const REST_MS = 1000;
+/** What he typed is stored so soon, whether he types on or not. */
+const STORED_WITHIN_MS = 1000;
 
 /** By whoever draws them, the lowest first. */
 const held = new Map<object, UnfinishedForm>();
@@ -24,6 +24,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 export function storeForms(): void {
   clearTimeout(timer);
+  timer = undefined;
   store([...held.values()]);
 }
 
@@ -36,8 +37,7 @@ function store(forms: readonly UnfinishedForm[]): void {
 
 export function holdForm(owner: object, form: UnfinishedForm): void {
   held.set(owner, form);
-  clearTimeout(timer);
-  timer = setTimeout(() => quietly(storeForms), REST_MS);
+  timer ??= setTimeout(() => quietly(storeForms), STORED_WITHIN_MS);
 }
 
 /** Without this store the app works on, and whoever saves on a full disk is told. */
