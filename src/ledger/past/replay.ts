@@ -212,11 +212,11 @@ class Replay {
     if (this.ground.isCrews(record)) {
       // An earlier correction may have left it something else, which the next one takes back.
       const handed = this.ground.handed(record);
-      const isHanded = roundQty(handed.customer + handed.own) >= qty;
-      const took = isHanded ? qty : roundQty(record.customer + record.own);
-      if (took <= 0) return {customer: 0, own: 0};
-      const {customer, objectOwn} = allocateGiven(lying, isHanded ? handed : record, took);
-      return {customer, own: objectOwn};
+      const took = [handed, record].find(({customer, own}) => roundQty(customer + own) >= qty);
+      if (took) {
+        const {customer, objectOwn} = allocateGiven(lying, took, qty);
+        return {customer, own: objectOwn};
+      }
     }
     const {own: reservedOwn, customer: reservedCustomer} = now.heldAt(place);
     const taken = allocateWriteoff({...lying, reservedOwn, reservedCustomer}, qty);

@@ -49,13 +49,14 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
-  assertNothingLeft(db, request, await undoneIds(request, context.sha1));
+  const undone = await undoneIds(request, context.sha1);
+  assertNothingLeft(db, request, undone);
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
   return immediately(
     db,
-    tx => journaled(tx, request) ?? enter(tx, {request, choices, photos}, ids, context.now()),
+    tx => journaled(tx, request) ?? enter(tx, {request, choices, photos, undone}, ids, context.now()),
   );
 }
 

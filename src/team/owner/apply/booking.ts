@@ -1,6 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {purchases} from '#/db/schema/ledger';
+import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -22,6 +25,8 @@ export interface Booking {
   request: PlacedRequest;
   choices: MaterialChoices;
   photos: readonly string[];
+  /** The ids that undone acceptances have used. */
+  undone: readonly string[];
 }
 
 export interface Booked {
@@ -124,7 +129,7 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
 
 function bookPurchase(
   tx: Database,
-  {request, choices, photos}: Booking,
+  {request, choices, photos, undone}: Booking,
   deps: ServiceDeps,
 ): Booked {
   if (purchaseWithoutRecords(request)) return {given: [], mayBeEmpty: true};
@@ -138,6 +143,9 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  createManualPurchase(tx, purchase, deps);
+  const earlier = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).get();
+  // What was used of it comes from it again.
+  if (earlier) restorePurchase(tx, earlier, purchase, deps);
+  else createManualPurchase(tx, purchase, deps);
   return {given: [], mayBeEmpty: false};
 }

@@ -104,6 +104,34 @@ test('a purchase that a crew has partly used names where the rest lies and what 
   expect([await finish(used), await finish(bought)]).toEqual(['done', 'done']);
 });
 
+test('what was used of a purchase comes from it again once it is accepted anew', async () => {
+  const {deps, house, buy, at, material, purchase, writeoff, apply, finish} = undoingBooks();
+  const glue = material({name: 'Клей', unit: 'кг'});
+  buy(glue, 39, 40_00, null);
+  const line = {name: 'Клей', unit: 'кг', price: 420_00};
+  const bought = purchase({lines: [itemLine({...line, qty: 60})]});
+  await apply(bought);
+  deps.at('2026-03-10T10:00:00.000Z');
+  await apply(writeoff({lines: [itemLine({...line, qty: 25})]}));
+  const places = () => [at(glue, house), at(glue, null)];
+  const right = [
+    [35, 0],
+    [39, 0],
+  ];
+  expect(places()).toEqual(right);
+
+  deps.at('2026-03-10T11:00:00.000Z');
+  expect(await finish(bought)).toBe('done');
+  expect(places()).toEqual([
+    [0, 0],
+    [14, 0],
+  ]);
+  deps.at('2026-03-10T12:00:00.000Z');
+  const lines = [itemLine({...line, qty: 60, price: 42_00})];
+  await apply({...bought, lines, apply_gen: 1});
+  expect(places()).toEqual(right);
+});
+
 test.each([0, 30])(
   "material that turns out to be the customer's costs nothing in a crew's work, undone or not: beside %d m² of his",
   async lying => {
