@@ -6,7 +6,7 @@ import {immediately} from '#/db/immediately';
 import {teamHandovers} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {localDay, qtyWithUnit, roundQty} from '#/domain';
-import {reserveOf} from '#/ledger/crews/reserve';
+import {givenRowsOf, reserveOf, reserveOfPerson} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
 import {orFromThere} from '#/ledger/stock/elsewhere';
@@ -118,11 +118,23 @@ export function cancelHandover(
       );
     }
     if (status === 'cancelled' || status === 'cancel_queued') return status;
+    if (status !== 'failed') assertNotWrittenOff(tx, give);
     changeHandover(tx, id, {status: 'cancel_queued', error: null}, deps.now());
     if (attempted && status !== 'failed') return 'cancel_queued';
     cancelUnknownGive(tx, give, deps);
     return 'cancelled';
   });
+}
+
+/** What was taken back too much, or came before its paper: an accepted record has used it by then. */
+function assertNotWrittenOff(tx: Database, {id, member_id, object_id}: Handover): void {
+  for (const {material_id, qty} of givenRowsOf(tx, id, 'handover')) {
+    const {own, customer} = reserveOfPerson(tx, object_id, material_id, member_id);
+    if (roundQty(own + customer) >= qty) continue;
+    throw new DomainError(
+      `Бригада уже списала «${getMaterialOrThrow(tx, material_id).name}» из этой передачи - отменить нельзя. Пусть отметит у себя «Получил всё»`,
+    );
+  }
 }
 
 /** For a give that the server doesn't have. Part of the caller's transaction. */

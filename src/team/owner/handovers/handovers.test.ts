@@ -276,6 +276,17 @@ test('a cancel that comes after the receipt leaves the material with the crew', 
   expect(() => cancel(world, id)).toThrow('Бригада уже получила материал - отменить нельзя.');
 });
 
+test('what an accepted record has used of a give can no longer be cancelled', async () => {
+  const world = await handingOver();
+  const {owner, member, house: object_id, cable: material_id} = world;
+  await world.received(20);
+  await takeBack(world);
+  const id = await world.sent(8);
+  const used = {member_id: member.id, object_id, material_id, part: 'own', qty: -8} as const;
+  addGiven(owner.db, {...used, id: uuid(1), source: 'writeoff', ref_id: uuid(2)}, owner.deps.now());
+  expect(() => cancel(world, id)).toThrow('Бригада уже списала «Кабель» из этой передачи');
+});
+
 test('a refused give stops no other, and stays booked until it is cancelled', async () => {
   const world = await handingOver();
   const {owner, give} = world;
