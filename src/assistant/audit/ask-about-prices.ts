@@ -1,5 +1,4 @@
 import {and, ne} from 'drizzle-orm';
-import {pricesPaid} from '#/assistant/audit/audited-purchases';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {purchaseItems} from '#/db/schema/ledger';
@@ -7,7 +6,7 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
 import {askDespite} from '#/ui/dialogs/ask-despite';
-import {freeDoubts, slipDoubts} from './purchase-form';
+import {freeDoubts, pricesPaid, slipDoubts} from './audited-purchases';
 
 const PRICE_LATER = 'Если цена станет известна позже, впишите её в эту закупку.';
 const OF_A_PACK =
@@ -19,6 +18,7 @@ export function askAboutPrices(
   {items, is_customer_supplied}: PurchaseInput,
   edited: PurchaseForEdit | null,
   goOn: () => void,
+  mend = 'Исправить',
 ): void {
   const text = edited ? 'Сохранить всё равно' : 'Провести всё равно';
   const bought = is_customer_supplied ? [] : items;
@@ -32,7 +32,7 @@ export function askAboutPrices(
       'Проверьте цену',
       slipDoubts(bought, materials, edited, paid),
       {text, onPress: goOn},
-      {advice: OF_A_PACK, mend: 'Исправить'},
+      {advice: OF_A_PACK, mend},
     );
   askDespite(
     'Цена 0 ₽?',

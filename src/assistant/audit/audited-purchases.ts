@@ -7,7 +7,20 @@ import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {AuditData, Money} from '#/domain';
-import {MONEY_TOLERANCE, priceDeviation, sumKopecks} from '#/domain';
+import {
+  countsAs,
+  formatRub,
+  likelyPrice,
+  MONEY_TOLERANCE,
+  packSize,
+  perUnit,
+  priceDeviation,
+  qtyWithUnit,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
+import type {PurchaseLine} from '#/ledger/buying/purchases';
+import type {Material} from '#/ledger/stock/materials';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
@@ -141,4 +154,59 @@ export function readPurchases(db: Database, outlying: readonly string[]): AuditD
     .orderBy(storageOrder(purchases))
     .all()
     .map(({read, ...purchase}) => ({...purchase, printed: totalToReach(db, read, purchase)}));
+}
+
+interface Edited {
+  purchase: {is_customer_supplied: boolean};
+  items: readonly Pick<PurchaseLine, 'material_id' | 'price'>[];
+}
+
+/** The lines whose price has just been given: one that stood so when the purchase was opened isn't asked about. */
+function newlyPriced(items: readonly PurchaseLine[], edited: Edited | null): PurchaseLine[] {
+  const before = edited?.purchase.is_customer_supplied ? [] : (edited?.items ?? []);
+  return items.filter(
+    ({material_id: own, price}) =>
+      !before.some(line => line.material_id === own && line.price === price),
+  );
+}
+
+/** What to ask before lines at no price are booked: a price that isn't known yet is typed as 0, too. */
+export function freeDoubts(
+  items: readonly PurchaseLine[],
+  materials: readonly Pick<Material, 'id' | 'name'>[],
+  edited: Edited | null,
+): string[] {
+  const names = newlyPriced(items, edited).flatMap(({price, material_id: own, new_material}) => {
+    if (price !== 0) return [];
+    return new_material?.name ?? materials.find(({id}) => id === own)?.name ?? [];
+  });
+  if (names.length === 0) return [];
+  const named = [...new Set(names)].map(name => `«${name}»`).join(', ');
+  return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
+}
+
+/** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
+export function slipDoubts(
+  items: readonly PurchaseLine[],
+  materials: readonly Pick<Material, 'id' | 'name' | 'unit'>[],
+  edited: Edited | null,
+  /** By material, what other purchases paid. */
+  paid: ReadonlyMap<string, readonly Money[]>,
+): string[] {
+  return newlyPriced(items, edited).flatMap(({qty, price, material_id: own, written_unit}) => {
+    const card = materials.find(({id}) => id === own);
+    // What still counts in sacks is asked about for that.
+    if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
+    const {name, unit} = card;
+    const before = paid.get(card.id) ?? [];
+    const usual = likelyPrice(price, before);
+    const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
+    if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
+    // Without an earlier price only the name can tell.
+    const pack = written_unit || before.length > 0 ? null : packSize(name, unit);
+    if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
+    const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
+    const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
+    return `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`;
+  });
 }

@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {askAboutPrices} from '#/assistant/audit/ask-about-prices';
 import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
@@ -6,7 +7,7 @@ import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
-import {boughtBefore, recordedBefore} from '#/team/owner/apply/recorded-before';
+import {boughtBefore, purchaseSent, recordedBefore} from '#/team/owner/apply/recorded-before';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
 import type {OwnerSession} from './owner-session';
@@ -41,21 +42,26 @@ export function askToAccept(
       },
     );
   }
-  const bought = boughtBefore(db, req);
-  if (!bought) return proceed();
-  // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
-  const advice =
-    crewsShare(req) > 0
-      ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
-      : 'Если это одна и та же закупка, отклоните эту запись.';
-  const open = () => router.push(purchaseRoute(bought.purchases[0].id));
-  askAboutBought(
-    db,
-    bought,
-    [`\n${advice}`],
-    [
-      {text: 'Открыть закупку', onPress: open},
-      {text: AGAIN, style: 'destructive', onPress: proceed},
-    ],
-  );
+  const purchase = purchaseSent(db, req, choices);
+  if (!purchase) return proceed();
+  const askAgain = () => {
+    const bought = boughtBefore(db, req, purchase);
+    if (!bought) return proceed();
+    // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
+    const advice =
+      crewsShare(req) > 0
+        ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
+        : 'Если это одна и та же закупка, отклоните эту запись.';
+    const open = () => router.push(purchaseRoute(bought.purchases[0].id));
+    askAboutBought(
+      db,
+      bought,
+      [`\n${advice}`],
+      [
+        {text: 'Открыть закупку', onPress: open},
+        {text: AGAIN, style: 'destructive', onPress: proceed},
+      ],
+    );
+  };
+  askAboutPrices(db, purchase, null, askAgain, 'Вернуться');
 }

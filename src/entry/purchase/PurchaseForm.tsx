@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {useCallback, useMemo} from 'react';
+import {askAboutPrices} from '#/assistant/audit/ask-about-prices';
 import {seedDeps} from '#/db/app-db';
 import {formatRub, parseQty} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
@@ -41,7 +42,6 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
-import {askAboutPrices} from './ask-about-prices';
 import {askAboutSum} from './ask-about-sum';
 import {askForWriteoffs} from './ask-for-writeoffs';
 import {useBookOnce} from './useBookOnce';

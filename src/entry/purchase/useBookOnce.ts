@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {useRef} from 'react';
+import {askAboutPrices} from '#/assistant/audit/ask-about-prices';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
@@ -15,7 +16,6 @@ import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {askAboutBought, purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
-import {askAboutPrices} from './ask-about-prices';
 import {changesByPaper, countDoubts, takeForBooked, takePaper} from './taken-receipt';
 
 type Booking = (input: PurchaseInput, book: () => void) => void;

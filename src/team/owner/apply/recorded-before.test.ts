@@ -1,12 +1,15 @@
 import {expect, test} from 'vitest';
+import {pricesPaid, slipDoubts} from '#/assistant/audit/audited-purchases';
+import type {Database} from '#/db/database';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
+import {listMaterials} from '#/ledger/stock/materials';
 import {uuid} from '../../../../tests/server/team-replies';
-import {openOwnerBooks} from '../../../../tests/team/owner-books';
+import {itemLine, openOwnerBooks} from '../../../../tests/team/owner-books';
 import {idsOf} from './id-budget';
-import {boughtBefore, recordedBefore} from './recorded-before';
+import {boughtBefore, purchaseSent, recordedBefore} from './recorded-before';
 
 const KITCHEN = {note: 'кухня'};
 
@@ -48,6 +51,10 @@ test('asks about what the owner has entered himself, and never about the record 
 });
 
 const PAPER = {photo_uris: ['a']};
+const before = (db: Database, request: OwnerRequest) => {
+  const sent = purchaseSent(db, request);
+  return sent && boughtBefore(db, request, sent);
+};
 const SENT_PAPER = {files: [{id: uuid(7), mime: 'image/jpeg', size: 1}]};
 
 test.each<[string, Partial<PurchaseInput>, Partial<OwnerRequest>, string | undefined]>([
@@ -60,13 +67,25 @@ test.each<[string, Partial<PurchaseInput>, Partial<OwnerRequest>, string | undef
   const {db, purchase, buy, cable, house} = openOwnerBooks();
   buy(cable, 10, 60_00, house, {doc_date: '2026-03-09', ...own});
   const request = purchase({material_terms: 'compensate', ...sent});
-  expect(boughtBefore(db, request)?.what).toBe(what);
+  expect(before(db, request)?.what).toBe(what);
 });
 
 test('a crew’s purchase is not asked about for its own record', async () => {
   const {db, purchase, apply} = openOwnerBooks();
   const request = purchase(SENT_PAPER);
   await apply(request);
-  expect(boughtBefore(db, request)).toBeNull();
-  expect(boughtBefore(db, purchase(SENT_PAPER))?.what).toBe('receipt');
+  expect(before(db, request)).toBeNull();
+  expect(before(db, purchase(SENT_PAPER))?.what).toBe('receipt');
+});
+
+test('a price that the crew has mistyped stands out against what the owner paid', () => {
+  const {db, purchase, material, buy} = openOwnerBooks();
+  const putty = {name: 'Шпаклёвка', unit: 'кг'};
+  buy(material(putty), 39, 40_00, null);
+  const typed = (price: number) => {
+    const {items} = purchaseSent(db, purchase({lines: [itemLine({...putty, price})]}))!;
+    return slipDoubts(items, listMaterials(db), null, pricesPaid(db));
+  };
+  expect(typed(42_00)).toEqual([]);
+  expect(typed(420_00)).toHaveLength(1);
 });

@@ -1,12 +1,14 @@
 import type {Database} from '#/db/database';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {bookedBefore} from '#/ledger/buying/booked-before';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewNote, priceLineOf} from './booking';
 import {idsOf} from './id-budget';
+import type {MaterialChoices} from './material-choice';
 import {entersBooks, genOf, itemLines, workLines} from './request-terms';
 
 /**
@@ -27,19 +29,30 @@ export function recordedBefore(db: Database, request: OwnerRequest): RecordedWor
   });
 }
 
-/** The same of a purchase: the owner may have photographed its paper, or told of it. */
-export function boughtBefore(db: Database, request: OwnerRequest): BookedBefore | null {
-  const {id, kind, date, customer, files} = request;
+/** A crew's purchase as it would enter the books now, if it does. */
+export function purchaseSent(
+  db: Database,
+  request: OwnerRequest,
+  choices: MaterialChoices = {},
+): PurchaseInput | null {
+  const {kind, date, customer, files} = request;
   if (kind !== 'purchase' || !date || !entersBooks(request)) return null;
   const cards = cardsByName(db);
-  const items = itemLines(request).map(({ref, name, unit, qty, price}) => {
+  const items = itemLines(request).map(({ref, name, unit, qty, price}, key) => {
     const named = {name: name ?? '', unit: unit ?? ''};
-    const material_id = ref ?? cards.named(named)[0];
-    return {material_id, new_material: {...named, is_consumable: false}, qty, price};
+    const choice = choices[key];
+    const chosen = choice && 'existing' in choice ? choice.existing : cards.named(named)[0];
+    return {material_id: ref ?? chosen, new_material: {...named, is_consumable: false}, qty, price};
   });
-  const purchase = {
-    ...{doc_date: date, items, is_customer_supplied: customer},
-    photo_uris: files.map(file => file.id),
-  };
-  return bookedBefore(db, purchase, null, idsOf({id, gen: genOf(request)}));
+  const photo_uris = files.map(file => file.id);
+  return {doc_date: date, items, is_customer_supplied: customer, photo_uris};
+}
+
+/** The same of a purchase: the owner may have photographed its paper, or told of it. */
+export function boughtBefore(
+  db: Database,
+  request: OwnerRequest,
+  purchase: PurchaseInput,
+): BookedBefore | null {
+  return bookedBefore(db, purchase, null, idsOf({id: request.id, gen: genOf(request)}));
 }
