@@ -29,6 +29,7 @@ import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {qtyLabel} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {ownAtSource, readMove} from './move-form';
@@ -128,6 +129,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
           onChange={place => change({to: place})}
           except={from}
         />
+        {from && !to && <OwnWarehouseNote />}
       </Card>
       <Card>
         <Field

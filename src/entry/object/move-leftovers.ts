@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {toIsoDate} from '#/domain';
 import {repaidObjects} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {movableStock, moveAllFromObject} from '#/ledger/stock/moves';
 import {objectStock} from '#/ledger/stock/warehouse';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -29,6 +30,7 @@ export function moveLeftovers(db: Database, objectId: string): void {
     movableStock(db, objectId, stock),
     others,
     stock.some(({customer}) => customer > 0),
+    hasOtherDevice(db),
   );
   appAlert(title, message, [
     ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),

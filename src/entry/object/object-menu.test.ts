@@ -53,5 +53,8 @@ it('offers the warehouse and the five newest objects for what is left', () => {
     `Материал заказчика останется на объекте. ${oneByOne}`,
   );
   expect(destinations.map(({to}) => to)).toEqual([null, '1', '2', '3', '4', '5']);
+  expect(leftoverDialog(own, [], false, true).destinations[0]?.text).toBe(
+    'На склад этого устройства',
+  );
   expect(destinations[1]?.text).toBe('На «Дача 1»');
 });

@@ -95,6 +95,7 @@ export function leftoverDialog(
   lines: readonly StockLine[],
   objects: readonly {id: string; name: string}[],
   hasCustomers: boolean,
+  hasOtherDevice = false,
 ): LeftoverDialog {
   const amounts = lines.map(line => `${line.name} - ${qtyWithUnit(line.own, line.unit)}`);
   const staying = hasCustomers ? 'Материал заказчика останется на объекте. ' : '';
@@ -103,7 +104,7 @@ export function leftoverDialog(
     title: 'Куда переместить остатки?',
     message: `${amounts.join('\n')}\n\n${advice}`,
     destinations: [
-      {text: 'На склад', to: null},
+      {text: hasOtherDevice ? 'На склад этого устройства' : 'На склад', to: null},
       ...objects.slice(0, MOST_DESTINATIONS).map(({id, name}) => ({text: `На «${name}»`, to: id})),
     ],
   };

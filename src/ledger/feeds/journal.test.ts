@@ -1,6 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
-import {objects} from '#/db/schema/ledger';
+import {objects, stockMoves} from '#/db/schema/ledger';
 import {brigadeHandovers, brigadeReturns, teamApplied} from '#/db/schema/team';
 import {createCashOp} from '#/ledger/money/cash';
 import {createOutput} from '#/ledger/output/outputs';
@@ -110,6 +110,8 @@ describe('the feed of an object', () => {
     const newest = (id: string) => getObjectFeed(db, id)[0]?.events;
     expect(newest(house)).toMatchObject([{direction: 'out', other: 'Гараж'}]);
     expect(newest(garage)).toMatchObject([{direction: 'in', other: 'Дом'}]);
+    db.update(stockMoves).set({to_object_id: null, elsewhere: true}).run();
+    expect(newest(house)).toMatchObject([{other: 'склад другого устройства'}]);
   });
 
   it('tells how far the customer has paid each sent report', () => {

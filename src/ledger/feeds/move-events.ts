@@ -22,6 +22,7 @@ function movesOf(db: Database, which: SQL | undefined, range: DayRange, newest?:
       name: materials.name,
       unit: materials.unit,
       qty: stockMoves.qty,
+      elsewhere: stockMoves.elsewhere,
     })
     .from(stockMoves)
     .innerJoin(materials, eq(materials.id, stockMoves.material_id))
@@ -39,21 +40,21 @@ export function movesAt(
   range: DayRange,
 ): MoveEvent[] {
   const touches = or(eq(stockMoves.from_object_id, place), eq(stockMoves.to_object_id, place));
-  return movesOf(db, touches, range).map(({from, to, ...move}) => {
+  return movesOf(db, touches, range).map(({from, to, elsewhere, ...move}) => {
     const arrives = samePlace(to, place);
     return {
       kind: 'move',
       ...move,
       direction: arrives ? 'in' : 'out',
-      other: placeName(names, arrives ? from : to),
+      other: placeName(names, arrives ? from : to, elsewhere),
     };
   });
 }
 
 /** Each move once, at the place it started from. */
 export function routes(db: Database, names: ObjectNames, range: DayRange): Placed[] {
-  return movesOf(db, undefined, range).map(({from, to, ...move}) => {
-    const [source, other] = [placeName(names, from), placeName(names, to)];
+  return movesOf(db, undefined, range).map(({from, to, elsewhere, ...move}) => {
+    const [source, other] = [placeName(names, from, elsewhere), placeName(names, to, elsewhere)];
     const route = `${move.name}: ${source} → ${other}`;
     return {place: from, event: {kind: 'move', ...move, direction: 'out', other, route}};
   });
@@ -66,9 +67,9 @@ export function movesOfMaterial(
   newest: number,
 ): MoveEvent[] {
   const ofMaterial = eq(stockMoves.material_id, materialId);
-  return movesOf(db, ofMaterial, {}, newest).map(({from, to, ...move}) => {
-    const other = placeName(names, from);
-    const route = `${other} → ${placeName(names, to)}`;
+  return movesOf(db, ofMaterial, {}, newest).map(({from, to, elsewhere, ...move}) => {
+    const other = placeName(names, from, elsewhere);
+    const route = `${other} → ${placeName(names, to, elsewhere)}`;
     return {kind: 'move', ...move, direction: 'in', other, route};
   });
 }

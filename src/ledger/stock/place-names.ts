@@ -19,6 +19,8 @@ export function objectNames(db: Database, {live = false} = {}): ObjectNames {
   return new Map(rows.map(({id, name}) => [id, name]));
 }
 
-export function placeName(names: ObjectNames, place: PlaceId): string {
-  return place ? (names.get(place) ?? 'объект') : WAREHOUSE;
+/** Each device has a warehouse of its own. */
+export function placeName(names: ObjectNames, place: PlaceId, elsewhere = false): string {
+  if (place) return names.get(place) ?? 'объект';
+  return elsewhere ? 'склад другого устройства' : WAREHOUSE;
 }
