@@ -16,7 +16,7 @@ export function atOneMoment(deps: ServiceDeps): ServiceDeps {
   return {...deps, now: () => now};
 }
 
-interface Stamp {
+export interface Stamp {
   id: string;
   created_at: string;
   updated_at: string;

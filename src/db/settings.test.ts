@@ -6,11 +6,19 @@ import {memoryConnection, snapshotOf} from '../../tests/sqlite';
 import {fixedDeps, memoryDb} from '../../tests/support';
 import type {Database} from './database';
 import {queryHandle} from './database';
+import {DomainError} from './domain-error';
 import {migrateTo} from './migrate';
 import {settings} from './schema/records';
 import type {KeyStore} from './secrets';
 import {setKeyStore} from './secrets';
-import {getConsumablesMode, getSetting, setSetting} from './settings';
+import {
+  getConsumablesMode,
+  getSetting,
+  isDeviceSetting,
+  isWorkspaceDb,
+  setSetting,
+  withDeviceAuthority,
+} from './settings';
 
 const deps = fixedDeps();
 const randomBytes = (count: number) => crypto.getRandomValues(new Uint8Array(count));
@@ -143,5 +151,60 @@ describe('a secret setting', () => {
     setSetting(db, 'device_token', '', deps);
     expect(rowOf(db, 'device_token')!.value).toBe('');
     expect(getSetting(db, 'device_token')).toBe('');
+  });
+});
+
+describe('a workspace bound to the personal database', () => {
+  it('keeps device settings in the personal database, in transactions too', () => {
+    const personal = memoryDb();
+    const workspace = withDeviceAuthority(db, personal);
+    workspace.transaction(tx =>
+      tx.transaction(nested => {
+        setSetting(nested, 'theme_mode', 'dark', deps);
+        setSetting(nested, 'razu_team_of_tomorrow', '1', deps);
+        setSetting(nested, 'output_drafts', '{}', deps);
+      }),
+    );
+    const keysIn = (handle: Database) =>
+      handle
+        .select()
+        .from(settings)
+        .all()
+        .map(row => row.key);
+    expect(keysIn(personal)).toEqual(['theme_mode', 'razu_team_of_tomorrow']);
+    expect(keysIn(db)).toEqual(['output_drafts']);
+    expect(getSetting(workspace, 'theme_mode')).toBe('dark');
+    expect(getSetting(db, 'theme_mode')).toBeNull();
+  });
+
+  it('leaves device settings written when its own transaction fails', () => {
+    const personal = memoryDb();
+    const workspace = withDeviceAuthority(db, personal);
+    expect(() =>
+      workspace.transaction(tx => {
+        setSetting(tx, 'theme_mode', 'dark', deps);
+        setSetting(tx, 'output_drafts', '{}', deps);
+        throw new Error('full');
+      }),
+    ).toThrow('full');
+    expect(getSetting(workspace, 'theme_mode')).toBe('dark');
+    expect(getSetting(workspace, 'output_drafts')).toBeNull();
+  });
+
+  it('is bound once', () => {
+    const personal = memoryDb();
+    const workspace = withDeviceAuthority(db, personal);
+    expect(withDeviceAuthority(db, personal)).toBe(workspace);
+    expect(withDeviceAuthority(workspace, personal)).toBe(workspace);
+    expect([db, personal, workspace].map(isWorkspaceDb)).toEqual([false, false, true]);
+    for (const handle of [db, workspace]) {
+      expect(() => withDeviceAuthority(handle, memoryDb())).toThrow(
+        new DomainError('База уже связана с другим личным контуром'),
+      );
+    }
+  });
+
+  it('marks every team and consent setting as personal', () => {
+    expect(SETTING_KEYS.filter(isDeviceSetting)).toEqual(settingsThatAre('personal'));
   });
 });

@@ -4,14 +4,16 @@ import {CONSUMABLES_MODES, settingsThatAre} from '#/domain';
 import type {Database} from './database';
 import type {ServiceDeps} from './deps';
 import {stamp} from './deps';
+import {DomainError} from './domain-error';
 import {settings} from './schema/records';
 import {openSecret, sealSecret} from './secrets';
 
+const PERSONAL: ReadonlySet<string> = new Set(settingsThatAre('personal'));
 const SECRET: ReadonlySet<string> = new Set(settingsThatAre('secret'));
 
 /** The value of a setting, or null; a cleared setting reads as the empty text. */
 export function getSetting(db: Database, key: string): string | null {
-  const row = db
+  const row = settingAuthority(db, key)
     .select({value: settings.value})
     .from(settings)
     .where(and(eq(settings.key, key), isNull(settings.deleted_at)))
@@ -22,7 +24,7 @@ export function getSetting(db: Database, key: string): string | null {
 
 /** When the setting was last written. */
 export function settingChangedAt(db: Database, key: string): string | null {
-  const row = db.select().from(settings).where(eq(settings.key, key)).get();
+  const row = settingAuthority(db, key).select().from(settings).where(eq(settings.key, key)).get();
   return row?.updated_at ?? null;
 }
 
@@ -30,7 +32,8 @@ export function setSetting(db: Database, key: string, value: string, deps: Servi
   const row = stamp(deps);
   // A cleared secret hides nothing, and clearing must work without the key store.
   const stored = value !== '' && SECRET.has(key) ? sealSecret(key, value) : value;
-  db.insert(settings)
+  settingAuthority(db, key)
+    .insert(settings)
     .values({...row, key, value: stored})
     .onConflictDoUpdate({
       target: settings.key,
@@ -42,4 +45,42 @@ export function setSetting(db: Database, key: string, value: string, deps: Servi
 export function getConsumablesMode(db: Database): ConsumablesMode {
   const stored = getSetting(db, 'consumables_mode');
   return CONSUMABLES_MODES.find(mode => mode === stored) ?? 'items';
+}
+
+/** Settings of the phone and its owner, not of the books of one workspace. */
+export function isDeviceSetting(key: string): boolean {
+  return PERSONAL.has(key) || key.startsWith('ai_consent_') || key.startsWith('razu_');
+}
+
+const personalOf = new WeakMap<Database, Database>();
+const boundOf = new WeakMap<Database, Database>();
+
+/** The database that holds a setting. */
+export function settingAuthority(db: Database, key: string): Database {
+  return (isDeviceSetting(key) && personalOf.get(db)) || db;
+}
+
+/** A handle of the workspace through which device settings are those of the personal database. */
+export function withDeviceAuthority(workspace: Database, personal: Database): Database {
+  const bound = personalOf.has(workspace) ? workspace : boundOf.get(workspace);
+  if (!bound) {
+    const made = bind(workspace, personal);
+    boundOf.set(workspace, made);
+    return made;
+  }
+  if (personalOf.get(bound) !== personal) {
+    throw new DomainError('База уже связана с другим личным контуром');
+  }
+  return bound;
+}
+
+export function isWorkspaceDb(db: Database): boolean {
+  return personalOf.has(db);
+}
+
+function bind<Handle extends Database>(handle: Handle, personal: Database): Handle {
+  const bound = Object.create(handle) as Handle;
+  bound.transaction = (work, config) => handle.transaction(tx => work(bind(tx, personal)), config);
+  personalOf.set(bound, personal);
+  return bound;
 }

@@ -81,7 +81,7 @@ export interface RepeatedEntry {
   target: AuditTarget;
 }
 
-interface RefundEntry {
+export interface RefundEntry {
   date: string;
   object_id: string | null;
   amount: Money;

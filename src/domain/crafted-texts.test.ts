@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {parsePastedTable} from './price-table';
 import {readTemplate, TEMPLATE_ID_HEADER} from './price-table-template';
 import {zoneKey} from './report-model';
 import {normalizeWorkName} from './work-names';
@@ -12,6 +13,11 @@ test('a run of dots in front of a letter is read at once', () => {
   expect(normalizeUnit(DOTS)).toBeNull();
   expect(normalizeWorkName(DOTS)).toBe('м');
   expect(zoneKey(DOTS)).toBe(DOTS);
+});
+
+test('a pasted cell is cut', () => {
+  const rows = parsePastedTable(`${DOTS};350`);
+  expect(rows.map(({name, price}) => [name.length, price])).toEqual([[500, 350_00]]);
 });
 
 test('a template whose prices share one long text is read at once', () => {

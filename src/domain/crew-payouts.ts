@@ -31,7 +31,7 @@ export interface Handover {
   qty: number | string;
 }
 
-interface GivenBalance {
+export interface GivenBalance {
   in_transit: Quantity;
   received: Quantity;
   written_pending: Quantity;

@@ -1,5 +1,10 @@
 import {expect, it, test} from 'vitest';
-import {groupMaterials, materialGroup, normalizeMaterialName} from './material-groups';
+import {
+  groupMaterials,
+  materialGroup,
+  materialGroupLabel,
+  normalizeMaterialName,
+} from './material-groups';
 
 test.each([
   ['Гофра ПВХ 20 мм с зондом', 'conduit'],
@@ -43,4 +48,6 @@ it('groups in display order, leaves out empty groups and keeps the order of the 
     {key: 'fasteners', label: 'Крепёж и расходники', items: [screw, plug]},
     {key: 'other', label: 'Прочее', items: [thing]},
   ]);
+  expect(materialGroupLabel('hvac')).toBe('Климат и вентиляция');
+  expect(materialGroupLabel('unknown')).toBe('Прочее');
 });

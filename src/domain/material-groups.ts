@@ -1,5 +1,5 @@
 /** The groups of the warehouse list, in display order. */
-const MATERIAL_GROUPS = [
+export const MATERIAL_GROUPS = [
   {key: 'cable', label: 'Кабель и провод'},
   {key: 'conduit', label: 'Трубы, гофра, короба, лотки'},
   {key: 'fasteners', label: 'Крепёж и расходники'},
@@ -154,6 +154,10 @@ const WORD_RULES: readonly Rule[] = [
 ];
 
 const PREPOSITION = / (?:для|под|на|к|с|в) /;
+
+export function materialGroupLabel(key: string): string {
+  return MATERIAL_GROUPS.find(group => group.key === key)?.label ?? 'Прочее';
+}
 
 /** Words of letters and digits, each with a blank on both sides. */
 export function normalizeMaterialName(name: string): string {

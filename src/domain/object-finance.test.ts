@@ -3,8 +3,9 @@ import {
   billedBreakdown,
   brigadeObjectFinance,
   debtAfterWork,
-  financeByReports,
   monthSummary,
+  objectFinance,
+  objectFinanceBilled,
 } from './object-finance';
 import type {BilledReport, CashFlow} from './object-finance';
 
@@ -24,6 +25,18 @@ const march: BilledReport = {
   material: 1200,
   work: {amount: 4000, lines: 3},
 };
+
+test('an object earns its work, less material and labor; only customer payments are received', () => {
+  expect(objectFinance([1000, 4000], [600, 150], cash, 400)).toEqual({
+    earned: 5000,
+    material: 750,
+    labor: 400,
+    margin: 3850,
+    received: 3000,
+    debt: 2000,
+  });
+  expect(objectFinance([1000], [], cash).debt).toBe(-2000);
+});
 
 describe('billed work', () => {
   it.each([
@@ -60,6 +73,7 @@ describe('billed work', () => {
       notReported: 50,
       unrecorded: 0,
     });
+    expect(objectFinanceBilled([work], reports, [], []).billed).toBe(5950);
   });
 });
 
@@ -68,21 +82,21 @@ describe('finance of a billed object', () => {
     {total: 4000, date: '2025-03-10'},
     {total: 600, date: '2025-04-02'},
   ];
-  const sums = {earned: 4600, material: 900, labor: 100, received: 3000};
-  const financeOf = (reports: readonly BilledReport[], received = 3000) =>
-    financeByReports({...sums, received}, billedBreakdown(outputs, reports));
 
   it('takes unreported work into the margin but not into the debt', () => {
-    const finance = financeOf([march]);
+    const finance = objectFinanceBilled(outputs, [march], [900], cash, 100);
     expect(finance).toEqual({
-      ...sums,
+      earned: 4600,
+      material: 900,
+      labor: 100,
+      received: 3000,
       billed: 5600,
       billedParts: {work: 3800, material: 1200, notReported: 600, unrecorded: 0},
       unbilled: 600,
       margin: 4600,
       debt: 2000,
     });
-    expect(brigadeObjectFinance(finance, 250)).toEqual({
+    expect(brigadeObjectFinance(finance, 250, 100)).toEqual({
       ...finance,
       material: 250,
       margin: 5250,
@@ -90,14 +104,15 @@ describe('finance of a billed object', () => {
   });
 
   it('earns nothing by billed work that is gone from the books, and is owed it till the next version', () => {
-    const finance = financeOf([{...march, unrecorded: 500}]);
-    expect(finance).toMatchObject({billed: 5100, margin: 4100, debt: 2000});
+    const finance = objectFinanceBilled(outputs, [{...march, unrecorded: 500}], [900], cash);
+    expect(finance).toMatchObject({billed: 5100, margin: 4200, debt: 2000});
   });
 
   it('without a report owes nothing, and has an advance only beyond the work that is done', () => {
     const without = {earned: 4600, billed: 4600, unbilled: 4600};
-    expect(financeOf([])).toMatchObject({...without, debt: 0});
-    expect(financeOf([], 5000).debt).toBe(-400);
+    expect(objectFinanceBilled(outputs, [], [], cash)).toMatchObject({...without, debt: 0});
+    const paid = {kind: 'in', category: 'customer_payment', amount: 2000} as const;
+    expect(objectFinanceBilled(outputs, [], [], [...cash, paid]).debt).toBe(-400);
   });
 });
 

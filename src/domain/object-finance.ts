@@ -11,7 +11,7 @@ export interface CashFlow {
   amount: Money;
 }
 
-interface OutputValue {
+export interface OutputValue {
   total: Money;
   /** The day of the work. */
   date: string;
@@ -90,14 +90,16 @@ export function openDebts(balances: readonly Balance[]): OpenDebts {
   };
 }
 
-interface ObjectSums {
+export interface ObjectFinance {
   earned: Money;
   material: Money;
   labor: Money;
+  margin: Money;
   received: Money;
+  debt: Money;
 }
 
-interface BilledParts {
+export interface BilledParts {
   work: Money;
   material: Money;
   notReported: Money;
@@ -106,9 +108,7 @@ interface BilledParts {
 }
 
 /** `billed` and `margin` follow the recorded work at once, `debt` only the reports. */
-export interface BilledObjectFinance extends ObjectSums {
-  margin: Money;
-  debt: Money;
+export interface BilledObjectFinance extends ObjectFinance {
   billed: Money;
   billedParts: BilledParts;
   unbilled: Money;
@@ -132,6 +132,25 @@ function cashSum(cashOps: readonly CashFlow[], kind: CashKind, category?: CashCa
       .filter(op => op.kind === kind && (category === undefined || op.category === category))
       .map(op => op.amount),
   );
+}
+
+export function objectFinance(
+  earnedAmounts: readonly Money[],
+  materialCosts: readonly Money[],
+  cashOps: readonly CashFlow[],
+  labor: Money = 0,
+): ObjectFinance {
+  const earned = sumKopecks(earnedAmounts);
+  const material = sumKopecks(materialCosts);
+  const received = cashSum(cashOps, 'in', 'customer_payment');
+  return {
+    earned,
+    material,
+    labor,
+    margin: kopecks(earned - material - labor),
+    received,
+    debt: kopecks(earned - received),
+  };
 }
 
 /**
@@ -194,17 +213,36 @@ function revenue(parts: BilledParts): Money {
   return kopecks(dueTotal(parts) - parts.unrecorded);
 }
 
+export function objectFinanceBilled(
+  outputs: readonly OutputValue[],
+  reports: readonly BilledReport[],
+  materialCosts: readonly Money[],
+  cashOps: readonly CashFlow[],
+  labor: Money = 0,
+): BilledObjectFinance {
+  const base = objectFinance(
+    outputs.map(output => output.total),
+    materialCosts,
+    cashOps,
+    labor,
+  );
+  return financeByReports(base, billedBreakdown(outputs, reports));
+}
+
 /** Revenue and debt as the customer's reports bill them, not as the work was recorded. */
-export function financeByReports(sums: ObjectSums, billedParts: BilledParts): BilledObjectFinance {
+export function financeByReports(
+  base: ObjectFinance,
+  billedParts: BilledParts,
+): BilledObjectFinance {
   const billed = revenue(billedParts);
   const unbilled = billedParts.notReported;
   return {
-    ...sums,
+    ...base,
     billed,
     billedParts,
     unbilled,
-    margin: kopecks(billed - sums.material - sums.labor),
-    debt: debtAfterWork(kopecks(sentTotal(billedParts) - sums.received), unbilled),
+    margin: kopecks(billed - base.material - base.labor),
+    debt: debtAfterWork(kopecks(sentTotal(billedParts) - base.received), unbilled),
   };
 }
 
@@ -212,8 +250,9 @@ export function financeByReports(sums: ObjectSums, billedParts: BilledParts): Bi
 export function brigadeObjectFinance(
   finance: BilledObjectFinance,
   material: Money,
+  labor: Money = 0,
 ): BilledObjectFinance {
-  return {...finance, material, margin: kopecks(finance.billed - material - finance.labor)};
+  return {...finance, material, margin: kopecks(finance.billed - material - labor)};
 }
 
 export function monthSummary(

@@ -58,7 +58,7 @@ export interface ReviewRow {
   incoming: IncomingRow;
 }
 
-interface ReviewChanges {
+export interface ReviewChanges {
   updates: {work_type_id: string; old_price: Money; price: Money}[];
   creates: {name: string; unit: string; price: Money; presetKey?: string}[];
 }
@@ -66,7 +66,7 @@ interface ReviewChanges {
 /** A recognised line below this confidence is flagged for the user to check. */
 export const LOW_CONFIDENCE = 0.7;
 /** The part of a known price by which a new one may differ without a question. */
-const BIG_CHANGE = 0.5;
+export const BIG_CHANGE = 0.5;
 /** How many times the price of its namesakes in the same list a work may cost without a question. */
 const FAR_OFF = 3;
 

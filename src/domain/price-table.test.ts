@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import {describe, expect, it, test} from 'vitest';
-import {parsePriceCell} from './price-table';
+import {parsePastedTable, parsePriceCell} from './price-table';
 import {readTemplate, templateRows} from './price-table-template';
 
 test.each([
@@ -22,6 +22,48 @@ test.each([
   ['1e999', null],
 ])('the price cell %j is %j kopecks', (text, price) => {
   expect(parsePriceCell(text)).toBe(price);
+});
+
+describe('parsePastedTable', () => {
+  it('guesses the columns of a table without a header', () => {
+    expect(
+      parsePastedTable('Монтаж розетки\tшт\t350\r\n\r\n1\tМонтаж щита\tшт\t2\t350\t700'),
+    ).toEqual([
+      {key: 'p0', name: 'Монтаж розетки', unit: 'шт', price: 35000},
+      {key: 'p1', name: 'Монтаж щита', unit: 'шт', price: 35000},
+    ]);
+    expect(parsePastedTable('1;Выезд;2;350;900\nЗамер;500')).toEqual([
+      {key: 'p0', name: 'Выезд', unit: '', price: 90000},
+      {key: 'p1', name: 'Замер', unit: '', price: 50000},
+    ]);
+  });
+
+  it('reads the columns that a header names, until the next header', () => {
+    const table = [
+      '№;Наименование работ;Ед. изм.;Цена с НДС, руб.;Сумма',
+      '1;Монтаж розетки;шт;350;700',
+      '2;Монтаж щита;шт;по запросу;',
+      'Раздел 2;;;;',
+      'Расценка;Услуга',
+      '500;Выезд',
+      'Итого;;;;7000',
+    ];
+    expect(parsePastedTable(table.join('\n'))).toEqual([
+      {key: 'p1', name: 'Монтаж розетки', unit: 'шт', price: 35000},
+      {key: 'p5', name: 'Выезд', unit: '', price: 50000},
+    ]);
+  });
+
+  test.each([
+    ['в т.ч. материал;500', 0],
+    ['В т ч работа;500', 0],
+    ['Работа, вт.ч;500', 0],
+    ['НДС 20%;500', 0],
+    ['Монтаж светильника 20 Вт черный;500', 1],
+    ['Счётчик 5 кВт ч;500', 1],
+  ])('%s gives %d rows', (line, count) => {
+    expect(parsePastedTable(line)).toHaveLength(count);
+  });
 });
 
 describe('the template', () => {

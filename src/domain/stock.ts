@@ -12,7 +12,7 @@ export interface StockBalance {
   avgPrice: Money;
 }
 
-interface WriteoffSplit {
+export interface WriteoffSplit {
   customerQty: Quantity;
   ownQty: Quantity;
   cost: Money;
@@ -66,7 +66,7 @@ export function incomingCustomer(stock: StockBalance, qty: Quantity): StockBalan
   };
 }
 
-function writeoffCost(qty: Quantity, price: Money): Money {
+export function writeoffCost(qty: Quantity, price: Money): Money {
   return lineAmount(qty, price);
 }
 

@@ -11,7 +11,7 @@ export interface WorkRef extends KnownWork {
   price: number;
 }
 
-interface WorkToMatch {
+export interface WorkToMatch {
   id?: string | null;
   name: string;
   unit: string | null;

@@ -1,8 +1,6 @@
 import {expect, it} from 'vitest';
 import {acceptedWithoutReport, brigadePotential} from '#/ledger/crews/potential';
-import type {Database} from '#/db/database';
-import {brigadeChip} from '#/ledger/crews/chips';
-import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {brigadeRecordMark} from '#/ledger/crews/record-status';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
@@ -18,9 +16,6 @@ import {linesByCrew, payoutChoices} from './payout-target';
 const plain = (text: string) => text.replaceAll(/\s/g, ' ');
 
 /** An owner and his crew in the house, each with his own view of what is owed. */
-const markOf = (db: Database, id: string) =>
-  brigadeChip(brigadeRecordChipState(db, 'outputs', id)!, 'member').key;
-
 async function twoSides() {
   const crew = await billingMember();
   const {owner, space, member, db, site, pass, rows} = crew;
@@ -135,33 +130,36 @@ it('is owed for accepted work what an advance on another object leaves, on both 
 
 it('waits for nothing of which he can’t hear any more, and what he is paid for it is no advance', async () => {
   const {db, site, work, pass, accept, view, pay, close, joinAgain} = await twoSides();
-  const marks = () => ids.map(id => markOf(db, id));
+  const marks = () => ids.map(id => brigadeRecordMark(db, 'outputs', id)!.label);
   const ids = [work(10)];
   await pass();
   ids.push(work(5));
   await close();
   await pass();
-  expect([marks(), brigadePotential(db, site)]).toEqual([['closed', 'closed'], 0]);
+  expect([marks(), brigadePotential(db, site)]).toEqual([['доступ закрыт', 'доступ закрыт'], 0]);
   await accept(ids[0]!);
   expect(await view()).toEqual(['540 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
   await pay();
   expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 0]);
   await joinAgain();
-  expect([marks(), brigadePotential(db, site)]).toEqual([['accepted', 'sent'], 270_00]);
+  expect([marks(), brigadePotential(db, site)]).toEqual([['принято', 'отправлено'], 270_00]);
 });
 
 it('keeps waiting for what is in a report, and for records while another object is open', async () => {
   const {db, owner, member, space, site, work, pass, queued} = await twoSides();
-  const standing = (id: string) => [markOf(db, id), brigadePotential(db, site)];
+  const standing = (id: string) => [
+    brigadeRecordMark(db, 'outputs', id)!.label,
+    brigadePotential(db, site),
+  ];
   const id = work(10);
   await pass();
   await owner.team.scope(space, member.id, [owner.garage.id]);
   await pass();
-  expect(standing(id)).toEqual(['sent', 540_00]);
+  expect(standing(id)).toEqual(['отправлено', 540_00]);
   await owner.team.scope(space, member.id, [owner.house.id]);
   await queued();
   await pass();
   await owner.team.revoke(space, member.id);
   await pass();
-  expect(standing(id)).toEqual(['sent', 540_00]);
+  expect(standing(id)).toEqual(['отправлено', 540_00]);
 });

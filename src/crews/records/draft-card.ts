@@ -1,4 +1,5 @@
 import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
+import {BRIGADE_MARK_LABEL} from '#/ledger/crews/record-status';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
 import {DRAFT_STATUS_LABEL, isEditable, isRecordBound} from '#/team/member/drafts/draft-format';
@@ -41,7 +42,7 @@ export function draftTexts(
 ): {head: string; lines: string[]; faults: string[]} {
   const {kind, status, body, error, reject_reason} = draft;
   const standing = mayHaveLeft(draft) && !error ? 'отправляется' : DRAFT_STATUS_LABEL[status];
-  const word = isUnheard ? 'доступ закрыт' : standing;
+  const word = isUnheard ? BRIGADE_MARK_LABEL.closed : standing;
   const lines = [
     body.object_name,
     ...body.items.map(itemText),

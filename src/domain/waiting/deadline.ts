@@ -3,7 +3,7 @@ import {realTimers} from './timers';
 
 export const TEAM_PASS_DEADLINE_MS = 180_000;
 
-const DEADLINE_TEXT = 'не дождались сети';
+export const DEADLINE_TEXT = 'не дождались сети';
 
 export class TeamDeadlineError extends Error {
   override readonly name = 'TeamDeadlineError';

@@ -4,10 +4,11 @@ import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 
 const {remember, take} = createdRecord();
 export const rememberCreatedObject = remember;
+export const takeCreatedObject = take;
 
 /** Sends the user to make the object that his form lacks; `onMade` gets it. */
 export function useNewObject(onMade: (id: string) => void): () => void {
-  const ask = useAskedRecord(take, onMade);
+  const ask = useAskedRecord(takeCreatedObject, onMade);
   return () => {
     ask(true);
     router.push({pathname: '/object/new', params: {back: '1'}});

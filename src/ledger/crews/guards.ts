@@ -8,7 +8,7 @@ import {brigadeLinks, teamState} from '#/db/schema/team';
 import type {BrigadeLink, CrewEntity} from './links';
 import {brigadeLink, isBrigadeObject, OWNER_PRICES} from './links';
 import type {HoldingReport, RequestDraft} from './revisions';
-import {isAccepted, recordRevisions, reportHolding} from './revisions';
+import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisions';
 
 export const ACCEPTED =
   'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
@@ -16,7 +16,8 @@ export const ACCEPTED =
 export const IN_ACCEPTED_REPORT =
   'Заказчик уже принял отчёт с этой записью, её не изменить. Ошиблись - скажите заказчику: разницу учтёте в следующей записи';
 export const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
-const OTHER_ACCOUNT = 'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
+export const OTHER_ACCOUNT =
+  'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
 
 /** Of an account that the phone was signed in to before: its work is settled with that one. */
 export const EARLIER_ACCOUNT =
@@ -68,6 +69,10 @@ export function linkOfRecord(db: Database, entity: CrewEntity, id: string): Brig
 
 function assertNotHeld(report: HoldingReport | null): void {
   if (report) throw new DomainError(report.status === 'accepted' ? IN_ACCEPTED_REPORT : IN_REPORT);
+}
+
+export function assertNotInReport(db: Database, entity: CrewEntity, recordId: string): void {
+  assertNotHeld(recordReport(db, entity, recordId));
 }
 
 /** Refuses a record that the owner has accepted, or that stands in a report to him. */

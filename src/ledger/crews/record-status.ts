@@ -7,8 +7,26 @@ import type {Money, Quantity} from '#/domain';
 import type {CrewEntity} from './links';
 import {isRepaid} from './potential';
 import type {RequestDraft} from './revisions';
-import {isAccepted, LATEST_FIRST, OF_EARLIER_ACCOUNT} from './revisions';
+import {isAccepted, isUnsent, LATEST_FIRST, OF_EARLIER_ACCOUNT} from './revisions';
 import {unheardRequests} from './unheard';
+
+export const BRIGADE_MARK_LABEL = {
+  draft: 'ещё не отправлено',
+  sent: 'отправлено',
+  accepted: 'принято',
+  rejected: 'отклонено',
+  closed: 'доступ закрыт',
+} as const;
+
+export type RecordMarkKind = keyof typeof BRIGADE_MARK_LABEL;
+
+/** How far a member's record has come on its way to the owner. */
+export interface RecordMark {
+  mark: RecordMarkKind;
+  label: string;
+  reason: string | null;
+  error: string | null;
+}
 
 /** A work that the member proposed and the owner has not added to his price list. */
 export interface RefusedWork {
@@ -72,6 +90,65 @@ interface Standing {
   isUnheard: boolean;
 }
 
+/** One query for all the lines of a feed; records without revisions are absent. */
+function readEach<T>(
+  db: Database,
+  entity: CrewEntity,
+  recordIds: readonly string[],
+  read: (standing: Standing) => T,
+): Map<string, T> {
+  if (recordIds.length === 0) return new Map();
+  const ofRecords = and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds));
+  const revisions = db.select(SHOWN).from(teamDrafts).where(ofRecords).orderBy(LATEST_FIRST).all();
+  const unheard = unheardRequests(db, ofRecords);
+  const standings = new Map<string, Standing>();
+  for (const revision of revisions) {
+    const standing = standings.get(revision.local_id!) ?? {
+      latest: revision,
+      error: null,
+      isUnheard: unheard.has(revision.request_id),
+    };
+    if (isAccepted(revision)) standing.accepted ??= revision;
+    standing.error ??= revision.error;
+    standings.set(revision.local_id!, standing);
+  }
+  return new Map([...standings].map(([id, standing]) => [id, read(standing)]));
+}
+
+function markKind({latest, accepted, isUnheard}: Standing): RecordMarkKind {
+  if (accepted) return 'accepted';
+  if (isUnheard) return 'closed';
+  if (latest.status === 'rejected') return 'rejected';
+  return isUnsent(latest) ? 'draft' : 'sent';
+}
+
+function markOf(standing: Standing): RecordMark {
+  const mark = markKind(standing);
+  const {latest, error} = standing;
+  return {mark, label: BRIGADE_MARK_LABEL[mark], reason: latest.reject_reason, error};
+}
+
+export function brigadeRecordMark(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): RecordMark | null {
+  return readEach(db, entity, [recordId], markOf).get(recordId) ?? null;
+}
+
+export function brigadeRecordMarks(
+  db: Database,
+  entity: CrewEntity,
+  recordIds: readonly string[],
+): Map<string, RecordMarkKind> {
+  return readEach(db, entity, recordIds, markKind);
+}
+
+export function brigadeMarkText({mark, label, reason, error}: RecordMark): string {
+  const why = mark === 'rejected' && reason ? ` - ${reason}` : '';
+  return `Заказчику: ${label}${why}${error ? ` · не отправлено: ${error}` : ''}`;
+}
+
 interface StoredBody {
   attempted?: unknown;
   paid_by?: unknown;
@@ -114,28 +191,12 @@ function chipStateOf({latest, accepted, error, isUnheard}: Standing): RecordChip
   };
 }
 
-/** One query for all the lines of a feed; records without revisions are absent. */
 export function brigadeRecordChipStates(
   db: Database,
   entity: CrewEntity,
   recordIds: readonly string[],
 ): Map<string, RecordChipState> {
-  if (recordIds.length === 0) return new Map();
-  const ofRecords = and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds));
-  const revisions = db.select(SHOWN).from(teamDrafts).where(ofRecords).orderBy(LATEST_FIRST).all();
-  const unheard = unheardRequests(db, ofRecords);
-  const standings = new Map<string, Standing>();
-  for (const revision of revisions) {
-    const standing = standings.get(revision.local_id!) ?? {
-      latest: revision,
-      error: null,
-      isUnheard: unheard.has(revision.request_id),
-    };
-    if (isAccepted(revision)) standing.accepted ??= revision;
-    standing.error ??= revision.error;
-    standings.set(revision.local_id!, standing);
-  }
-  return new Map([...standings].map(([id, standing]) => [id, chipStateOf(standing)]));
+  return readEach(db, entity, recordIds, chipStateOf);
 }
 
 export function brigadeRecordChipState(

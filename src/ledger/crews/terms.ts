@@ -31,7 +31,7 @@ export function repaidObjects(db: Database): Map<string | null | undefined, stri
 }
 
 /** The terms the server fixed for the record's request, else those of the object. */
-function recordTerms(
+export function recordTerms(
   db: Database,
   entity: 'outputs' | 'writeoffs',
   recordId: string,
@@ -140,6 +140,10 @@ export function reportTransits(db: Database, reportIds: readonly string[]): Map<
   return new Map(accepted.map(({id, lines}) => [id, transitOf(lines)]));
 }
 
+export function reportTransit(db: Database, reportId: string): Money {
+  return reportTransits(db, [reportId]).get(reportId) ?? 0;
+}
+
 interface ReportLine {
   kind?: unknown;
   counted?: unknown;
@@ -157,7 +161,12 @@ function transitOf(lines: string | null): Money {
   return sumKopecks(repaid.map(line => (typeof line?.total === 'number' ? line.total : 0)));
 }
 
-/** Labour owed to crews for accepted work on each object; those without any are absent. */
+/** Labour owed to crews for accepted work on the object. */
+export function laborOfObject(db: Database, objectId: string): Money {
+  return laborOfObjects(db, [objectId]).get(objectId) ?? 0;
+}
+
+/** `laborOfObject` of many objects; those without any are absent. */
 export function laborOfObjects(db: Database, objectIds: readonly string[]): Map<string, Money> {
   const owed = db
     .select({object: brigadeLabor.object_id, labor: sum(brigadeLabor.labor).mapWith(Number)})

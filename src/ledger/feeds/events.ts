@@ -42,7 +42,7 @@ export interface OutputEvent extends EventOf<'output'>, OutputDetails {
   origin?: FeedOrigin;
 }
 
-interface PurchasePreview {
+export interface PurchasePreview {
   lines: MaterialQty[];
   /** How many lines are not listed. */
   more: number;
@@ -197,4 +197,8 @@ export function purchasePreviews(
       more: Math.max(0, lines.length - PREVIEW_LINES),
     };
   };
+}
+
+export function purchasePreview(db: Database, purchaseId: string): PurchasePreview {
+  return purchasePreviews(db, [purchaseId])(purchaseId);
 }

@@ -13,7 +13,7 @@ import {uuid} from '../../../tests/server/team-replies';
 import {storeFeed} from '../../../tests/team/owner-books';
 import {requestWith} from '../../../tests/team/owner-requests';
 import type {FeedDay, FeedEvent} from './events';
-import {groupByDay, purchasePreviews} from './events';
+import {groupByDay, purchasePreview} from './events';
 import {
   getJournal,
   getObjectFeed,
@@ -313,14 +313,14 @@ test('a purchase previews its first three lines', () => {
   }));
   const preview = (count: number) => {
     const id = buy('', 1, 1, null, {items: lines.slice(0, count)});
-    const {lines: shown, more} = purchasePreviews(db, [id])(id);
+    const {lines: shown, more} = purchasePreview(db, id);
     return [...shown.map(({name}) => name), more];
   };
   expect(preview(5)).toEqual(['Труба 0', 'Труба 1', 'Труба 2', 2]);
   expect(preview(2)).toEqual(['Труба 0', 'Труба 1', 0]);
   const atTwoPrices = [8.1, 16.2].map((qty, i) => ({...lines[0]!, qty, price: 100 + i}));
   const split = buy('', 1, 1, null, {items: atTwoPrices});
-  expect(purchasePreviews(db, [split])(split)).toMatchObject({lines: [{qty: 24.3}], more: 0});
+  expect(purchasePreview(db, split)).toMatchObject({lines: [{qty: 24.3}], more: 0});
 });
 
 test('photos of a purchase come as they were added', () => {

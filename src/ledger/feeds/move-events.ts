@@ -32,15 +32,17 @@ function movesOf(db: Database, which: SQL | undefined, range: DayRange, newest?:
     .all();
 }
 
-/** Moves as seen from one of their ends, an object. */
+/** Moves as seen from one of their ends: an object, or null for the warehouse. */
 export function movesAt(
   db: Database,
   names: ObjectNames,
-  place: string,
+  place: string | null,
   range: DayRange,
+  newest?: number,
 ): MoveEvent[] {
-  const touches = or(eq(stockMoves.from_object_id, place), eq(stockMoves.to_object_id, place));
-  return movesOf(db, touches, range).map(({from, to, elsewhere, ...move}) => {
+  const [from, to] = [stockMoves.from_object_id, stockMoves.to_object_id];
+  const touches = place ? or(eq(from, place), eq(to, place)) : or(isNull(from), isNull(to));
+  return movesOf(db, touches, range, newest).map(({from, to, elsewhere, ...move}) => {
     const arrives = samePlace(to, place);
     return {
       kind: 'move',

@@ -129,7 +129,11 @@ export const writeoffFields = {
 };
 
 /** Material written off by itself, not with an output. */
-export function freeWriteoffEvents(db: Database, scope: FeedScope): Placed<WriteoffEvent>[] {
+export function freeWriteoffEvents(
+  db: Database,
+  scope: FeedScope,
+  order = storageOrder(writeoffs),
+): Placed<WriteoffEvent>[] {
   const isOnDay = isDayWithin(writeoffs.for_date, scope);
   return db
     .select({...writeoffFields, for_date: writeoffs.for_date, created_at: writeoffs.created_at})
@@ -144,7 +148,7 @@ export function freeWriteoffEvents(db: Database, scope: FeedScope): Placed<Write
         isOnDay && or(isNull(writeoffs.for_date), isOnDay),
       ),
     )
-    .orderBy(storageOrder(writeoffs))
+    .orderBy(order)
     .all()
     .map(({place, for_date, created_at, ...row}) => {
       const date = writeoffDay({for_date, created_at});
@@ -154,13 +158,12 @@ export function freeWriteoffEvents(db: Database, scope: FeedScope): Placed<Write
 }
 
 /** What was bought for the warehouse and written off there. */
-export function warehouseEvents(db: Database, range: DayRange): Placed[] {
+export function warehouseEvents(db: Database, range: DayRange, newest?: number): Placed[] {
   const scope = {...range, place: null};
-  const writtenOff = freeWriteoffEvents(db, scope).map(({place, event}) => ({
-    place,
-    event: {...event, place: WAREHOUSE},
-  }));
-  return [...purchaseEvents(db, scope), ...writtenOff];
+  const writtenOff = freeWriteoffEvents(db, scope, desc(writeoffs.created_at))
+    .slice(0, newest)
+    .map(({place, event}) => ({place, event: {...event, place: WAREHOUSE}}));
+  return [...purchaseEvents(db, scope, newest), ...writtenOff];
 }
 
 /** Material written off with an output, on the day of the work. */

@@ -8,7 +8,7 @@ import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-bo
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {FeedDay} from './events';
 import type {StockKind} from './stock-feed';
-import {getMaterialFeed, getStockFeed} from './stock-feed';
+import {getMaterialFeed, getStockFeed, getWarehouseFeed} from './stock-feed';
 
 const TODAY = '2026-03-10';
 
@@ -34,6 +34,40 @@ function stockBooks(iso?: string) {
   };
   return {...books, cable, house, move, give};
 }
+
+describe('the warehouse feed', () => {
+  it('shows what came, left and was written off there', () => {
+    const {db, deps, cable, house, move} = stockBooks();
+    move(5, null, house);
+    move(2, house, null);
+    createManualWriteoff(db, {material_id: cable, qty: 1, for_date: '2026-03-01'}, deps);
+    createManualWriteoff(db, {material_id: cable, object_id: house, qty: 1}, deps);
+    expect(getWarehouseFeed(db)).toMatchObject([
+      {
+        date: TODAY,
+        events: [
+          {kind: 'purchase', total: 2000, items: {lines: [{qty: 20}], more: 0}},
+          {kind: 'move', direction: 'out', other: 'Дом', qty: 5},
+          {kind: 'move', direction: 'in', other: 'Дом', qty: 2},
+        ],
+      },
+      {date: '2026-03-01', events: [{kind: 'writeoff', qty: 1, place: 'склад'}]},
+    ]);
+    expect(getWarehouseFeed(db, '2026-03-02', TODAY)).toHaveLength(1);
+    expect(getWarehouseFeed(db, null, '2026-03-09')).toHaveLength(1);
+  });
+
+  it('holds the newest 300 of each kind within the wanted days', () => {
+    const {db, material, buy} = openBilledBooks();
+    const cable = material();
+    buy(cable, 1, 100, null, {doc_date: '2020-01-10'});
+    for (let i = 0; i < 301; i++) buy(cable, 1, 100);
+    expect(getWarehouseFeed(db).map(({date, events}) => [date, events.length])).toEqual([
+      [TODAY, 300],
+    ]);
+    expect(eventsIn(getWarehouseFeed(db, null, '2020-12-31'))).toHaveLength(1);
+  });
+});
 
 describe('the feed of a material', () => {
   it('follows it over all places', () => {

@@ -24,8 +24,8 @@ import type {
 } from './events';
 import {groupByDay} from './events';
 import {getJournal} from './journal';
-import {movesOfMaterial} from './move-events';
-import {purchaseFields, purchasePhotosOf, writeoffFields} from './record-events';
+import {movesAt, movesOfMaterial} from './move-events';
+import {purchaseFields, purchasePhotosOf, warehouseEvents, writeoffFields} from './record-events';
 
 export const STOCK_KINDS = [
   {value: 'all', label: 'Все'},
@@ -46,7 +46,7 @@ const GIVEN_LABEL: Record<string, string> = {
 };
 
 /** What crews got and gave back: by the stock move that carried it, or as an event of its own. */
-function givenMovements(
+export function givenMovements(
   db: Database,
   materialId?: string | null,
 ): {labels: Map<string, string>; events: HandoverEvent[]} {
@@ -98,7 +98,7 @@ function givenMovements(
   return {labels, events};
 }
 
-function labelMoves(
+export function labelMoves(
   events: readonly FeedEvent[],
   labels: ReadonlyMap<string, string>,
 ): readonly FeedEvent[] {
@@ -107,6 +107,19 @@ function labelMoves(
     const label = event.kind === 'move' ? labels.get(event.id) : undefined;
     return event.kind === 'move' && label ? {...event, label} : event;
   });
+}
+
+/** What came to the warehouse, left it and was written off there. */
+export function getWarehouseFeed(
+  db: Database,
+  from?: string | null,
+  to?: string | null,
+): FeedDay[] {
+  const range = {from, to};
+  return groupByDay([
+    ...warehouseEvents(db, range, FEED_RECORDS).map(({event}) => event),
+    ...movesAt(db, objectNames(db), null, range, FEED_RECORDS),
+  ]);
 }
 
 function purchasesOf(db: Database, names: ObjectNames, materialId: string): PurchaseEvent[] {
@@ -221,7 +234,7 @@ export function getMaterialFeed(db: Database, materialId: string): FeedDay[] {
 }
 
 /** The filter that shows the event, if any does. */
-function stockKindOf(event: FeedEvent): Exclude<StockKind, 'all'> | null {
+export function stockKindOf(event: FeedEvent): Exclude<StockKind, 'all'> | null {
   switch (event.kind) {
     case 'purchase':
       return 'in';

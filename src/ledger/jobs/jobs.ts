@@ -53,7 +53,7 @@ export interface QueueCounts {
 /** Counted failures after which a job is given up. */
 export const MAX_ATTEMPTS = 3;
 /** The wait after the first counted failure; each further one doubles it. */
-const BACKOFF_BASE_MS = 30_000;
+export const BACKOFF_BASE_MS = 30_000;
 export const MAX_RECEIPT_PHOTOS = 8;
 /** The wait after a usage limit that names no day on which it ends. */
 export const QUOTA_RECHECK_MS = 1_800_000;

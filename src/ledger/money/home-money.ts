@@ -58,7 +58,7 @@ export interface RevenuePart {
   repaid: Money;
 }
 
-interface CustomerAccount extends Pick<Balance, 'owner'> {
+export interface CustomerAccount extends Pick<Balance, 'owner'> {
   /** Recorded work that no report bills yet. */
   unbilled: Money;
   /** What the customer was billed, and that work. */

@@ -5,7 +5,6 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {
-  billedBreakdown,
   dueTotal,
   formatDate,
   formatRub,
@@ -14,7 +13,7 @@ import {
   isWorthReminding,
   kopecks,
   localDay,
-  sumKopecks,
+  objectFinanceBilled,
 } from '#/domain';
 import {billedReportsByObject} from '#/ledger/bills/billing';
 import {isOwnObject} from '#/ledger/crews/links';
@@ -45,14 +44,13 @@ function readAdvances(db: Database, objectIds: readonly string[]) {
   );
   const reports = billedReportsByObject(db, objectIds);
   return (objectId: string, day: string): Money => {
-    const due = dueTotal(
-      billedBreakdown(
-        (work.get(objectId) ?? []).filter(({date}) => date <= day),
-        (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day),
-      ),
+    const {debt} = objectFinanceBilled(
+      (work.get(objectId) ?? []).filter(({date}) => date <= day),
+      (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day),
+      [],
+      (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day),
     );
-    const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
-    return Math.max(0, kopecks(sumKopecks(paid.map(({amount}) => amount)) - due));
+    return Math.max(0, -debt);
   };
 }
 

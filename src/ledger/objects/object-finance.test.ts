@@ -6,9 +6,9 @@ import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
-import {billedBreakdown, financeByReports, isWithin, sumKopecks} from '#/domain';
+import {isWithin, objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReportsByObject} from '#/ledger/bills/billing';
-import {reportTransits, writeoffOwnCost} from '#/ledger/crews/terms';
+import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
 import {openBooks} from '../../../tests/books/books';
 import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {getObjectFinance, getObjectsFinance} from './object-finance';
@@ -127,21 +127,16 @@ function recordsOf(db: Database, id: string) {
 function financeByRows(db: Database, id: string) {
   const {outputRows, writtenOff} = recordsOf(db, id);
   const cash = db.select().from(cashOps).where(eq(cashOps.object_id, id)).all();
-  const reports = (billedReportsByObject(db, [id]).get(id) ?? []).map(report => {
-    const days = outputRows.filter(({work_date}) => isWithin(work_date, report));
-    const lost = report.work.amount - sumKopecks(days.map(row => row.total));
-    return {...report, unrecorded: lost > 100 ? lost : 0};
-  });
-  const sums = {
-    earned: sumKopecks(outputRows.map(row => row.total)),
-    material: sumKopecks(writtenOff.map(writeoff => writeoff.cost)),
-    labor: 0,
-    received: sumKopecks(
-      cash.flatMap(({category, amount}) => (category === 'customer_payment' ? amount : [])),
-    ),
-  };
-  const works = outputRows.map(row => ({total: row.total, date: row.work_date}));
-  return financeByReports(sums, billedBreakdown(works, reports));
+  return objectFinanceBilled(
+    outputRows.map(row => ({total: row.total, date: row.work_date})),
+    (billedReportsByObject(db, [id]).get(id) ?? []).map(report => {
+      const days = outputRows.filter(({work_date}) => isWithin(work_date, report));
+      const lost = report.work.amount - sumKopecks(days.map(row => row.total));
+      return {...report, unrecorded: lost > 100 ? lost : 0};
+    }),
+    writtenOff.map(writeoff => writeoff.cost),
+    cash,
+  );
 }
 
 test('many objects at once have the figures that each has by its rows', () => {
@@ -233,15 +228,14 @@ test('on an owner’s object a crew member bears only what the terms leave him',
   expect(finance.get(own)).toMatchObject({material: 61_034, billed: 160_000, margin: 98_966});
   expect(finance.get(fixed)).toMatchObject({material: 534, margin: 99_466});
   const used = 4;
-  const transitOf = (id: string) => reportTransits(db, [id]).get(id) ?? 0;
   for (const site of [compensated, own, fixed]) {
     const borne = [
       ...recordsOf(db, site).writtenOff.map(writeoff => writeoffOwnCost(db, writeoff, site)),
-      ...(billedReportsByObject(db, [site]).get(site) ?? []).map(({id}) => transitOf(id)),
+      ...(billedReportsByObject(db, [site]).get(site) ?? []).map(({id}) => reportTransit(db, id)),
     ];
     expect(finance.get(site)?.material).toBe(sumKopecks(borne) + used);
   }
 
   db.update(brigadeReports).set({status: 'returned'}).run();
-  expect(transitOf(report_id)).toBe(0);
+  expect(reportTransit(db, report_id)).toBe(0);
 });

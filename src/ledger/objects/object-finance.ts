@@ -12,6 +12,7 @@ import {
   debtAfterWork,
   financeByReports,
   kopecks,
+  objectFinance,
   reportsInForce,
   sentTotal,
   sumKopecks,
@@ -55,21 +56,23 @@ export function getObjectsFinance(
   const financeOf = (id: string): BilledObjectFinance => {
     const {recorded, unbilled: notReported, unrecorded} = work.get(id)!;
     const useCost = used.get(id) ?? 0;
-    const sums = {
-      earned: earnedThere.get(id) ?? recorded,
-      material: kopecks((writtenOff.get(id) ?? 0) - (cancelled.get(id) ?? 0) + useCost),
-      labor: labor.get(id) ?? 0,
-      received: received.get(id) ?? 0,
-    };
-    const billed = billedBreakdown([], reports.get(id) ?? []);
-    const finance = financeByReports(sums, {...billed, notReported, unrecorded});
+    const laborCost = labor.get(id) ?? 0;
+    const finance = financeByReports(
+      objectFinance(
+        [earnedThere.get(id) ?? recorded],
+        [(writtenOff.get(id) ?? 0) - (cancelled.get(id) ?? 0), useCost],
+        [{kind: 'in', category: 'customer_payment', amount: received.get(id) ?? 0}],
+        laborCost,
+      ),
+      {...billedBreakdown([], reports.get(id) ?? []), notReported, unrecorded},
+    );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) {
       if (finance.debt >= 0 || finance.unbilled <= 0) return finance;
       const toBill = unbilledMaterial(db, id, reportsInForce(reports.get(id) ?? []));
       return {...finance, debt: debtAfterWork(finance.debt, toBill), unbilledMaterial: toBill};
     }
-    const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]));
+    const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
     const owed = kopecks(sentTotal(finance.billedParts) - finance.received);
     return {...ofCrew, debt: debtAfterAccess(db, id, owed)};
   };

@@ -17,7 +17,7 @@ export interface Moment {
 }
 
 /** What a write-off costs by the books. */
-interface Cost {
+export interface Cost {
   /** Not rounded. */
   sum: number;
   /** How much of it was used before it was there, and has come since. */

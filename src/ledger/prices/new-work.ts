@@ -6,7 +6,7 @@ import type {NewWork} from './object-price-list';
 import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
 import {nameableWorks} from './works-by-name';
 
-type NewWorkAnswer = 'new' | 'take' | 'cancel';
+export type NewWorkAnswer = 'new' | 'take' | 'cancel';
 
 export interface DialogAnswer {
   text: string;

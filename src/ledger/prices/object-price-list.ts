@@ -31,7 +31,7 @@ export interface PriceLineState extends PriceLine {
 }
 
 /** A work of the default price list that the object has never had. */
-interface MissingWork {
+export interface MissingWork {
   work_type_id: string;
   name: string;
   unit: WorkUnit;
@@ -46,7 +46,7 @@ export interface NewWork {
   alsoDefault?: boolean;
 }
 
-interface ObjectWithWork {
+export interface ObjectWithWork {
   object_work_id: string;
   object_id: string;
   object_name: string;

@@ -25,17 +25,19 @@ import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
 import {isBackFromElsewhere} from './versions';
 
-export type TrashKind =
-  | 'output'
-  | 'purchase'
-  | 'cash'
-  | 'writeoff'
-  | 'move'
-  | 'use'
-  | 'object'
-  | 'material'
-  | 'work_type'
-  | 'job';
+export const TRASH_KINDS = [
+  'output',
+  'purchase',
+  'cash',
+  'writeoff',
+  'move',
+  'use',
+  'object',
+  'material',
+  'work_type',
+  'job',
+] as const;
+export type TrashKind = (typeof TRASH_KINDS)[number];
 
 /** How long a deleted record can be brought back. */
 export const TRASH_DAYS = 30;
@@ -55,7 +57,7 @@ export interface TrashRow {
 }
 
 /** What the trash shows of a deleted record, and others of one that is not. */
-interface Remains {
+export interface Remains {
   label: string;
   record_date?: string | null;
   amount?: Money | null;

@@ -4,7 +4,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getJournal, getObjectFeed, journalObjects, workedDays} from '#/ledger/feeds/journal';
-import {getMaterialFeed, getStockFeed} from '#/ledger/feeds/stock-feed';
+import {getMaterialFeed, getStockFeed, getWarehouseFeed} from '#/ledger/feeds/stock-feed';
 import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {
@@ -372,6 +372,14 @@ export const READS: Record<string, Read> = {
   'warehouse: whole history': {
     run: ({db}) => getStockFeed(db, 'all'),
     sql: () => [...boughtBy('true'), stockOf('writeoffs', 'true'), stockOf('stock_moves', 'true')],
+  },
+  'warehouse: feed of the month': {
+    run: ({db}) => getWarehouseFeed(db, from, to),
+    sql: () => [
+      ...boughtBy(`object_id is null and ${inMonth('doc_date')}`),
+      stockOf('writeoffs', `output_id is null and object_id is null and ${inMonth('for_date')}`),
+      stockOf('stock_moves', inMonth('move_date')),
+    ],
   },
   'material: feed of the one used most': {
     run: ({db, cable}) => getMaterialFeed(db, cable),

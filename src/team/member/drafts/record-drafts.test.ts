@@ -4,10 +4,14 @@ import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {brigadeMaterials, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {brigadeChip} from '#/ledger/crews/chips';
 import {ACCEPTED, IN_ACCEPTED_REPORT, IN_REPORT} from '#/ledger/crews/guards';
 import {setMemberProposalsEnabled} from '#/ledger/crews/proposals';
-import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {
+  brigadeMarkText,
+  brigadeRecordChipState,
+  brigadeRecordMark,
+  brigadeRecordMarks,
+} from '#/ledger/crews/record-status';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {uuid5} from '#/sync/name-ids';
@@ -267,19 +271,20 @@ describe('revisions', () => {
   });
 });
 
-test.each<[DraftStatus | null, string, string | null]>([
-  [null, 'draft', null],
-  ['pending', 'sent', null],
-  ['approved', 'accepted', null],
-  ['rejected', 'rejected', 'Не тот этаж'],
-])('a record whose request is %s is marked "%s"', (status, key, detail) => {
+test.each<[DraftStatus | null, string, string]>([
+  [null, 'draft', 'Заказчику: ещё не отправлено'],
+  ['draft', 'sent', 'Заказчику: отправлено'],
+  ['approved', 'accepted', 'Заказчику: принято'],
+  ['rejected', 'rejected', 'Заказчику: отклонено - Не тот этаж'],
+])('a record whose request is %s is marked "%s"', (status, mark, text) => {
   const {db, work, sent} = openMemberBooks();
   const id = work(10);
   if (status) sent(1, status);
   db.update(teamDrafts).set({reject_reason: 'Не тот этаж', error: 'Нет доступа'}).run();
-  const state = brigadeRecordChipState(db, 'outputs', id)!;
-  expect(brigadeChip(state, 'member')).toMatchObject({key, detail});
-  expect(state.error).toBe('Нет доступа');
+  expect(brigadeRecordMarks(db, 'outputs', [id, 'other'])).toEqual(new Map([[id, mark]]));
+  expect(brigadeMarkText(brigadeRecordMark(db, 'outputs', id)!)).toBe(
+    `${text} · не отправлено: Нет доступа`,
+  );
 });
 
 test.each([

@@ -2,8 +2,7 @@ import {expect, test} from 'vitest';
 import {readReportCard} from '#/crews/money/report-card';
 import {isActiveBrigadeObject, worksFor} from '#/ledger/crews/links';
 import {memberBrigades} from '#/ledger/crews/memberships';
-import {brigadeChip} from '#/ledger/crews/chips';
-import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {brigadeRecordMark} from '#/ledger/crews/record-status';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {takeCopy} from '../../../../tests/backup/copies';
@@ -59,7 +58,7 @@ test('a crew that never had an object for him is listed, too', async () => {
 
 test('what the owner accepts and pays after the end of the access reaches the member', async () => {
   const {db, site, output, report, settle, finance, pass} = await revokedWithReport();
-  const standing = () => brigadeChip(brigadeRecordChipState(db, 'outputs', output)!, 'member').key;
+  const standing = () => brigadeRecordMark(db, 'outputs', output)!.mark;
   const card = () => readReportCard(db, site, report.id, march(1, 10))!;
   expect(card()).toMatchObject({canWithdraw: false, totals: {total: 540_00}});
   expect(standing()).toBe('sent');

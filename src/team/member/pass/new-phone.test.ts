@@ -6,7 +6,7 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {objectRecords} from '#/ledger/crews/potential';
 import {setMemberProposalsEnabled} from '#/ledger/crews/proposals';
-import {brigadeRecordChipStates} from '#/ledger/crews/record-status';
+import {brigadeRecordMarks} from '#/ledger/crews/record-status';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {getOutputDetails} from '#/ledger/output/outputs';
@@ -97,9 +97,7 @@ function account(db: Database, site: string, membersCable: string) {
   const outputs = records.filter(({entity}) => entity === 'outputs').map(({id}) => id);
   return {
     records: records.map(({id: _, ...record}) => record).sort((a, b) => a.amount - b.amount),
-    marks: [...brigadeRecordChipStates(db, 'outputs', outputs).values()]
-      .map(({status}) => status)
-      .sort(),
+    marks: [...brigadeRecordMarks(db, 'outputs', outputs).values()].sort(),
     details: outputs
       .map(id => getOutputDetails(db, id))
       // Each phone has cards of its own.

@@ -56,7 +56,8 @@ export async function applyNow(
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
   return immediately(
     db,
-    tx => journaled(tx, request) ?? enter(tx, {request, choices, photos, undone}, ids, context.now()),
+    tx =>
+      journaled(tx, request) ?? enter(tx, {request, choices, photos, undone}, ids, context.now()),
   );
 }
 
