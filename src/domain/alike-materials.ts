@@ -8,6 +8,10 @@ const SHORTEST_WORD = 3;
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
 /** A shop calls either the other. */
 const WIRE = /^провод$/;
+/** «Штукат.» stands for «штукатурный». */
+const SHORTENED = /(\p{L}{3})\.(?=\s|$)/gu;
+/** «Для раковины Grohe» names its maker, too. */
+const MAKER = /[a-z]+/gi;
 const PURPOSE = /\s(?:для|под|по|на|к|с|в|от|из)\s/i;
 
 /** The beginnings of the words of a name: «кабеля» and «кабель» share one. */
@@ -32,10 +36,15 @@ function wordsOf(text: string): string[] {
 }
 
 function partsOf(name: string): NameParts {
-  const [named = '', ...purposes] = name.split(PURPOSE);
+  const [named = '', ...others] = name.replace(SHORTENED, '$1ый').split(PURPOSE);
   const words = wordsOf(named);
-  const marks = words.filter(word => !ADJECTIVE.test(word));
-  const kinds = [...words.filter(word => ADJECTIVE.test(word)), ...purposes.flatMap(wordsOf)];
+  const purposes = others.join(' ');
+  const makers = wordsOf(purposes.match(MAKER)?.join(' ') ?? '');
+  const marks = [...words.filter(word => !ADJECTIVE.test(word)), ...makers];
+  const kinds = [
+    ...words.filter(word => ADJECTIVE.test(word)),
+    ...wordsOf(purposes.replace(MAKER, ' ')),
+  ];
   const thing = marks.find(word => word.length >= SHORTEST_WORD) ?? marks[0] ?? '';
   return {
     thing: wordStem(thing.replace(WIRE, 'кабель')),
