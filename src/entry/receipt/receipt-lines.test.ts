@@ -156,7 +156,7 @@ test.each<[string, string, string, unit: string, qty: string]>([
   ['Краска 9 л на 60 м2', 'шт', 'new', 'шт', '4'],
   ['Подложка XPS 3мм', 'шт', 'packs', 'уп', '4'],
   ['Стяжка кабельная 200х3,6 бел. 100шт', 'шт', 'new', 'шт', '400'],
-  ['Клемма WAGO 221 (2 шт)', 'шт', 'new', 'шт', '4'],
+  ['Клемма WAGO 221 (3 шт)', 'шт', 'new', 'шт', '4'],
   ['Набор бит 10 шт', 'шт', 'new', 'шт', '4'],
 ])('four of «%s» in «%s» stand on «%s» without a doubt: %s', (name, unit, target, kept, qty) => {
   const packs = {id: 'packs', name: 'Подложка', unit: 'уп'};

@@ -241,8 +241,8 @@ function unitsOfPack(name: string, qty: Quantity, docUnit: string) {
   // Paint that tells how far it goes is no area.
   const isArea = ['кг', 'л'].every(unit => packSize(name, unit) === null);
   if (isArea && packSize(name, 'м²') !== null) return {unit: 'м²', docUnit};
-  const pieces = packSize(name, 'шт');
-  return pieces && !Number.isInteger(qty / pieces) ? {unit: 'шт', docUnit: 'упак'} : null;
+  // Who buys as many or more has bought them one by one.
+  return qty < (packSize(name, 'шт') ?? 0) ? {unit: 'шт', docUnit: 'упак'} : null;
 }
 
 /** Whether the card's material can cost so much; false where no price of it is known. */
