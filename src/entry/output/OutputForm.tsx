@@ -193,7 +193,13 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       </Locked>
       {objectId && (
         <>
-          {!isLocked && <StockTiles objectId={objectId} onNewMaterial={() => makeMaterial(null)} />}
+          {!isLocked && (
+            <StockTiles
+              objectId={objectId}
+              lines={writeoffs.lines}
+              onNewMaterial={() => makeMaterial(null)}
+            />
+          )}
           {!isLocked && <StockWarnings warnings={writeoffs.warnings} place={objectId} />}
           <Card>
             <Title>Фото</Title>

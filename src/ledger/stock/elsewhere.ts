@@ -97,28 +97,32 @@ function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | nu
     : null;
 }
 
+/** On which other objects of the user it lies; what no crew holds comes first. */
+export function onOtherObjects(db: Database, place: PlaceId, materialId: string) {
+  const {material_id, object_id, own_qty} = materialStock;
+  if (!place) return [];
+  return db
+    .select({object: objects.id, name: objects.name, qty: own_qty})
+    .from(materialStock)
+    .innerJoin(objects, eq(objects.id, object_id))
+    .where(
+      and(
+        ...[eq(material_id, materialId), ne(object_id, place)],
+        ...[gt(own_qty, 0), isOwnObject(object_id)],
+      ),
+    )
+    .all()
+    .map(line => ({...line, free: roundQty(freeOwn(db, materialId, line.object))}))
+    .sort((a, b) => b.free - a.free);
+}
+
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */
 function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
-  const {material_id, object_id, own_qty} = materialStock;
-  const lying = place
-    ? db
-        .select({object: objects.id, name: objects.name, qty: own_qty})
-        .from(materialStock)
-        .innerJoin(objects, eq(objects.id, object_id))
-        .where(
-          and(eq(material_id, id), ne(object_id, place), gt(own_qty, 0), isOwnObject(object_id)),
-        )
-        .all()
-    : [];
-  const freeAt = (object: string) => roundQty(freeOwn(db, id, object));
-  const there = lying.find(({object}) => freeAt(object) > 0);
-  if (there) {
-    return `На объекте «${there.name}» лежит ${qtyWithUnit(freeAt(there.object), unit)}: переместите сюда, сколько взяли`;
-  }
-  const [held] = lying;
-  return held
-    ? `На объекте «${held.name}» ${qtyWithUnit(held.qty, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`
-    : null;
+  const [there] = onOtherObjects(db, place, id);
+  if (!there) return null;
+  return there.free > 0
+    ? `На объекте «${there.name}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли`
+    : `На объекте «${there.name}» ${qtyWithUnit(there.qty, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`;
 }
 
 /** On the object itself, under the name of a receipt. */

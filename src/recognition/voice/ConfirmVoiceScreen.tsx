@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import type {ReactElement} from 'react';
+import type {ComponentProps, ReactElement} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
@@ -28,7 +28,7 @@ import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
-import {previewWriteoffs, workedLines} from './booking';
+import {previewWriteoffs, usedMaterial, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {waitingBefore} from './corrections';
 import {CorrectedMaterial, CorrectionCard} from './CorrectionCard';
@@ -239,6 +239,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       </Card>
       <ToWarehouse
         objectId={object.id}
+        lines={usedMaterial(draft)}
         isSaved={form.isSaved}
         onNewMaterial={() => makeMaterial(null)}
       />
@@ -293,16 +294,16 @@ function textsOf(issues: readonly WriteoffIssue[], materialId: string | null): s
   return issues.flatMap(issue => (issue.material_id === materialId ? issue.text : [])).join('\n');
 }
 
-type ToWarehouseProps = {objectId: string; isSaved: boolean; onNewMaterial: () => void};
+type ToWarehouseProps = ComponentProps<typeof StockTiles> & {isSaved: boolean};
 
-function ToWarehouse({objectId, isSaved, onNewMaterial}: ToWarehouseProps) {
+function ToWarehouse({isSaved, ...tiles}: ToWarehouseProps) {
   return (
     <>
       <Title>Склад</Title>
       <Muted>
         {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${isSaved ? ' (сохранён)' : ''}.`}
       </Muted>
-      <StockTiles objectId={objectId} onNewMaterial={onNewMaterial} />
+      <StockTiles {...tiles} />
     </>
   );
 }

@@ -114,7 +114,7 @@ function usedQty(line: VoiceWriteoffLine): Quantity | null {
 }
 
 /** As far as it can be written off. */
-function usedMaterial(draft: Pick<VoiceConfirmDraft, 'writeoffs'>) {
+export function usedMaterial(draft: Pick<VoiceConfirmDraft, 'writeoffs'>) {
   return writtenOff(draft).flatMap(line => {
     const qty = usedQty(line);
     return line.material_id && qty !== null

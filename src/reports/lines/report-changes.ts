@@ -128,10 +128,8 @@ function otherVersionNote(change: ReportChange): string {
   }
   if (change.isSaved) return Object.values(changeTexts(change)).join('. ');
   const [inReport, now] = changeSides(change);
-  const twice = change.isInOtherRooms
-    ? ''
-    : ': за то, что перешло из него сюда, заказчик иначе заплатит дважды';
-  return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. Отправьте её${twice}.`;
+  const otherwise = lateSum(change) < 0 ? ', иначе заказчик заплатит лишнее' : '';
+  return `Отчёт за ${days} ждёт новой версии: в нём ${inReport}, сейчас по учёту ${now}. Отправьте её${otherwise}.`;
 }
 
 function chargedSince(

@@ -1,14 +1,22 @@
 import {router} from 'expo-router';
+import type {Database} from '#/db/database';
+import {onOtherObjects} from '#/ledger/stock/elsewhere';
+import {availableForObject} from '#/ledger/stock/places';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 type StockTilesProps = {
   objectId: string;
+  /** What the form writes off. */
+  lines: readonly WriteoffLine[];
   /** The form takes the new material into its write-offs. */
   onNewMaterial: () => void;
 };
 
 /** The ways to mend the stock from a form that writes material off on the object. */
-export function StockTiles({objectId, onNewMaterial}: StockTilesProps) {
+export function StockTiles({objectId, lines, onNewMaterial}: StockTilesProps) {
+  const db = useWorkspaceDb();
   return (
     <ActionTiles
       tiles={[
@@ -20,7 +28,11 @@ export function StockTiles({objectId, onNewMaterial}: StockTilesProps) {
         {
           icon: 'arrow-left-right',
           label: 'Переместить сюда',
-          onPress: () => router.push({pathname: '/move/new', params: {to: objectId}}),
+          onPress: () =>
+            router.push({
+              pathname: '/move/new',
+              params: {to: objectId, ...lyingElsewhere(db, objectId, lines)},
+            }),
         },
         {
           icon: 'plus',
@@ -30,4 +42,14 @@ export function StockTiles({objectId, onNewMaterial}: StockTilesProps) {
       ]}
     />
   );
+}
+
+/** What is lacking here and lies on another object. */
+function lyingElsewhere(db: Database, objectId: string, lines: readonly WriteoffLine[]) {
+  return lines
+    .filter(({material_id, qty}) => qty > availableForObject(db, material_id, objectId))
+    .flatMap(({material_id: materialId}) => {
+      const [there] = onOtherObjects(db, objectId, materialId);
+      return there && there.free > 0 ? {materialId, from: there.object} : [];
+    })[0];
 }
