@@ -61,6 +61,17 @@ test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([
   expect(owedInstead(db, input, input)).toBeNull();
 });
 
+test('a slip in a payment is told by what the bills ask for, or by the work where there is none', () => {
+  const {db, site, bill, payment, work} = openOverpaid();
+  const slip = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12'} as const;
+  const owed = () => owedInstead(db, {...slip, object_id: site, amount: 500_000_00});
+  payment(site, -18_900_00);
+  work(site, '2026-03-12', 900_00);
+  expect(owed()).toBe(900_00);
+  bill('2026-03-10', '2026-03-11', 18_000_00);
+  expect(owed()).toBe(18_000_00);
+});
+
 test('money given back is no advance any more, and the payment tells of it', () => {
   const {db, deps, site, debt} = openOverpaid();
   const refund = {...EXPENSE, object_id: site, note: 'отдал сыну'};

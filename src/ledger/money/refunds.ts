@@ -96,10 +96,12 @@ export function owedInstead(
   const isOfSame = edited?.category === category && edited.object_id === object_id;
   const before = isOfSame ? edited.amount : 0;
   if (amount === before) return null;
-  const {billedParts, received} = getObjectFinance(db, object_id);
+  const {billedParts, received, debt} = getObjectFinance(db, object_id);
   const due = dueTotal(billedParts);
   const owed = kopecks(due - received + before);
-  return isWorthReminding(owed) && amount > SEVERAL_TIMES * owed && amount > due ? owed : null;
+  const isSlip = isWorthReminding(owed) && amount > SEVERAL_TIMES * owed && amount > due;
+  // What his bills ask of him is the figure that he and the object's card know.
+  return isSlip ? (debt > 0 ? kopecks(debt + before) : owed) : null;
 }
 
 /** The recorded expenses that look like it. */
