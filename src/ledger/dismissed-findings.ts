@@ -19,6 +19,15 @@ export function readDismissed(db: Database): string[] {
   return jsonList(getSetting(db, SETTING)).filter(id => typeof id === 'string');
 }
 
+/** Without those that the user has said were really entered so often. */
+export function withoutAccepted(
+  db: Database,
+  entries: readonly RepeatedEntry[],
+): readonly RepeatedEntry[] {
+  const accepted = entries.length > 0 ? readDismissed(db) : [];
+  return entries.filter(entry => !accepted.includes(repeatedId(entry)));
+}
+
 function dismissedBut(db: Database, dismissal: string): string[] {
   return readDismissed(db).filter(known => known !== dismissal);
 }

@@ -6,7 +6,10 @@ import {materials} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {consumeJob} from '#/ledger/jobs/jobs';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {repeatedPayments} from '#/ledger/money/repeated';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {noteOtherDevice} from '#/sync/capture/state';
@@ -99,6 +102,26 @@ test('what a customer writes under his bill waits until he accepts it, or the us
   expect(await heard()).toMatchObject([{hint: 'Анна: Розеток было пять'}]);
   await standIn.acceptLink(url, 'Анна');
   expect(await heard()).toEqual([]);
+});
+
+test('a payment that two devices have entered is named until it is gone or right', () => {
+  const {db, deps, object, titles} = openHome();
+  const [house, shed] = [object('Дом'), object('Сарай')];
+  const pay = (object_id: string) => {
+    const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-09'} as const;
+    return createCashOp(db, {...op, object_id, amount: 62_186_00}, deps);
+  };
+  const [first] = [pay(house), pay(shed)];
+  expect(titles()).toEqual([]);
+  pay(house);
+  const named = 'Записано 2 раза: Оплата заказчика 62 186 ₽ · Дом, 09.03.2026';
+  expect(titles()).toEqual([named]);
+  deleteCashOp(db, first, deps);
+  expect(titles()).toEqual([]);
+  pay(house);
+  expect(titles()).toEqual([named]);
+  acceptRepeated(db, repeatedPayments(db)[0]!, deps);
+  expect(titles()).toEqual([]);
 });
 
 test('receipts that were photographed wait until they are dealt with', () => {

@@ -19,6 +19,7 @@ import {
   localNoon,
   OBJECT_STATUSES,
   qtyWithUnit,
+  repeatedEntry,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
@@ -30,13 +31,15 @@ import {openComments} from '#/ledger/bills/open-comments';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
+import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
+import {repeatedPayments} from '#/ledger/money/repeated';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import {listObjects} from '#/ledger/objects/objects';
+import {getObject, listObjects} from '#/ledger/objects/objects';
 import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
@@ -49,6 +52,7 @@ export interface InsightCard {
   kind:
     | 'crew_records'
     | 'customer_comment'
+    | 'repeated_payment'
     | 'unparsed_receipts'
     | 'writeoff_no_income'
     | 'unbilled_work'
@@ -88,6 +92,7 @@ export function collectInsights(
   return [
     ...crewRecords(db),
     ...customerComments(db),
+    ...paidTwice(db),
     ...waitingReceipts(db),
     ...missingIncome(db, now, config),
     ...waitingMoney(db, now, config, balances),
@@ -159,6 +164,17 @@ function customerComments(db: Database): InsightCard[] {
     hint: commentLine(comment),
     action: {label: 'Открыть объект', route: 'object', objectId: report.objectId},
   }));
+}
+
+/** Two devices may each have entered it while they had no network: the next bill would then count as paid. */
+function paidTwice(db: Database): InsightCard[] {
+  return withoutAccepted(db, repeatedPayments(db)).flatMap(entry => {
+    const object = getObject(db, entry.object_id!);
+    if (!object) return [];
+    const {id, title, detail: hint} = repeatedEntry({...entry, object_name: object.name});
+    const action = {label: 'Открыть объект', route: 'object', objectId: object.id} as const;
+    return {kind: 'repeated_payment', key: id, title, hint, action};
+  });
 }
 
 function waitingReceipts(db: Database): InsightCard[] {

@@ -14,6 +14,7 @@ import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import type {CashInput, CashOp} from './cash';
+import {isCustomerPayment} from './cash';
 import {owedOn} from './refunds';
 
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
@@ -130,11 +131,12 @@ function repeatedPayouts(db: Database): RepeatedEntry[] {
 /** What falsifies a bill of the object: its work, and what the customer has paid. */
 export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
   ...repeatedWork(db, objectId),
-  ...repeatedOps(
-    db,
-    and(eq(cashOps.object_id, objectId), eq(cashOps.category, 'customer_payment')),
-  ),
+  ...repeatedPayments(db, objectId),
 ];
+
+/** Of one customer, or of all. */
+export const repeatedPayments = (db: Database, objectId?: string): RepeatedEntry[] =>
+  repeatedOps(db, and(objectId ? eq(cashOps.object_id, objectId) : undefined, isCustomerPayment));
 
 function repeatedOps(db: Database, only?: SQL) {
   const {id, op_date: date, object_id, kind, category, amount, created_at} = cashOps;

@@ -13,7 +13,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {readDismissed} from '#/ledger/dismissed-findings';
+import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
@@ -75,12 +75,9 @@ export function reportChecks(
 
 /** With two devices of which one had no network, nobody was asked when it was entered. */
 function enteredTwice(db: Database, objectId: string, period: Period): string[] {
-  const accepted = readDismissed(db);
-  return repeatedOn(db, objectId)
-    .map(entry => ({...entry, object_name: ''}))
+  return withoutAccepted(db, repeatedOn(db, objectId))
     .filter(({date, target}) => target.screen === 'payment' || isWithin(date, period))
-    .map(repeatedEntry)
-    .filter(({id}) => !accepted.includes(id))
+    .map(entry => repeatedEntry({...entry, object_name: ''}))
     .map(({title, detail}) => `${title}. ${detail}`);
 }
 
