@@ -46,7 +46,7 @@ export function MarginCard({
         <Muted>{`Маржа · ${month}`}</Muted>
         <MoneyFigure value={margin} caption={comparison} />
         {isWorthReminding(materialToBill) && (
-          <Muted>{`материал ещё не в отчёте: ${formatRub(materialToBill)} - войдёт в выручку с ним`}</Muted>
+          <Muted>{`материал ещё не в отчёте: ${formatRub(materialToBill)}`}</Muted>
         )}
         <StatGrid labelBelow cells={homeCells(money, overdue, openDebts)} />
         <View style={styles.cash}>
