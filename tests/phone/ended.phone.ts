@@ -24,7 +24,7 @@ import {getReportHead} from '#/reports/records/records';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
-import {takeEndedForms} from '#/widgets/forms/unfinished-forms';
+import {forgetForms, holdForm, takeEndedForms} from '#/widgets/forms/unfinished-forms';
 import {endApp, fill, goBack, goInto, isAsked, open, press, settle, startApp} from './app';
 import {answerCamera} from './camera';
 import type {FilledBooks} from './filled-books';
@@ -206,6 +206,18 @@ it('brings input back once more when the app ends before its screen is there, an
   leaveUnfinished({pathname: '/cash/new', params: {}, input: {}});
   const starts = [1, 2, 3].map(() => takeEndedForms().length);
   expect(starts).toEqual([1, 1, 0]);
+});
+
+it('stores what is typed without a pause', () => {
+  jest.useFakeTimers();
+  const owner = {};
+  for (const amount of [1, 2, 3, 4]) {
+    holdForm(owner, {pathname: '/cash/new', params: {}, input: {amount}});
+    jest.advanceTimersByTime(400);
+  }
+  jest.useRealTimers();
+  expect(takeEndedForms()).toMatchObject([{input: {amount: 3}}]);
+  forgetForms();
 });
 
 it('keeps the form and its question while the disk is too full to save', async () => {
