@@ -54,7 +54,9 @@ describe('what the audit looks over', () => {
     priced(garage);
     work(closed, priced(closed, 700_00));
     const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
-    createCashOp(db, {...payment, amount: 900_00, object_id: closed}, deps);
+    const twins = [1, 2].map(() =>
+      createCashOp(db, {...payment, amount: 450_00, object_id: closed}, deps),
+    );
     createCashOp(db, {...payment, amount: 900_00, object_id: house}, deps);
     const data = collectAuditData(db);
     expect(data.objectPrices.map(line => `${line.object_name} ${line.name}`)).toEqual([
@@ -65,6 +67,8 @@ describe('what the audit looks over', () => {
     expect(data.objects).toMatchObject([
       {id: closed, status: 'done', billed: 700_00, received: 900_00},
     ]);
+    // Whichever of them a device has heard of first.
+    expect(data.objects[0]!.payments.map(({id}) => id)).toEqual(twins.reverse());
   });
 
   it('finds the purchases with a wrong sum or a strange price among many, by the rules’ own limits', () => {
