@@ -109,7 +109,7 @@ export function zoneKey(zone: string | null | undefined): string | null {
 }
 
 /** The most frequent spelling of each zone, by zone key in order of first appearance. */
-function zoneTitles(rows: readonly FactRow[]): Map<string, string> {
+export function zoneTitles(rows: readonly Pick<FactRow, 'zone'>[]): Map<string, string> {
   const counts = new Map<string, number>();
   const leaders = new Map<string, {title: string; count: number}>();
   for (const {zone} of rows) {

@@ -2,7 +2,7 @@ import {and, eq, gt, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import {customerZone, groupBy, NO_ZONE, zoneKey} from '#/domain';
+import {customerZone, groupBy, NO_ZONE, zoneKey, zoneTitles} from '#/domain';
 import type {Report} from '#/reports/records/records';
 import {workRows} from './period-model';
 
@@ -74,11 +74,11 @@ export function lineId(
 /** Finds the room that the id of a line tells, among all in which the object ever had work. */
 export function zonesByIds(db: Database, {id, object_id}: Pick<Report, 'id' | 'object_id'>) {
   const notes = db
-    .selectDistinct({note: outputs.note})
+    .select({note: outputs.note})
     .from(outputs)
     .where(eq(outputs.object_id, object_id))
-    .all()
-    .flatMap(({note}) => customerZone(note) ?? []);
-  const zones = new Map([NO_ZONE, ...notes].map(zone => [markOf(id, zone), zone]));
+    .all();
+  const titles = zoneTitles(notes.map(({note}) => ({zone: customerZone(note)})));
+  const zones = new Map([NO_ZONE, ...titles.values()].map(zone => [markOf(id, zone), zone]));
   return (line: string) => zones.get(markIn(line));
 }

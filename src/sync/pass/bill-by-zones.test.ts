@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import {startLines} from '#/reports/lines/draft-lines';
+import {startLines, storedLines} from '#/reports/lines/draft-lines';
 import {linesAnew} from '#/reports/lines/report-changes';
 import {createReport, liveReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
@@ -35,7 +35,8 @@ test.each([
   ['draft', false],
   ['sent bill', true],
 ])('a %s by rooms keeps them and their agreed prices on the other device', async (_, isSent) => {
-  const {db, deps, id, lines, desk, reads, sync} = await openBill(true);
+  const {db, deps, id, lamp, lines, desk, reads, sync, work} = await openBill(true);
+  work(lamp, 1, '2026-04-06', {note: 'зал'});
   if (isSent) sendReport(db, id, {period: PERIOD, lines, format: 'pdf'}, deps);
   for (const device of [{sync}, desk]) await device.sync();
   expect(reads(desk.db)).toEqual([
@@ -44,6 +45,7 @@ test.each([
     ['Зал', 'Розетка', 1, 300],
   ]);
   expect(reads(desk.db)).toEqual(reads(db));
+  expect(storedLines(desk.db, id).map(({zone}) => zone)).toEqual(['Кухня', 'Зал', 'Зал']);
 });
 
 test('a bill that is not split stays so there, also when work is done in a further room', async () => {
