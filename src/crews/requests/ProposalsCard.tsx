@@ -5,6 +5,7 @@ import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import type {ProposalDecision} from '#/team/proposals/accept';
 import {suggestTarget} from '#/team/proposals/accept';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {isTyped} from '#/ui/forms/typed';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
@@ -17,6 +18,7 @@ import type {ProposalForm} from './proposal-form';
 import {
   asNewWork,
   decisionOf,
+  lossDoubts,
   proposalOutcome,
   startForm,
   withSuggestion,
@@ -101,7 +103,15 @@ export function OpenProposal({db, req, p, busy, onAccept, onReject}: Deciding & 
           <Button
             title="Добавить и принять строку"
             disabled={busy || !decision}
-            onPress={() => decision && onAccept(p, decision)}
+            onPress={() =>
+              decision &&
+              askDespite(
+                'Проверьте цену',
+                lossDoubts(decision),
+                {text: 'Добавить всё равно', onPress: () => onAccept(p, decision)},
+                {mend: 'Исправить'},
+              )
+            }
           />
           <Button {...secondary} title="Отмена" onPress={() => change({step: 'idle'})} />
         </>

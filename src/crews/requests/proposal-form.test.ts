@@ -2,7 +2,14 @@ import {describe, expect, it} from 'vitest';
 import type {ProposalLine} from '#/server/formats/team/requests';
 import type {ProposalTarget} from '#/team/proposals/accept';
 import type {ProposalForm} from './proposal-form';
-import {asNewWork, decisionOf, startForm, withSuggestion, withTargetTaken} from './proposal-form';
+import {
+  asNewWork,
+  decisionOf,
+  lossDoubts,
+  startForm,
+  withSuggestion,
+  withTargetTaken,
+} from './proposal-form';
 
 const NICHE: ProposalLine = {
   id: 'p',
@@ -45,6 +52,13 @@ describe("a proposal's form", () => {
 
   it('forgets a suggestion that the owner declines', () => {
     expect(asNewWork(suggested(ON_OBJECT), NICHE)).toEqual(suggested({kind: 'none'}));
+  });
+
+  it.each([
+    ['70', 1],
+    ['700', 0],
+  ])('asks about a price below what the crew gets: %s', (ownerPrice, asked) => {
+    expect(lossDoubts(decisionOf({...startForm(NICHE), ownerPrice})!)).toHaveLength(asked);
   });
 
   it.each<Partial<ProposalForm>>([

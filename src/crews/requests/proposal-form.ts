@@ -1,5 +1,5 @@
 import type {WorkUnit} from '#/domain';
-import {kopecksToInput, workUnits} from '#/domain';
+import {formatRub, kopecksToInput, workUnits} from '#/domain';
 import type {ProposalLine} from '#/server/formats/team/requests';
 import type {ProposalDecision, ProposalTarget} from '#/team/proposals/accept';
 import {proposalText} from '#/team/proposals/proposal';
@@ -63,6 +63,14 @@ export function decisionOf(form: ProposalForm): ProposalDecision | null {
   if (ownerPrice === null || (brigadePrice === null && form.brigadePrice.trim())) return null;
   if (target.kind === 'none' && !name.trim()) return null;
   return {target, name, unit, ownerPrice, alsoDefault, brigadePrice};
+}
+
+/** What the crew would get beyond what the customer pays. */
+export function lossDoubts({ownerPrice, brigadePrice}: ProposalDecision): string[] {
+  if (brigadePrice === null || brigadePrice <= ownerPrice) return [];
+  return [
+    `Заказчик платит ${formatRub(ownerPrice)}, а бригада получит ${formatRub(brigadePrice)}.`,
+  ];
 }
 
 /** A proposal with what became of it. */
