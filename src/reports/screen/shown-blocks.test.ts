@@ -224,6 +224,17 @@ describe('the head', () => {
     ],
     [
       {
+        head: {...SENT, format: 'verbal'},
+        around: {...paid('sent', 0), overlap: {id: 'sent', from: '2026-03-01', to: '2026-03-02'}},
+      },
+      [
+        'отправлен 01.04.2026 на словах',
+        'ждём оплату 200 ₽',
+        'За эти дни отправлен ещё один отчёт, за 01.03.2026 - 02.03.2026: общие дни заказчик оплачивает один раз. Отмените отправку лишнего.',
+      ],
+    ],
+    [
+      {
         head: {...SENT, edited_at: SENT.sent_at, total_billed: 0},
         around: {payment: {status: 'sent', billed: 0, paid: 0}},
       },

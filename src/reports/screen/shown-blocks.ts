@@ -204,12 +204,19 @@ function draftNotes({dirty}: ReportSession): ViewNote[] {
 function sentNotes(
   head: Report,
   sentAt: string,
-  {payment, withdrawing}: ReportSurroundings,
+  {payment, withdrawing, overlap}: ReportSurroundings,
 ): ViewNote[] {
   const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
   const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
   if (payment && payment.billed > 0) {
     notes.push({text: paymentNote(payment)});
+  }
+  // Two devices may have billed them, each before it heard of the other.
+  if (overlap) {
+    notes.push({
+      text: `За эти дни отправлен ещё один отчёт, за ${formatPeriod(overlap)}: общие дни заказчик оплачивает один раз. Отмените отправку лишнего.`,
+      warning: true,
+    });
   }
   if (withdrawing) {
     notes.push({
