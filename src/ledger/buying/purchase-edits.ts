@@ -4,7 +4,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
-import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
@@ -19,7 +18,7 @@ import {
   reservedOwnTotal,
   reserveOf,
 } from '#/ledger/crews/reserve';
-import {getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {owedIn} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {placesBefore} from '#/ledger/past/history';
@@ -179,9 +178,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     const {created_at} = purchase;
     // Delivery stands as long as any part of what was delivered.
     if (!hasLive(tx, purchases, eq(purchases.created_at, created_at))) {
-      const deleted = {deleted_at: deps.now(), updated_at: deps.now()};
-      const paid = standing(tx, 'cash', expensesOf(tx, created_at));
-      tx.update(cashOps).set(deleted).where(isOneOf(cashOps.id, paid)).run();
+      for (const id of standing(tx, 'cash', expensesOf(tx, created_at))) deleteCashOp(tx, id, deps);
     }
     reopenBuy(tx, purchaseId, deps);
     putInTrash(tx, 'purchase', purchaseId, deps);

@@ -151,10 +151,10 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
   const paidBeside = descendants(tx, 'cash', expensesOf(tx, old.created_at)).map(({id}) => id);
   const expenses = tx
     .select()
-    .from(cashOps)
-    .where(and(isOneOf(cashOps.id, paidBeside), eq(cashOps.deleted_at, old.deleted_at)))
+    .from(trash)
+    .where(and(isOneOf(trash.record_id, paidBeside), eq(trash.created_at, trashedAt)))
     .all();
-  for (const expense of expenses) createCashOp(tx, expense, depsOfRestore(expense.id, deps));
+  for (const line of expenses) if (!whyNotBack(tx, line)) restoreFromTrash(tx, line.id, deps);
   return restorePurchase(
     tx,
     old,
@@ -226,6 +226,15 @@ const RESTORERS: Record<TrashKind, Restorer> = {
   job: reviveJob,
 };
 
+/** What is in the books again isn't brought back. */
+function whyNotBack(tx: Database, line: typeof trash.$inferSelect): string | null {
+  const {record_id: recordId, created_at: trashedAt} = line;
+  const kind = line.kind as TrashKind;
+  if (line.restored_at) return 'Уже возвращено';
+  if (hasOtherVersion(tx, {kind, recordId, trashedAt})) return CORRECTED_SINCE;
+  return isBackFromElsewhere(tx, kind, recordId) ? RESTORED_ELSEWHERE : null;
+}
+
 /**
  * Posts a deleted record anew, as if it were entered today, or revives an object, a material or a
  * work in place.
@@ -234,15 +243,13 @@ export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDep
   return db.transaction(tx => {
     const line = tx.select().from(trash).where(eq(trash.id, trashId)).get();
     if (!line || line.deleted_at) throw new DomainError('В корзине этого уже нет');
-    if (line.restored_at) throw new DomainError('Уже возвращено');
     if (line.created_at < trashCutoff(deps.now())) {
       throw new DomainError(`Прошло больше ${TRASH_DAYS} дней - вернуть нельзя`);
     }
-    const kind = line.kind as TrashKind;
+    const refusal = whyNotBack(tx, line);
+    if (refusal) throw new DomainError(refusal);
     const {record_id: recordId, created_at: trashedAt} = line;
-    if (hasOtherVersion(tx, {kind, recordId, trashedAt})) throw new DomainError(CORRECTED_SINCE);
-    if (isBackFromElsewhere(tx, kind, recordId)) throw new DomainError(RESTORED_ELSEWHERE);
-    const restore = RESTORERS[kind];
+    const restore = RESTORERS[line.kind as TrashKind];
     const restoredId = restore(tx, recordId, depsOfRestore(recordId, deps), trashedAt);
     leaveTrash(tx, recordId, restoredId, deps);
     return restoredId;

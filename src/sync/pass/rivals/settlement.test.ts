@@ -351,7 +351,8 @@ test.each([['phone'], ['phone', 'desk']])(
     });
     await syncAll();
     expect(money()).toEqual([[900, 1000], [900, 1000]]);
-    act('phone', ['brings back what it deleted last'], 4);
+    for (const name of deleting) act(name, ['brings back what it deleted last'], 4);
+    for (const name of deleting) act(name, [], 5);
     await syncAll();
     expect(money()).toEqual([[7000, 8000], [7000, 8000]]);
     expectSameEverywhere();
