@@ -303,7 +303,7 @@ test("the assistant's proposal opens as a receipt, and two forms of it book once
   expect(takeFinished().get('p')).toBe('позиций 1');
 });
 
-test('delivery and lifting on a receipt are expenses of its object, once, and lie in no warehouse', () => {
+test('delivery and lifting on a receipt are expenses of its object, a drill is one of none, and none lies in a warehouse', () => {
   const books = openBooks();
   const {db, deps, object} = books;
   const [house, flat] = [object('Дом'), object('Квартира')];
@@ -312,8 +312,9 @@ test('delivery and lifting on a receipt are expenses of its object, once, and li
     receiptItem({name: 'Доставка по городу', qty: 1, price: 2900_00}),
     receiptItem({name: 'Подъем на этаж', qty: 1, price: 1600_00}),
     receiptItem({name: 'Подъёмник', qty: 1, price: 500_00}),
+    receiptItem({name: 'Дрель', qty: 1, price: 4900_00}),
   ];
-  const total = 6000_00;
+  const total = 10900_00;
   const lines = receiptLines(items, [], false, total);
   expect(totalDoubts(lines, total)).toEqual([]);
   const input = receiptInput(entry(lines, {place: house}), 'document', total);
@@ -327,6 +328,7 @@ test('delivery and lifting on a receipt are expenses of its object, once, and li
     [1500_00, 'База', place],
     [1600_00, 'Подъем на этаж', place],
     [2900_00, 'Доставка по городу', place],
+    [4900_00, 'Дрель', null],
   ];
   const booked = bookedOn(house);
   expect(paid()).toEqual(booked);

@@ -214,7 +214,7 @@ function assertOwnWarehouse(tx: Database, {old: {purchase}, input}: Version): vo
   if (hasOtherDevice(tx)) throw new DomainError(OTHER_WAREHOUSE);
 }
 
-/** Delivery goes to where all that was delivered goes. */
+/** Delivery goes to where all that was delivered goes; a drill serves every object. */
 function takeExpensesAlong(
   tx: Database,
   {created_at, object_id}: Purchase,
@@ -225,7 +225,7 @@ function takeExpensesAlong(
   if (hasLive(tx, purchases, and(eq(purchases.created_at, created_at), isHere))) return;
   for (const id of standing(tx, 'cash', expensesOf(tx, created_at))) {
     const expense = getCashOp(tx, id);
-    if (samePlace(expense.object_id, object_id)) {
+    if (expense.category !== 'tools' && samePlace(expense.object_id, object_id)) {
       updateCashOp(tx, id, {...expense, object_id: to}, clock);
     }
   }
