@@ -382,7 +382,7 @@ test('a payment and a purchase that were told with the work are not lost', async
 }) => {
   const {items, ...heard} = await openSite(page);
   const paid = [{words: 'Ольга дала 50 тысяч', sum: 50_000_00, was_sum: null}];
-  const told = {paid, bought: ['купил три листа']};
+  const told = {paid, bought: ['купил три листа', 'взял ведро краски']};
   standIn.model.script('voice_output', {...heard, items: [items[1]], writeoffs: [], ...told});
   await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
@@ -398,10 +398,10 @@ test('a payment and a purchase that were told with the work are not lost', async
   await button(page, 'Платёж / расход').click();
   await expect(field(page, 'Сумма, ₽')).toHaveValue('50000');
   await button(page, 'Сохранить').click();
-  await expect(button(page, 'Приход вручную')).toBeVisible();
+  await expect(button(page, 'Приход вручную')).toHaveCount(2);
   await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
   await button(page, 'Провести и добавить в «Купить»').click();
-  await answer(page, /Внесите и это.*«купил три листа»/s, 'Уже внесено');
+  await answer(page, /Внесите и это.*«купил три листа».*«взял ведро краски»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');
 });
 

@@ -111,9 +111,10 @@ export function FinishDictation({
       otherSite?.button && wayTo(otherSite.button),
     );
   const askAboutMoney = () => {
-    const [left] = told.filter(({words, isEntered}) => words !== '' && !isEntered);
+    const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);
+    const texts = left.map(({text}) => text);
     const proceed = {text: 'Уже внесено', onPress: askAboutPrices};
-    askDespite('Внесите и это', left ? [left.text] : [], proceed, left && wayTo(left.button));
+    askDespite('Внесите и это', texts, proceed, left[0] && wayTo(left[0].button));
   };
   const askAboutPrices = () => {
     if (isBuysOnly(draft) || isDoneElsewhere(draft)) return post(draft);
