@@ -121,7 +121,8 @@ export function toldBefore(
     named ? day === named : day <= capturedOn(job),
   );
   const [latest] = told.filter(isMeant).sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
-  return latest ?? portionOf(told, was, is);
+  const portion = latest?.qty === was ? null : portionOf(told, was, is);
+  return portion ?? latest ?? null;
 }
 
 /** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */

@@ -240,12 +240,16 @@ test('the old figure says which record is corrected, whatever room the new work 
       room('коридор'),
     )();
   book(dictate('2026-03-10T15:00:00.000Z', [[socket, 8]], [], room('коридор'))());
-  const found = [12, 26, 30].map(was => {
+  const found = (was: number) => {
     const day = correcting(was);
     return toldBefore(db, day, day.start.items[0]!);
-  });
+  };
   const hall = {day: '2026-03-09', room: 'Зал'};
-  expect(found).toMatchObject([{...hall, qty: 12}, {...hall, qty: 12, is: 1}, null]);
+  const portion = {...hall, qty: 12, is: 1};
+  expect([12, 26, 30].map(found)).toMatchObject([{...hall, qty: 12}, portion, null]);
+  // That another record has the right figure says nothing of the portions.
+  book(dictate('2026-03-05T10:00:00.000Z', [[socket, 15]], [])());
+  expect(found(26)).toMatchObject(portion);
 });
 
 test('what is corrected before it was booked is corrected in its draft', () => {
