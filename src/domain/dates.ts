@@ -142,7 +142,9 @@ export function parseRuDate(text: string): string | null {
 
 /** Puts the points into a date while it is being typed. */
 export function maskRuDate(typed: string): string {
-  const digits = typed.replace(/\D/g, '').slice(0, 8);
+  // «4.» is the fourth.
+  const padded = typed.replace(/(?<!\d)(\d)\D$/, '0$1');
+  const digits = padded.replace(/\D/g, '').slice(0, 8);
   return [digits.slice(0, 2), digits.slice(2, 4), digits.slice(4)].filter(Boolean).join('.');
 }
 

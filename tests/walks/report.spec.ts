@@ -107,7 +107,6 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await page.getByLabel('Сумма, ₽').fill('3400');
   await button(page, 'Сохранить').click();
   await button(page, 'Простить 150 ₽').click();
-  await button(page, 'Сохранить изменения').click();
   await expect(shown(page, 'оплачен', {exact: true}).first()).toBeVisible();
   await expectTexts(page, card, 'Маржа 5 940 ₽', 'Заказчик должен 0 ₽', 'получено 7 440 ₽');
   await expectTexts(page, list, '30.04.2026 2 040 ₽ оплачен', '31.03.2026 5 400 ₽ оплачен');

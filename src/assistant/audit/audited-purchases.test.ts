@@ -72,3 +72,16 @@ test.each([
   const doubts = slipDoubts(items, [{id: 'new', name, unit: 'шт'}], null, new Map());
   expect(doubts).toHaveLength(asked);
 });
+
+test.each([
+  ['м', 8900_00, 1],
+  ['м', 89_00, 0],
+  ['м²', 1900_00, 0],
+])(
+  'the first purchase of something at so much a %s (%d) brings %d question',
+  (unit, price, asked) => {
+    const items = [{material_id: 'new', qty: 1, price}];
+    const doubts = slipDoubts(items, [{id: 'new', name: 'Кабель 3×2,5', unit}], null, new Map());
+    expect(doubts).toHaveLength(asked);
+  },
+);

@@ -185,6 +185,9 @@ export function freeDoubts(
   return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
 }
 
+/** Hardly any cable or pipe costs as much. */
+const DEAR_METRE = 1000_00;
+
 /** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
 export function slipDoubts(
   items: readonly PurchaseLine[],
@@ -202,6 +205,8 @@ export function slipDoubts(
     const usual = likelyPrice(price, before);
     const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
     if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
+    const isCoil = before.length === 0 && countsAs('м', unit) && price >= DEAR_METRE;
+    if (isCoil) return `${asked}.`;
     // Without an earlier price only the name can tell.
     const pack = written_unit || before.length > 0 ? null : packSize(name, unit);
     if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];

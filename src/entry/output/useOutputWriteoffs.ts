@@ -14,6 +14,7 @@ import {returnedMaterial, writeoffLines} from './output-writeoffs';
 import {
   availableAt,
   formWriteoffs,
+  normDoubts,
   packDoubts,
   sourceLine,
   staleQuantities,
@@ -45,6 +46,7 @@ export function useOutputWriteoffs(
     const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, given);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     const again = takenTwice(spent, materials, lines);
+    const added = writeoffLines([], entry.extraWo);
     return {
       materials,
       norms: norms.map(line => {
@@ -65,7 +67,8 @@ export function useOutputWriteoffs(
       ),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
-        ...packDoubts(db, materials, writeoffLines([], entry.extraWo)),
+        ...packDoubts(db, materials, added),
+        ...normDoubts(materials, norms, added),
         ...again.map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],

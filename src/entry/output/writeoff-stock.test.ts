@@ -18,6 +18,7 @@ import {
   availableAt,
   formWriteoffs,
   leftOut,
+  normDoubts,
   packDoubts,
   sourceLine,
   stockLine,
@@ -304,4 +305,14 @@ test.each<[string, bought: number, lacking: number[]]>([
     availableAt(db, id, house, returned.get(id)),
   );
   expect(beyond.map(({qty}) => qty)).toEqual(lacking);
+});
+
+test('what the norm takes already and is added by hand, too, is named', () => {
+  const {db, material} = openBooks();
+  const box = material({name: 'Подрозетник', unit: 'шт'});
+  const materials = new Map(listMaterials(db).map(one => [one.id, one]));
+  const norm = {id: box, name: 'Подрозетник', asked: {qty: 12, unit: 'шт'}, qty: 12, text: '12'};
+  const doubts = (off: boolean) =>
+    normDoubts(materials, [{...norm, material_id: box, off}], [{material_id: box, qty: 12}]);
+  expect([doubts(false), doubts(true)].map(({length}) => length)).toEqual([1, 0]);
 });

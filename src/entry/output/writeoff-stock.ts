@@ -72,6 +72,21 @@ export function staleQuantities(
   });
 }
 
+/** Names what is added by hand though the work takes it by its norm. */
+export function normDoubts(
+  materials: ReadonlyMap<string, Material>,
+  norms: readonly NormLine[],
+  added: readonly WriteoffLine[],
+): string[] {
+  return added.flatMap(({material_id, qty}) => {
+    const norm = norms.find(line => !line.off && line.material_id === material_id);
+    const material = materials.get(material_id);
+    if (!norm?.qty || !material || material.is_reusable) return [];
+    const [byNorm, more] = [norm.qty, qty].map(some => qtyWithUnit(some, material.unit));
+    return `«${material.name}»: по норме уже списывается ${byNorm}, а вы добавили ещё ${more}.`;
+  });
+}
+
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
 
 /** What the place can give once an edit has given `back` what it took. */

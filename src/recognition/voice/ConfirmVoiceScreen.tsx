@@ -107,15 +107,16 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
-  const site = draft.isRest || draft.keepsRest ? null : result.site;
-  const meant = siteMeant(site, object, objects);
+  const site = draft.keepsRest ? null : result.site;
+  const meant = siteMeant(site, object, objects, draft.restOf);
   const move = (objectId: string | null) => {
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
-  const severalSites = isOfSeveral(site, objects) && {
-    text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
-  };
+  const severalSites = !draft.restOf &&
+    isOfSeveral(site, objects) && {
+      text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
+    };
   const otherSite = meant && {
     text: `Вы сказали «${result.site}», а выбран «${object.name}».`,
     button: {

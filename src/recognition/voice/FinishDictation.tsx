@@ -108,7 +108,8 @@ export function FinishDictation({
       'На том ли объекте?',
       otherSite ? [otherSite.text] : [],
       {text: 'Оставить здесь', onPress: askAboutMoney},
-      otherSite?.button && wayTo(otherSite.button),
+      // A correction may be all that he told of the other one.
+      otherSite?.button && !draft.items.some(line => line.corrects) ? wayTo(otherSite.button) : {},
     );
   const askAboutMoney = () => {
     const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);

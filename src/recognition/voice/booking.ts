@@ -194,7 +194,7 @@ export function postDictation(
 ): readonly string[] {
   const {job, object} = dictation;
   const waiting = openCorrections(db, draft);
-  const rest = restOf(db, draft, waiting, materialToCorrect(db, draft));
+  const rest = restOf(db, object.id, draft, waiting, materialToCorrect(db, draft));
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));

@@ -87,8 +87,8 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
-  /** Of what was told it is what was left for another day or object. */
-  isRest?: boolean;
+  /** Of what was told it is what was left for another day or object; the rest stands on this one. */
+  restOf?: string;
   /** Payments and purchases were told, and no work. */
   isMoneyOnly?: boolean;
 }

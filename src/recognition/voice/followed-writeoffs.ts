@@ -165,6 +165,7 @@ function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
  */
 export function restOf(
   db: Database,
+  objectId: string,
   draft: VoiceConfirmDraft,
   waiting: readonly VoiceWorkLine[],
   used: readonly VoiceWriteoffLine[],
@@ -180,7 +181,8 @@ export function restOf(
   ];
   const {date, wentToEnter} = draft;
   const empty = {items: [], photos: [], note: '', buys: []};
-  const rest = {...empty, date, wentToEnter, writeoffs, isRest: others.length > 0};
+  const restOf = others.length > 0 ? objectId : undefined;
+  const rest = {...empty, date, wentToEnter, writeoffs, restOf};
   return withWorks(db, rest, items, []);
 }
 

@@ -55,18 +55,28 @@ function siteCalled(said: string, sites: readonly Site[]): Site | null {
   return named.length === 1 ? named[0]! : null;
 }
 
-/** The object that he named, where it is another than the chosen one. */
+/** «На Парковой, на Садовой»: the objects that he told of in one breath. */
+const sitesCalled = (said: string, sites: readonly Site[]): Site[] => [
+  ...new Set(said.split(/,|\sи\s/).flatMap(part => siteCalled(part, sites) ?? [])),
+];
+
+/**
+ * The object that he named, where it is another than the chosen one. Of two, the second is that of the rest that was
+ * left when the first was booked.
+ */
 export function siteMeant(
   said: string | null | undefined,
   chosen: {id: string},
   sites: readonly Site[],
+  restOf?: string,
 ): Site | null {
-  const meant = said ? siteCalled(said, sites) : null;
-  return meant?.id === chosen.id ? null : meant;
+  const called = sitesCalled(said ?? '', sites);
+  const named =
+    called.length > 0 ? called : [siteCalled(said ?? '', sites)].filter(one => one !== null);
+  const [meant, ...more] = restOf ? named.filter(({id}) => id !== restOf) : named;
+  const isMoved = restOf !== undefined && restOf !== chosen.id;
+  return meant && more.length === 0 && !isMoved && meant.id !== chosen.id ? meant : null;
 }
 
-/** «На Парковой, на Садовой»: in one breath he has told of more than one. */
-export function isOfSeveral(said: string | null | undefined, sites: readonly Site[]): boolean {
-  const named = (said ?? '').split(/,|\sи\s/).flatMap(part => siteCalled(part, sites)?.id ?? []);
-  return new Set(named).size > 1;
-}
+export const isOfSeveral = (said: string | null | undefined, sites: readonly Site[]): boolean =>
+  sitesCalled(said ?? '', sites).length > 1;

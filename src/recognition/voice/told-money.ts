@@ -5,7 +5,7 @@ import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {aboutSum} from '#/domain';
+import {aboutSum, dayFrom} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
@@ -37,6 +37,10 @@ function hasCome(db: Database, told: ToldMoney, since: string, others: readonly 
   const isMeant = and(isNull(purchase_id), not(isOneOf(amount, others)));
   return hasLive(db, cashOps, and(gt(created_at, since), isMeant));
 }
+
+/** What went back to the shop makes an old purchase smaller. */
+const isPurchaseCorrected = (db: Database, _: ToldMoney, since: string) =>
+  hasLive(db, purchases, gt(purchases.updated_at, since));
 
 function paymentsOf(
   db: Database,
@@ -83,6 +87,10 @@ function purchasesWith(
     .all();
 }
 
+/** «Светлана вчера отдала», whenever the work was done. */
+export const toldDay = ({words}: Pick<ToldSum, 'words'>, day: string): string =>
+  /вчера/i.test(words) ? dayFrom(day, -1) : day;
+
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
   db: Database,
@@ -96,18 +104,21 @@ export function toldMoney(
   const said = result[told] ?? (isOpen ? [{words: ''}] : []);
   const taken = new Set<string>();
   const isElsewhere = (one: Entered) => Number(one.object_id !== objectId);
-  const apart = (one: Entered) => Math.abs(Date.parse(one.date) - Date.parse(day));
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' || work_date ? 1 : 0;
-  const find = (one: ToldSum, days: number) =>
-    (told === 'bought' ? purchasesWith : paymentsOf)(db, one, day, days)
+  const find = (one: ToldSum, days: number) => {
+    const on = toldDay(one, day);
+    const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
+    return (told === 'bought' ? purchasesWith : paymentsOf)(db, one, on, days)
       .filter(({id}) => !taken.has(id))
       .sort((a, b) => isElsewhere(a) - isElsewhere(b) || apart(a) - apart(b))[0];
+  };
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
-    if (since && hasCome(db, told, since, others)) return [];
+    const isDone = rest.is_return ? isPurchaseCorrected : hasCome;
+    if (since && isDone(db, told, since, others)) return [];
     const entered = rest.is_return ? undefined : find({...rest, sum}, sum === null ? 0 : sameDays);
     if (entered) taken.add(entered.id);
     const corrects =

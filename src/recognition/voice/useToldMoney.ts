@@ -10,7 +10,7 @@ import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {siteMeant} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
-import {toldMoney} from './told-money';
+import {toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -82,7 +82,7 @@ export function useToldMoney(
     const {key, words, sum, entered, corrects, title, correction, icon, pathname} = entry;
     const {objectId, is_expense} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
-    const date = namedDay(result.work_date, said);
+    const date = toldDay(entry, namedDay(result.work_date, said));
     const params = corrects
       ? {editId: corrects.id, amount}
       : {objectId, date, amount, note: words, ...(is_expense && {kind: 'out'})};

@@ -1,11 +1,14 @@
-import {parseRuDate} from '#/domain';
+import {dayFrom, formatDate, parseRuDate} from '#/domain';
+import {linesToBill} from '#/reports/lines/never-billed';
 import type {SentPeriod} from '#/reports/records/records';
 import {openOther} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
 import {DateField} from '#/ui/dates/DateField';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Title} from '#/ui/kit/Text';
+import {Title, Warning} from '#/ui/kit/Text';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ReportNotes} from './ReportNotes';
 import type {ViewNote} from './shown-blocks';
 
@@ -27,11 +30,28 @@ export function PeriodCard(props: PeriodCardProps) {
     setText,
     iso: parseRuDate(text),
   });
+  const db = useWorkspaceDb();
+  const objectId = session.head?.object_id;
+  const until = parseRuDate(to);
+  const [isMore] = useDbQuery(() => {
+    if (!objectId || !until || until >= today) return false;
+    return linesToBill(db, objectId, {from: dayFrom(until, 1), to: today}).length > 0;
+  }, [db, objectId, until, today]);
   return (
     <Card>
       <Title>Период</Title>
       <DateField label="С" state={dateState(from, typed => onType({from: typed}))} max={today} />
       <DateField label="По" state={dateState(to, typed => onType({to: typed}))} max={today} />
+      {isMore && (
+        <>
+          <Warning text={`После ${to} есть ещё работа или материал, которых нет в отчётах.`} />
+          <Button
+            title="Продлить по сегодня"
+            kind="secondary"
+            onPress={() => onType({to: formatDate(today)})}
+          />
+        </>
+      )}
       <ReportNotes notes={notes} />
       {overlap && (
         <Button title={openOther(overlap)} kind="secondary" onPress={() => onOpen(overlap.id)} />

@@ -50,7 +50,9 @@ export function useReportActions(desk: ReportDesk, id: string) {
         });
       case 'forgive': {
         const discount = readExtra({...discountForm(), price: outstanding})!;
-        return desk.tell({type: 'linesEdited', lines: addLine(desk.session().lines, discount)});
+        desk.tell({type: 'linesEdited', lines: addLine(desk.session().lines, discount)});
+        if (desk.press()) desk.tell({type: 'editsKept'});
+        return;
       }
       case 'unaccept':
         return askToUnaccept(appAlert, () => write(() => unacceptReport(db, id, seedDeps)));

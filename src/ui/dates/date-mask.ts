@@ -13,7 +13,7 @@ export function cursorAfterEdit(before: string, typed: string): number | null {
   let kept = 0;
   while (kept < shorter - start && before.at(-1 - kept) === typed.at(-1 - kept)) kept++;
 
-  const digits = digitsIn(typed.slice(0, typed.length - kept));
+  const digits = digitsIn(maskRuDate(typed.slice(0, typed.length - kept)));
   const masked = maskRuDate(typed);
   const cursor = digits + Number(digits > 2) + Number(digits > 4);
   return cursor < masked.length ? cursor : null;
