@@ -27,6 +27,18 @@ function theOnly<Material>(found: Material[], confidence: number): MaterialMatch
   return found.length === 1 ? {material: found[0]!, confidence} : NO_MATCH;
 }
 
+/** The card that an answer names by its id, or by its very name. */
+export function cardMeant<Material extends CalledAlso & {id: string}>(
+  id: string | null,
+  name: string,
+  materials: readonly Material[],
+): Material | null {
+  const known = materials.find(card => card.id === id);
+  if (known) return known;
+  const {material, confidence} = matchMaterial(name, materials);
+  return confidence === 1 ? material : null;
+}
+
 const MOST_CANDIDATES = 5;
 const SHORTEST_WORD = 3;
 const COMPARED_LETTERS = 4;

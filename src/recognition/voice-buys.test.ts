@@ -26,6 +26,7 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
     {material_match: 'm', unit: 'кг', qty: 4, note: 'белый'},
     {material_id: 'm', unit: 'шт', qty: '', note: '4 кг, белый'},
   ],
+  ['the very name of a material', {name: 'кабель'}, {material_id: 'm', unit: 'шт'}],
   ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
   ['nothing for a quantity', {qty: 0}, {qty: ''}],
   ['a fraction', {qty: 0.25}, {qty: '0,25'}],
@@ -35,7 +36,11 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   ['today', {due_date: TODAY, note: ' '}, {due_date: TODAY, note: null}],
   ['no name', {name: ' '}, {include: false}],
 ])('a dictated line with %s', (_, spoken, draft) => {
-  const drafts = voiceBuyDrafts([line, {...line, ...spoken}], [{id: 'm', unit: 'шт'}], TODAY);
+  const drafts = voiceBuyDrafts(
+    [line, {...line, ...spoken}],
+    [{id: 'm', name: 'Кабель', unit: 'шт'}],
+    TODAY,
+  );
   expect(drafts[1]).toMatchObject({key: 1, who: 'self', ...draft});
 });
 
@@ -82,7 +87,7 @@ test('a wish in sacks is closed by the purchase of its material, which is kept i
   const {db, deps, material, buy} = openBooks();
   const glue = material({name: 'Клей', unit: 'кг'});
   const told = {...line, name: 'Клей', material_match: glue, qty: 4, unit: 'мешка'};
-  const drafts = voiceBuyDrafts([told], [{id: glue, unit: 'кг'}], TODAY);
+  const drafts = voiceBuyDrafts([told], [{id: glue, name: 'Клей', unit: 'кг'}], TODAY);
   db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps));
   expect(listOpenBuy(db)).toMatchObject([{name: 'Клей', note: '4 мешка'}]);
   buy(glue, 100, 17_60);

@@ -1,11 +1,13 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import type {CalledAlso} from '#/domain';
 import {countsAs, formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
 import type {BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {cardMeant} from './matching';
 
 /** A dictated line for the buy list, while the user checks it. */
 export interface VoiceBuyDraft {
@@ -40,15 +42,14 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
 /** «4 мешка» of what is kept in kilos is a remark: whatever is bought of it will do. */
 export function voiceBuyDrafts(
   lines: readonly VoiceOutputBuy[],
-  materials: readonly {id: string; unit: string}[],
+  materials: readonly (CalledAlso & {id: string; unit: string})[],
   today: string,
 ): VoiceBuyDraft[] {
-  const units = new Map(materials.map(material => [material.id, material.unit]));
   return lines.map((line, key) => {
     const name = line.name.trim();
     const due = line.due_date;
-    const unit = units.get(line.material_match ?? '');
-    const isCounted = unit === undefined || countsAs(line.unit, unit);
+    const card = cardMeant(line.material_match, name, materials);
+    const isCounted = !card || countsAs(line.unit, card.unit);
     // Models write 0 for what nobody has said.
     const qty = line.qty ? qtyToInput(roundQty(line.qty)) : '';
     const said = !isCounted && `${qty} ${line.unit}`.trim();
@@ -56,9 +57,9 @@ export function voiceBuyDrafts(
       key,
       include: name !== '',
       name,
-      material_id: unit === undefined ? null : line.material_match,
+      material_id: card?.id ?? null,
       qty: isCounted ? qty : '',
-      unit: unit ?? line.unit,
+      unit: card?.unit ?? line.unit,
       who: line.who,
       due_date: due && isIsoDate(due) && due >= today ? due : null,
       note: [said, line.note?.trim()].filter(Boolean).join(', ') || null,

@@ -116,20 +116,11 @@ export function buyPrefill(
   dueDate: string | null,
   today: string,
 ): VoiceBuyDraft[] {
-  const materials = nameableMaterials(db);
-  const buys = lines.map(({name, qty, unit, who}) => {
-    const {material, confidence} = matchMaterial(name, materials);
-    return {
-      name,
-      material_match: material && confidence === 1 ? material.id : null,
-      qty: qty ?? null,
-      unit: unit?.trim() || null,
-      who: who ?? 'self',
-      due_date: dueDate,
-      note: null,
-    };
-  });
-  return voiceBuyDrafts(buys, materials, today);
+  const buys = lines.map(({name, qty = null, unit, who = 'self'}) => ({
+    ...{name, qty, who, unit: unit?.trim() || null},
+    ...{material_match: null, due_date: dueDate, note: null},
+  }));
+  return voiceBuyDrafts(buys, nameableMaterials(db), today);
 }
 
 /** The assistant's lines as if they had been read from a receipt. */

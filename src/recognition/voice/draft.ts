@@ -1,10 +1,11 @@
-import type {Money, Quantity} from '#/domain';
+import type {CalledAlso, Money, Quantity} from '#/domain';
 import {countedOn, kopecksToInput, qtyWithUnit, roundQty} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
+import {cardMeant} from '#/recognition/matching';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
@@ -103,8 +104,8 @@ export function isConfirmDraft(stored: unknown): stored is StoredDraft {
 /** What there is to choose from now; the result names what there was at the recording. */
 interface LiveLists {
   works: readonly {id: string; price: Money}[];
-  materials: readonly {id: string; name: string; unit: string}[];
-  buyable: readonly {id: string; unit: string}[];
+  materials: readonly (CalledAlso & {id: string; unit: string})[];
+  buyable: readonly (CalledAlso & {id: string; unit: string})[];
   /** What a pack of a material holds that has no size in its name. */
   packOf?: (materialId: string) => Quantity | null;
 }
@@ -142,7 +143,7 @@ export function recognisedDraft(
     };
   });
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
-    const card = materials.find(({id}) => id === used.material_match);
+    const card = cardMeant(used.material_match, material_name, materials);
     const {qty, unit} = card ? countedOn(card, used, () => packOf?.(card.id) ?? null) : used;
     const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
     return {
