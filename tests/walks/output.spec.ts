@@ -165,7 +165,7 @@ test('material made from the form goes into its write-off, and a mistyped price 
   await button(page, 'Новый материал').click();
   await page.getByRole('textbox', {name: /^Название/}).fill('Стяжка');
   await button(page, 'Добавить').click();
-  await page.getByRole('textbox', {name: /^Количество, /}).fill('3');
+  await page.getByRole('textbox', {name: /^Количество, /}).fill('10');
   await button(page, 'Провести выработку').click();
   await answer(page, '«Стяжка»: нет цены', 'Провести всё равно');
   await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
@@ -175,12 +175,12 @@ test('material made from the form goes into its write-off, and a mistyped price 
   await shown(page, 'Прокладка кабеля: 10 м').click();
   await button(page, 'В прайсе объекта 80 ₽ за м - взять эту цену').click();
   await volume(page).fill('1');
-  const stayed = /«Стяжка»: объём работ изменился, списание осталось прежним - 3/;
+  const stayed = /«Стяжка»: объём работ изменился, списание осталось прежним - 10/;
   await expect(shown(page, stayed)).toBeVisible();
   await button(page, 'Сохранить изменения').click();
   await answer(page, stayed, 'Провести всё равно');
   await expect(shown(page, 'Прокладка кабеля: 1 м')).toBeVisible();
-  expect(await books(page)).toContain('Дом: 80 ₽, кабель 4.05');
+  expect(await books(page)).toContain('Дом: 80 ₽, кабель 11.05');
 });
 
 test('material that lies on another house is brought from the form, and what was written off by hand is taken once', async ({
@@ -207,8 +207,8 @@ test('material that lies on another house is brought from the form, and what was
   await volume(page).fill('200');
   await expect(shown(page, /На объекте «Гараж» лежит 60\sм: переместите сюда/)).toBeVisible();
   await button(page, 'Переместить сюда').click();
-  await page.getByRole('radio', {name: 'Кабель'}).click();
-  await page.getByRole('radio', {name: 'Гараж'}).filter({visible: true}).first().click();
+  const chosen = (name: string) => page.getByRole('radio', {name}).filter({visible: true}).first();
+  for (const name of ['Кабель', 'Гараж']) await expect(chosen(name)).toBeChecked();
   await page
     .getByRole('textbox', {name: /^Количество/})
     .filter({visible: true})
