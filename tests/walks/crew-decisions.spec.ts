@@ -55,7 +55,6 @@ async function correctOutput(worker: Page, from: number, to: number) {
   await output(worker, from).click();
   await volume(worker).first().fill(String(to));
   await button(worker, 'Сохранить изменения').click();
-  await answer(worker, 'списание осталось прежним', 'Провести всё равно');
   await expect.poll(() => waitingOf(worker)).toMatchObject([{lines: [{qty: to}]}]);
 }
 
