@@ -226,6 +226,12 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   const worker = await anotherPhone();
   await owner.clock.install();
   await hire(owner, worker, standIn, 'Гофра');
+  await owner.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const card = {name: 'Гофра', unit: 'м', is_consumable: false};
+    const items = [{material_id: ledger.createMaterial(db, card, deps), qty: 10, price: 200}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-09', items}, deps);
+  });
   await openCrew(owner);
   await button(owner, 'Условия по материалам').click();
   await owner.getByRole('radio', {name: 'Только мой материал'}).first().click();
@@ -242,6 +248,7 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   await button(owner, 'Согласен компенсировать эту закупку').click();
   await expectShown(owner, 'вы согласились компенсировать', 'возьмём из справочника');
   await button(owner, 'Принять').click();
+  await answer(owner, 'а раньше было 2 ₽', 'Провести всё равно');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
   await owner.goBack();
   await shown(owner, 'Гофра - 50 м').click();

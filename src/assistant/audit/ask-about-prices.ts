@@ -5,6 +5,7 @@ import {purchaseItems} from '#/db/schema/ledger';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
+import type {Help} from '#/ui/dialogs/ask-despite';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {freeDoubts, pricesPaid, slipDoubts} from './audited-purchases';
 
@@ -18,7 +19,7 @@ export function askAboutPrices(
   {items, is_customer_supplied}: PurchaseInput,
   edited: PurchaseForEdit | null,
   goOn: () => void,
-  mend = 'Исправить',
+  help: Help = {advice: OF_A_PACK, mend: 'Исправить'},
 ): void {
   const text = edited ? 'Сохранить всё равно' : 'Провести всё равно';
   const bought = is_customer_supplied ? [] : items;
@@ -32,7 +33,7 @@ export function askAboutPrices(
       'Проверьте цену',
       slipDoubts(bought, materials, edited, paid),
       {text, onPress: goOn},
-      {advice: OF_A_PACK, mend},
+      help,
     );
   askDespite(
     'Цена 0 ₽?',

@@ -16,6 +16,7 @@ import type {Decisions} from './useDecisions';
 
 const AGAIN = 'Принять ещё раз';
 const SENT_TWICE = 'Если бригада прислала её дважды, отклоните эту запись. ';
+const MISTYPED = 'Если это опечатка, отклоните запись с этой причиной: бригада её исправит.';
 
 /** For the button that accepts a request, or enters an accepted one in the books. */
 export function askToAccept(
@@ -63,5 +64,7 @@ export function askToAccept(
       ],
     );
   };
-  askAboutPrices(db, purchase, null, askAgain, 'Вернуться');
+  // What is accepted already can't be rejected any more.
+  if (req.status !== 'pending') return askAgain();
+  askAboutPrices(db, purchase, null, askAgain, {advice: MISTYPED});
 }
