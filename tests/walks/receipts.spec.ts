@@ -108,6 +108,22 @@ test('lines that miss the printed total are asked about before they are booked',
   expect((await booked(page)).stock).toEqual([['Дюбель', 10, 'шт', 35000]]);
 });
 
+test('a drill whose receipt is photographed again is paid for once', async ({page, standIn}) => {
+  await openWithCable(page);
+  const items = [receiptItem({name: 'Дрель', qty: 1, price: 4900_00})];
+  const paper = {...RECEIPT, doc_date: TODAY, total: 4900_00, items};
+  standIn.model.script('receipt', paper, paper);
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await book(page);
+  await page.evaluate(() => app.router.push('/'));
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await button(page, 'Провести приход').click();
+  await answer(page, /Такой расход уже записан.*Дрель · 4\s900\s₽/s, 'Вернуться');
+  expect((await booked(page)).paid).toEqual([[4900_00, null]]);
+});
+
 test('a can that is counted anew leaves what its receipt says was paid', async ({page}) => {
   const paint = await openWithCable(page);
   const id = await page.evaluate(material_id => {

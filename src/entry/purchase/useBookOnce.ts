@@ -3,6 +3,7 @@ import {useRef} from 'react';
 import {askAboutPrices} from '#/assistant/audit/ask-about-prices';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import {formatRub} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {bookedBefore} from '#/ledger/buying/booked-before';
@@ -10,6 +11,8 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {opLike} from '#/ledger/money/repeated';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
@@ -103,10 +106,17 @@ export function useBookOnce(jobId?: string): Booking {
       // The second of two quick presses would find what the first has booked.
       const isOver = closing.isBegun() || job?.deleted_at;
       if (isOver) return book();
-      const isKnown = answered.current || input.items.length === 0;
-      const before = isKnown ? null : bookedBefore(db, input, job);
-      if (before) ask(before, input, book);
-      else goOn(input, book);
+      if (answered.current) return goOn(input, book);
+      const {items, expenses = []} = input;
+      const before = items.length > 0 ? bookedBefore(db, input, job) : null;
+      if (before) return ask(before, input, book);
+      const again = expenses.filter(expense => opLike(db, expense));
+      askDespite(
+        'Такой расход уже записан',
+        again.map(({note, amount}) => `${note} · ${formatRub(amount)}`),
+        {text: 'Провести ещё раз', onPress: () => goOn(input, book)},
+        {advice: 'Если это он и есть, выберите у его строки «не брать».'},
+      );
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }
