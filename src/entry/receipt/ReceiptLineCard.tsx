@@ -14,7 +14,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
-import {canBe, onCard, packQty, recounted, unitOf} from './receipt-lines';
+import {canBe, isTool, onCard, packQty, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -57,7 +57,11 @@ export const ReceiptLineCard = memo(function ReceiptLineCard({
           <Muted>{isVoice ? 'не уверен - проверьте' : 'плохо читается - проверьте'}</Muted>
         )}
         <Body bold>{line.name}</Body>
-        <Choice options={isRepaid ? TARGETS : WITH_EXPENSE} value={target} onChange={choose} />
+        <Choice
+          options={isRepaid && !isTool(line.name) ? TARGETS : WITH_EXPENSE}
+          value={target}
+          onChange={choose}
+        />
         {materials.length > 0 && target !== 'expense' && (
           <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
         )}

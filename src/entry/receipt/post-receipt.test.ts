@@ -369,10 +369,14 @@ test('a receipt of nothing but a drill is an expense of no object', () => {
   expect(listMaterials(db)).toEqual([]);
 });
 
-test('on an owner’s object delivery stands in the purchase that he repays', () => {
+test('on an owner’s object delivery stands in the purchase that he repays, and a drill does not', () => {
   const books = openBooks();
   const {db, deps, crewObject} = books;
-  const items = [receiptItem(), receiptItem({name: 'Доставка', qty: 1, price: 2900_00})];
+  const items = [
+    receiptItem(),
+    receiptItem({name: 'Доставка', qty: 1, price: 2900_00}),
+    receiptItem({name: 'Дрель', qty: 1, price: 4900_00}),
+  ];
   const lines = repaidLines(receiptLines(items, [], false));
   const input = receiptInput(entry(lines, {place: crewObject()}), 'document');
   postJobReceipt(db, recognised(books, captured(books, {photos: ['1']})), input, deps);

@@ -158,9 +158,10 @@ export function withLiveTargets(
   });
 }
 
-/** On his object an owner repays the purchase, and hears of no other expense. */
+/** On his object an owner repays the purchase, and hears of no other expense. A drill stays the crew's. */
 export function repaidLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
-  return lines.map(line => (line.target === 'expense' ? {...line, target: 'new'} : line));
+  const isRepaid = ({target, name}: ReceiptLine) => target === 'expense' && !isTool(name);
+  return lines.map(line => (isRepaid(line) ? {...line, target: 'new'} : line));
 }
 
 export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
