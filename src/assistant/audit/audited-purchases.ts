@@ -10,6 +10,7 @@ import type {AuditData, Money} from '#/domain';
 import {
   countsAs,
   formatRub,
+  isMeasure,
   likelyPrice,
   MONEY_TOLERANCE,
   packSize,
@@ -196,19 +197,21 @@ export function slipDoubts(
   /** By material, what other purchases paid. */
   paid: ReadonlyMap<string, readonly Money[]>,
 ): string[] {
-  return newlyPriced(items, edited).flatMap(({qty, price, material_id: own, written_unit}) => {
-    const card = materials.find(({id}) => id === own);
+  return newlyPriced(items, edited).flatMap(line => {
+    const {qty, price, material_id: own, written_unit, new_material} = line;
+    const card = new_material ?? materials.find(({id}) => id === own);
     // What still counts in sacks is asked about for that.
     if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
     const {name, unit} = card;
-    const before = paid.get(card.id) ?? [];
+    const before = paid.get(own ?? '') ?? [];
     const usual = likelyPrice(price, before);
     const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
     if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
     const isCoil = before.length === 0 && countsAs('м', unit) && price >= DEAR_METRE;
     if (isCoil) return `${asked}.`;
     // Without an earlier price only the name can tell.
-    const pack = written_unit || before.length > 0 ? null : packSize(name, unit);
+    const isSure = before.length > 0 || isMeasure(written_unit ?? '');
+    const pack = isSure ? null : packSize(name, unit);
     if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
     const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
     const packs = countsAs('шт', unit) ? 'уп.' : 'шт';

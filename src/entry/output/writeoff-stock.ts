@@ -168,7 +168,9 @@ export function packDoubts(
 ): string[] {
   return lines.flatMap(({material_id, qty}) => {
     const card = materials.get(material_id);
-    if (!card || !isMeasure(card.unit) || !Number.isInteger(qty) || qty <= 0) return [];
+    // Nobody counts cable by the coil.
+    const isWeighed = card && isMeasure(card.unit) && !countsAs('м', card.unit);
+    if (!isWeighed || !Number.isInteger(qty) || qty <= 0) return [];
     const {name, unit} = card;
     const pack = packSize(name, unit) ?? boughtPack(db, material_id);
     if (!pack || qty * FEW_IN_PACK > pack) return [];

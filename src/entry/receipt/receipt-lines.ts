@@ -109,8 +109,8 @@ export function receiptLines(
   return items.map(({name, qty, confidence, ...item}, key) => {
     const written = receiptUnit(item.unit);
     const docUnit = written.docUnit ?? written.unit;
+    const units = isInPacks(item.unit) && isArea(name) ? {unit: 'м²', docUnit} : written;
     const booked = roundQty(qty);
-    const units = isInPacks(item.unit) ? (unitsOfPack(name, booked, docUnit) ?? written) : written;
     // Six lamps that were read as 6000 don't cost 15 kopecks each.
     const {price: read, amount} = item;
     const isMisread = read && amount % read === 0 && isFarOff(booked * read, amount);
@@ -237,14 +237,9 @@ function spread(
 const isInPacks = (unit: string): boolean =>
   unit.trim() !== '' && !isMeasure(unit) && !unitsAgree(unit, 'компл');
 
-/** Laminate and tiles are sold in packs, and laid by the square metre; clamps are used one by one. */
-function unitsOfPack(name: string, qty: Quantity, docUnit: string) {
-  // Paint that tells how far it goes is no area.
-  const isArea = ['кг', 'л'].every(unit => packSize(name, unit) === null);
-  if (isArea && packSize(name, 'м²') !== null) return {unit: 'м²', docUnit};
-  // Who buys as many or more has bought them one by one.
-  return qty < (packSize(name, 'шт') ?? 0) ? {unit: 'шт', docUnit: 'упак'} : null;
-}
+/** Laminate and tiles are sold in packs, and laid by the square metre. Paint that tells how far it goes is no area. */
+const isArea = (name: string): boolean =>
+  packSize(name, 'м²') !== null && ['кг', 'л'].every(unit => packSize(name, unit) === null);
 
 /** Whether the card's material can cost so much; false where no price of it is known. */
 const isUsualPrice = (price: Money, card: Known | undefined): boolean =>
@@ -261,10 +256,15 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
     return line;
   const card = materials.find(({id}) => id === target);
   const unit = card?.unit ?? line.unit;
-  if (countsAs(unitOf(line), unit)) return line;
+  const price = priceBySum(line.amount, packs);
+  const pieces = packSize(line.name, 'шт');
+  // «Клемма WAGO 50шт» at the price of fifty is a pack. Of a new one the user is asked.
+  const isPackOfPieces =
+    pieces !== null && !isUsualPrice(price, card) && isUsualPrice(price / pieces, card);
+  if (countsAs(unitOf(line), unit) && !isPackOfPieces) return line;
   const named = packSize(line.name, unit) ?? (card && packSize(card.name, unit));
   // Shops print «шт» for packs, too, and so may he have counted them before.
-  const isPiece = !isMeasure(unit) && isUsualPrice(priceBySum(line.amount, packs), card);
+  const isPiece = !isMeasure(unit) && isUsualPrice(price, card);
   const perPack = isPiece || unitsAgree('уп', unit) ? 1 : (named ?? card?.pack ?? null);
   const qty = roundQty(packs * (perPack ?? 0));
   const isPriced = (readAmount(line.price).value ?? 0) > 0;
