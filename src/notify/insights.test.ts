@@ -193,7 +193,9 @@ describe('money that waits', () => {
     payment(shed, 100_000);
     const march = {total_billed: 900_000, sent_at: '2026-03-23T10:00:00.000Z'};
     report(shed, ['2026-03-01', '2026-03-22'], march);
-    expect(titles(new Date(2026, 2, 24))).toContain('«Сарай»: долг 4 000 ₽, оплаты не было 14 дн.');
+    expect(titles(new Date(2026, 2, 24))).toContain(
+      '«Сарай»: долг 13 000 ₽, из него за 4 000 ₽ оплаты не было 14 дн.',
+    );
     expect(titles(new Date(2026, 2, 23)).join()).not.toContain('«Сарай»');
   });
 

@@ -313,16 +313,17 @@ function whereToBill(parts: readonly UnbilledPart[]): string {
 
 function toCollect(
   {id, name}: BuildingObject,
-  {amount, days, hasPaid}: OverdueDebt,
+  {debt, amount, days, hasPaid}: OverdueDebt,
   isOwners: boolean,
 ): Claim {
   const since = hasPaid ? 'оплаты не было' : 'оплат ещё не было';
+  const owed = `долг ${formatRub(debt)}${amount < debt ? `, из него за ${formatRub(amount)}` : ','}`;
   return {
     amount,
     card: {
       kind: 'customer_debt',
       key: `customer_debt:${id}`,
-      title: `«${name}»: долг ${formatRub(amount)}, ${since} ${days} дн.`,
+      title: `«${name}»: ${owed} ${since} ${days} дн.`,
       hint: isOwners
         ? 'Напомните заказчику: оплату отмечает он.'
         : 'Напомните заказчику или отметьте оплату, если она пришла.',

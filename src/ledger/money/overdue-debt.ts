@@ -15,7 +15,8 @@ type Debts = ReadonlyMap<string, {debt: Money}>;
 
 export interface OverdueDebt {
   objectId: string;
-  /** Without what later bills have added to the debt. */
+  debt: Money;
+  /** Without what later bills have added to it. */
   amount: Money;
   /** Since the last payment, or since the bill that made the debt if that went out later. */
   days: number;
@@ -51,7 +52,7 @@ export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt
     if (late.length === 0) return [];
     const amount = Math.min(debt, sumKopecks(late.map(({rest}) => rest)));
     const days = Math.max(...late.map(bill => bill.days));
-    return [{objectId, amount, days, hasPaid: payment !== undefined}];
+    return [{objectId, debt, amount, days, hasPaid: payment !== undefined}];
   });
 }
 

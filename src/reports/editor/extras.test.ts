@@ -4,7 +4,6 @@ import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
 import {extraLine} from '#/domain';
 import {createCashOp} from '#/ledger/money/cash';
-import {reportForPeriod, replaceReportLines} from '#/reports/records/records';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {countedAlready, listExtraChoices, rememberExtra, unbilledDelivery} from './extras';
@@ -88,26 +87,17 @@ it.each<[string, number, number, number, boolean]>([
   expect(countedAlready(db, object_id, line)).toHaveLength(may ? 1 : 0);
 });
 
-it('knows what delivery to the object has cost beyond what its reports charge for it', () => {
+it('knows what delivery has cost in the days of a report that charges none', () => {
   const {db, deps, site, object} = openReportBooks();
   const pay = (note: string, amount: number, object_id = site) => {
     const op = {kind: 'out', category: 'other', op_date: '2026-03-10', object_id} as const;
     createCashOp(db, {...op, note, amount}, deps);
   };
-  const [march, april] = [MARCH, {from: '2026-04-01', to: '2026-04-05'}].map(period => ({
-    id: reportForPeriod(db, site, period, deps),
-    object_id: site,
-  }));
-  const charge = (name: string, price: number) => [extraLine(name, 'усл', 1, price)];
   pay('Доставка по городу', 1200_00);
   pay('Вернул за лишнее', 500_00);
   pay('Доставка', 700_00, object('Дача'));
-  expect(unbilledDelivery(db, march!, [])).toBe(1200_00);
-  expect(unbilledDelivery(db, march!, charge('Выезд', 1200_00))).toBe(1200_00);
-  expect(unbilledDelivery(db, march!, charge('Доставка', 1200_00))).toBe(0);
-
-  replaceReportLines(db, march!.id, charge('Доставка', 1200_00), deps);
-  expect(unbilledDelivery(db, april!, [])).toBe(0);
-  pay('Подъём на этаж', 900_00);
-  expect(unbilledDelivery(db, april!, [])).toBe(900_00);
+  const unbilled = (charged: string, period = MARCH) =>
+    unbilledDelivery(db, site, period, [extraLine(charged, 'усл', 1, 900_00)]);
+  expect([unbilled('Выезд'), unbilled('Доставка')]).toEqual([1200_00, 0]);
+  expect(unbilled('Выезд', {from: '2026-04-01', to: '2026-04-05'})).toBe(0);
 });

@@ -1,13 +1,13 @@
-import {and, eq, isNull, ne} from 'drizzle-orm';
+import {and, between, eq, isNull} from 'drizzle-orm';
 import {ReportExtrasSchema} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {cashOps} from '#/db/schema/ledger';
-import {contentPacks, reportLines, reports} from '#/db/schema/records';
+import {contentPacks} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
-import type {Money, ReportLine} from '#/domain';
+import type {Money, Period, ReportLine} from '#/domain';
 import {formatRub, isDelivery, kopecks, lineAmount, sumKopecks} from '#/domain';
 import {amountToStore} from '#/ledger/limits';
 import {receivedByObject} from '#/ledger/money/cash';
@@ -106,46 +106,27 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
   setSetting(db, REMEMBERED, JSON.stringify(kept), deps);
 }
 
-type ChargedLine = Pick<ReportLine, 'kind' | 'name' | 'qty_billed' | 'price_billed'>;
-
-const deliveryIn = (lines: readonly ChargedLine[]): Money =>
-  sumKopecks(
-    lines
-      .filter(({kind, name}) => kind === 'extra' && isDelivery(name))
-      .map(({qty_billed, price_billed}) => lineAmount(qty_billed, price_billed)),
-  );
-
-/** What delivery to the object has cost, less what these lines and its other reports charge for it. */
+/** What delivery has cost in the days of a report, as long as none of its lines charges any. */
 export function unbilledDelivery(
   db: Database,
-  {id, object_id}: Pick<typeof reports.$inferSelect, 'id' | 'object_id'>,
-  lines: readonly ChargedLine[],
+  objectId: string,
+  {from, to}: Period,
+  lines: readonly Pick<ReportLine, 'kind' | 'name'>[],
 ): Money {
+  if (lines.some(({kind, name}) => kind === 'extra' && isDelivery(name))) return 0;
   const spent = db
     .select({amount: cashOps.amount, note: cashOps.note})
     .from(cashOps)
     .where(
       and(
-        ...[eq(cashOps.object_id, object_id), isNull(cashOps.deleted_at)],
+        ...[eq(cashOps.object_id, objectId), isNull(cashOps.deleted_at)],
         ...[eq(cashOps.kind, 'out'), eq(cashOps.category, 'other')],
+        between(cashOps.op_date, from, to),
       ),
     )
     .all()
     .filter(({note}) => note && isDelivery(note));
-  if (spent.length === 0) return 0;
-  const {kind, name, qty_billed, price_billed} = reportLines;
-  const others = db
-    .select({kind, name, qty_billed, price_billed})
-    .from(reportLines)
-    .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(
-      and(
-        ...[eq(reports.object_id, object_id), ne(reports.id, id)],
-        ...[isNull(reports.deleted_at), isNull(reportLines.deleted_at)],
-      ),
-    )
-    .all();
-  return kopecks(sumKopecks(spent.map(({amount}) => amount)) - deliveryIn([...others, ...lines]));
+  return sumKopecks(spent.map(({amount}) => amount));
 }
 
 /** What the customer has paid comes off his debt by itself; a line of it would lower the bill as well. */

@@ -84,8 +84,8 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
     [db, objectId, isOpen, period?.from, period?.to],
   );
   const [delivery] = useDbQuery(
-    () => (isOpen && head ? unbilledDelivery(db, head, lines) : 0),
-    [db, isOpen, head, lines],
+    () => (isOpen && period ? unbilledDelivery(db, objectId, period, lines) : 0),
+    [db, objectId, isOpen, period, lines],
   );
   const unbilled = lying.map(({text, way}): Unbilled => {
     return {text, label: way.label, onPress: () => router.push(way.route)};
@@ -93,7 +93,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   if (isWorthReminding(delivery)) {
     const added = extraLine('Доставка', 'усл', 1, delivery);
     unbilled.push({
-      text: `Доставка за ${formatRub(delivery)} записана расходом и не вошла ни в один отчёт.`,
+      text: `Доставка за ${formatRub(delivery)} записана расходом, а в отчёте её нет.`,
       label: 'Добавить в отчёт',
       onPress: () => desk.tell({type: 'linesEdited', lines: addLine(lines, added)}),
     });

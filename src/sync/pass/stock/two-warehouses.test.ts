@@ -75,8 +75,9 @@ async function openDevices() {
   };
 }
 
-const MAYBE_THERE =
-  'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите, а там переместите материал на объект.';
+const ELSEWHERE =
+  'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите';
+const MAYBE_THERE = `${ELSEWHERE}, а там переместите материал на объект.`;
 
 test('what is used of the other device’s warehouse costs at once what the records tell', async () => {
   const {phone, desk, site, glue, use, meet, costs, issues} = await openDevices();
@@ -105,7 +106,7 @@ test('a price that no record tells comes with the other device, and then holds h
   const {phone, use, bring, meet, costs, issues} = await openDevices();
   bring(10);
   await meet();
-  expect(issues(phone.db, 1)).toEqual([`«Клей»: цена здесь неизвестна. ${MAYBE_THERE}`]);
+  expect(issues(phone.db, 1)).toEqual([`«Клей»: цена здесь неизвестна. ${ELSEWHERE}.`]);
   use(phone, 1);
   expect(costs()).toEqual([[0], []]);
   await meet();
