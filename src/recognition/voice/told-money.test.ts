@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp} from '#/ledger/money/cash';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {openBooks} from '../../../tests/books/books';
@@ -78,4 +79,19 @@ test('a purchase is known by its sum or that of one material, without a sum by i
   expect([left(null), left(500_00), left(3200_00)]).toEqual([1, 0, 1]);
   buy(material(), 1, 640_00, null, {doc_date: DAY});
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
+});
+
+test('a return that was told is done once its purchase is corrected, not by another one', () => {
+  const {db, deps, material, buy} = openBooks();
+  const [glue, wentToEnter] = [material(), {'bought 0': '2026-03-10T09:00:00.000Z'}];
+  const told = answered({bought: [{words: 'вернул два мешка', is_return: true}]});
+  const left = () => toldMoney(db, told, 'bought', ON_SITE, {wentToEnter}).length;
+  deps.at('2026-03-09T09:00:00.000Z');
+  const id = buy(glue, 5, 100_00);
+  deps.at('2026-03-10T10:00:00.000Z');
+  buy(material(), 1, 700_00);
+  expect(left()).toBe(1);
+  const items = [{material_id: glue, qty: 3, price: 100_00}];
+  updatePurchase(db, id, {doc_date: DAY, items}, deps);
+  expect(left()).toBe(0);
 });

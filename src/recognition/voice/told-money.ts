@@ -1,4 +1,4 @@
-import {and, between, eq, exists, gt, isNull, not, or, sql} from 'drizzle-orm';
+import {and, between, eq, exists, gt, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
@@ -40,7 +40,7 @@ function hasCome(db: Database, told: ToldMoney, since: string, others: readonly 
 
 /** What went back to the shop makes an old purchase smaller. */
 const isPurchaseCorrected = (db: Database, _: ToldMoney, since: string) =>
-  hasLive(db, purchases, gt(purchases.updated_at, since));
+  hasLive(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
 
 function paymentsOf(
   db: Database,
