@@ -226,18 +226,21 @@ export function periodMoney(
 
 /**
  * What the customer of every live object has to pay and what he has paid, the newest object first.
- * Finding unbilled work means reading all the work, unless `work` gives what is known of it.
+ * Finding unbilled work means reading all the work, unless it is `known`.
  */
 export function customerAccounts(
   db: Database,
-  reports: readonly CountedReport[] = readReportsInForce(db),
-  work: ReadonlyMap<string, Pick<BilledObjectFinance, 'unbilled'>> = workByObject(db, reports),
+  inForce?: readonly CountedReport[],
+  known?: ReadonlyMap<string, Pick<BilledObjectFinance, 'unbilled'>>,
 ): Map<string, CustomerAccount> {
+  const ids = liveObjectIds(db);
+  const reports = inForce ?? readReportsInForce(db, ids);
+  const work = known ?? workByObject(db, reports, ids);
   const payments = receivedByObject(db);
   const billed = groupBy(reports, report => report.objectId);
   const owners = objectOwners(db);
   return new Map(
-    liveObjectIds(db).map(id => {
+    ids.map(id => {
       const unbilled = work.get(id)?.unbilled ?? 0;
       const sent = (billed.get(id) ?? []).map(report => report.totalBilled);
       const due = sumKopecks([...sent, unbilled]);
