@@ -1,8 +1,9 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
+import {OBJECT_STATUSES, zoneKey} from '#/domain';
 import {crewObjectNamed} from '#/ledger/crews/memberships';
 import type {ObjectInput} from '#/ledger/objects/objects';
-import {createObject} from '#/ledger/objects/objects';
+import {createObject, listObjects} from '#/ledger/objects/objects';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
@@ -26,8 +27,17 @@ export function NewObjectScreen({back}: {back?: string}) {
     }
   };
   const create = useSave((input: ObjectInput) => createObject(db, input, seedDeps), open);
-  const takeCrews = useSave((id: string) => id, open);
+  const take = useSave((id: string) => id, open);
   const submit = (input: ObjectInput) => {
+    const key = zoneKey(input.name);
+    const namesake = listObjects(db, OBJECT_STATUSES).find(({name}) => zoneKey(name) === key);
+    if (namesake) {
+      return appAlert('Такой объект уже есть', `«${namesake.name}» - это он?`, [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Да, взять его', onPress: () => take(namesake.id)},
+        {text: 'Создать ещё один', onPress: () => create(input)},
+      ]);
+    }
     const meant = crewObjectNamed(db, input.name);
     if (!meant) return create(input);
     appAlert(
@@ -36,7 +46,7 @@ export function NewObjectScreen({back}: {back?: string}) {
       [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Создать свой', onPress: () => create(input)},
-        {text: 'Открыть объект бригады', onPress: () => takeCrews(meant.id)},
+        {text: 'Открыть объект бригады', onPress: () => take(meant.id)},
       ],
     );
   };
