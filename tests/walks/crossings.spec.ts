@@ -96,7 +96,7 @@ test('a form that notifications led away from goes on from the books as they are
   await field(page, 'Поставщик').fill('База');
   await page.getByRole('radio', {name: 'Провод'}).filter({visible: true}).click();
   await field(page, 'Количество, м').fill('7');
-  await field(page, /^Цена за единицу/).fill('10');
+  await field(page, /^Цена за единицу/).fill('20');
   const chosen = page.waitForEvent('filechooser');
   await button(page, 'Из галереи').click();
   await expect(button(page, 'Фото добавляется…')).toBeDisabled();
