@@ -17,6 +17,12 @@ export type MaterialGroupKey = (typeof MATERIAL_GROUPS)[number]['key'];
 export const isDelivery = (name: string): boolean =>
   /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu.test(name);
 
+const TOOLS = ['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'];
+const TOOL = new RegExp(`(?<!на )(?:${TOOLS.join('|')})(?!\\p{L})`, 'iu');
+
+/** «Дрель», but no «Патрон для дрели»: it serves every object, and no customer pays for it. */
+export const isTool = (name: string): boolean => TOOL.test(name.replaceAll('ё', 'е'));
+
 type Rule = readonly [MaterialGroupKey, RegExp];
 
 /**

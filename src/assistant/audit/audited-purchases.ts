@@ -186,8 +186,9 @@ export function freeDoubts(
   return [`${named} - в себестоимость и в отчёт заказчику это войдёт бесплатно.`];
 }
 
-/** Hardly any cable or pipe costs as much. */
+/** Hardly any cable or pipe costs as much, nor does anybody buy so few metres of it. */
 const DEAR_METRE = 1000_00;
+const FEW_COILS = 5;
 
 /** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
 export function slipDoubts(
@@ -207,8 +208,8 @@ export function slipDoubts(
     const usual = likelyPrice(price, before);
     const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
     if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
-    const isCoil = before.length === 0 && countsAs('м', unit) && price >= DEAR_METRE;
-    if (isCoil) return `${asked}.`;
+    const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
+    if (isCoil && before.length === 0) return `${asked}.`;
     // Without an earlier price only the name can tell.
     const isSure = before.length > 0 || isMeasure(written_unit ?? '');
     const pack = isSure ? null : packSize(name, unit);

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {isMeasure, normalizeName, packSize, qtyWithUnit, roundQty} from '#/domain';
+import {isTool, isMeasure, normalizeName, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
@@ -20,7 +20,10 @@ import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
 export function NewMaterialScreen({back, name = ''}: {back?: string; name?: string}) {
   const db = useWorkspaceDb();
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
-  const form = useNewForm(() => ({...fieldsOf(), name}));
+  const form = useNewForm(() => {
+    const fields = {...fieldsOf(), name};
+    return isTool(name) ? {...fields, kind: 'reusable' as const} : fields;
+  });
   const giveBack = (id: string) => {
     if (back) rememberCreatedMaterial(id);
     leave('/');

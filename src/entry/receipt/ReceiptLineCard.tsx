@@ -1,6 +1,6 @@
 import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {LOW_CONFIDENCE, parseQty, qtyWithUnit, unitsAgree} from '#/domain';
+import {LOW_CONFIDENCE, parseQty, qtyWithUnit, unitsAgree, isTool} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {Choice} from '#/ui/kit/Choice';
@@ -14,7 +14,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
-import {canBe, isTool, onCard, packQty, recounted, unitOf} from './receipt-lines';
+import {canBe, onCard, packQty, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;

@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {sumKopecks} from '#/domain';
+import {isTool, sumKopecks} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
@@ -13,7 +13,7 @@ import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
 import type {ReceiptLine} from './receipt-lines';
-import {isRecounted, isTool, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
+import {isRecounted, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
 
 /** The form as the user has checked it. */
 export interface ReceiptEntry {

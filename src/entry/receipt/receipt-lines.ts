@@ -3,6 +3,7 @@ import {
   countsAs,
   isDelivery,
   isMeasure,
+  isTool,
   formatRub,
   isFarOff,
   kopecksToInput,
@@ -87,12 +88,6 @@ function targetsAmong(materials: readonly Known[]) {
     return isMeant ? only.id : 'new';
   };
 }
-
-const TOOLS = ['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'];
-const TOOL = new RegExp(`(?<!на )(?:${TOOLS.join('|')})(?!\\p{L})`, 'iu');
-
-/** «Дрель», but no «Патрон для дрели»: it serves every object, and no customer pays for it. */
-export const isTool = (name: string): boolean => TOOL.test(name.replaceAll('ё', 'е'));
 
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
-import {lyingAs} from '#/ledger/stock/elsewhere';
+import {lyingAs, onOtherObject} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
 import {availableForObject} from '#/ledger/stock/places';
@@ -150,7 +150,7 @@ function normsBehind(
 
 /**
  * What the norms ask for beyond what there is, where most of it is there: a norm only guesses. The rest of what lies
- * there under another name, too, was used all the same.
+ * there under another name, or on another object, was used all the same.
  */
 export function beyondStock(
   db: Database,
@@ -169,7 +169,8 @@ export function beyondStock(
   const tools = reusableOf(db, lacking);
   return lacking.filter(({material_id: id}) => {
     const card = byNorm.get(id)?.card;
-    return card && !tools.includes(id) && !lyingAs(db, objectId, card);
+    const isElsewhere = card && (lyingAs(db, objectId, card) ?? onOtherObject(db, objectId, card));
+    return card && !tools.includes(id) && !isElsewhere;
   });
 }
 

@@ -117,7 +117,7 @@ export function onOtherObjects(db: Database, place: PlaceId, materialId: string)
 }
 
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */
-function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
+export function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
   const [there] = onOtherObjects(db, place, id);
   if (!there) return null;
   return there.free > 0
