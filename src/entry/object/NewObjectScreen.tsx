@@ -28,18 +28,19 @@ export function NewObjectScreen({back}: {back?: string}) {
   };
   const create = useSave((input: ObjectInput) => createObject(db, input, seedDeps), open);
   const take = useSave((id: string) => id, open);
-  const submit = (input: ObjectInput) => {
+  const createOnce = (input: ObjectInput) => {
     const key = zoneKey(input.name);
     const namesake = listObjects(db, OBJECT_STATUSES).find(({name}) => zoneKey(name) === key);
-    if (namesake) {
-      return appAlert('Такой объект уже есть', `«${namesake.name}» - это он?`, [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Да, взять его', onPress: () => take(namesake.id)},
-        {text: 'Создать ещё один', onPress: () => create(input)},
-      ]);
-    }
+    if (!namesake) return create(input);
+    appAlert('Такой объект уже есть', `«${namesake.name}» - это он?`, [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Да, взять его', onPress: () => take(namesake.id)},
+      {text: 'Создать ещё один', onPress: () => create(input)},
+    ]);
+  };
+  const submit = (input: ObjectInput) => {
     const meant = crewObjectNamed(db, input.name);
-    if (!meant) return create(input);
+    if (!meant) return createOnce(input);
     appAlert(
       'Это объект бригады?',
       `«${meant.name}» у вас уже есть: его открыл ${meant.owner ?? 'заказчик'}. Записи в нём уходят заказчику, а записи в новом объекте увидите только вы.`,
