@@ -87,9 +87,9 @@ function purchasesWith(
     .all();
 }
 
-/** «Светлана вчера отдала», whenever the work was done. */
-export const toldDay = ({words}: Pick<ToldSum, 'words'>, day: string): string =>
-  /вчера/i.test(words) ? dayFrom(day, -1) : day;
+/** «Светлана вчера отдала», whenever the work was done; else it was `otherwise`. */
+export const toldDay = ({words}: Pick<ToldSum, 'words'>, said: string, otherwise = said): string =>
+  /вчера/i.test(words) ? dayFrom(said, -1) : otherwise;
 
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(

@@ -82,7 +82,7 @@ export function useToldMoney(
     const {key, words, sum, entered, corrects, title, correction, icon, pathname} = entry;
     const {objectId, is_expense} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
-    const date = toldDay(entry, namedDay(result.work_date, said));
+    const date = toldDay(entry, said, namedDay(result.work_date, said));
     const params = corrects
       ? {editId: corrects.id, amount}
       : {objectId, date, amount, note: words, ...(is_expense && {kind: 'out'})};
