@@ -125,6 +125,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       onPress: () => move(meant.id),
     },
   };
+  const siteDoubt = otherSite || severalSites || null;
   const askForMaterial = useAskedRecord(takeCreatedMaterial, form.takeMaterial);
   const makeMaterial = useCallback(
     (line: number | null, name = '') => {
@@ -142,7 +143,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Title>{object.name}</Title>
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
-        <Warning text={(otherSite || severalSites || null)?.text} />
+        <Warning text={siteDoubt?.text} />
         {otherSite && <Button {...otherSite.button} kind="secondary" />}
         {result.warnings.map((warning, index) => (
           <Warning key={index} text={warning} />
@@ -250,7 +251,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         told={told}
-        otherSite={otherSite || severalSites || null}
+        otherSite={siteDoubt}
         warnings={warnings}
         less={less}
         leaveOut={form.leaveOut}

@@ -39,7 +39,7 @@ function hasCome(db: Database, told: ToldMoney, since: string, others: readonly 
 }
 
 /** What went back to the shop makes an old purchase smaller. */
-const isPurchaseCorrected = (db: Database, _: ToldMoney, since: string) =>
+const isPurchaseCorrected = (db: Database, since: string) =>
   hasLive(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
 
 function paymentsOf(
@@ -117,8 +117,9 @@ export function toldMoney(
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
-    const isDone = rest.is_return ? isPurchaseCorrected : hasCome;
-    if (since && isDone(db, told, since, others)) return [];
+    const isDone =
+      since && (rest.is_return ? isPurchaseCorrected(db, since) : hasCome(db, told, since, others));
+    if (isDone) return [];
     const entered = rest.is_return ? undefined : find({...rest, sum}, sum === null ? 0 : sameDays);
     if (entered) taken.add(entered.id);
     const corrects =

@@ -11,7 +11,7 @@ import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {startLines} from './draft-lines';
-import {neverBilled} from './never-billed';
+import {isMoreAfter, neverBilled} from './never-billed';
 
 it('is the work and the material since the last report, and work that was taken out of one', () => {
   const {db, deps, site, material, buy, priced, work, crewObject} = openReportBooks();
@@ -177,4 +177,19 @@ it('finds days before the first report for which work was entered later', () => 
   work(priced('Розетка', 350_00), 2, '2026-03-28');
   const {next, versions} = neverBilled(db, site, '2026-04-05');
   expect([next, versions]).toEqual([{from: '2026-03-28', to: '2026-03-31'}, []]);
+});
+
+it('lets an older draft go on to today only where no later report has been sent', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-04-12T09:00:00.000Z');
+  const socket = priced('Розетка', 350_00);
+  work(socket, 2, '2026-04-01');
+  const isMore = () => isMoreAfter(db, site, '2026-04-03', '2026-04-12');
+  expect(isMore()).toBe(false);
+  work(socket, 2, '2026-04-08');
+  expect(isMore()).toBe(true);
+  const days = {from: '2026-04-06', to: '2026-04-10'};
+  const lines = startLines(db, site, days);
+  const id = createReport(db, site, () => lines, deps, days);
+  sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
+  expect(isMore()).toBe(false);
 });

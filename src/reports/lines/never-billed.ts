@@ -87,6 +87,13 @@ export function leftBefore(
   return days && amount > 0 ? {since: days.from, amount} : null;
 }
 
+/** Whether a report could go on to today, and would bill more then. */
+export function isMoreAfter(db: Database, objectId: string, day: string, today: string): boolean {
+  const isLast = sentPeriods(db, objectId).every(sent => sent.to <= day);
+  const later = day < today && isLast ? {from: dayFrom(day, 1), to: today} : null;
+  return linesToBill(db, objectId, later).length > 0;
+}
+
 const NOTHING: NeverBilled = {
   ...{work: 0, perhaps: 0, material: 0, due: 0, received: 0},
   ...{versions: [], changes: [], next: null, ahead: null},

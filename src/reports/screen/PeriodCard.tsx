@@ -1,5 +1,5 @@
-import {dayFrom, formatDate, parseRuDate} from '#/domain';
-import {linesToBill} from '#/reports/lines/never-billed';
+import {formatDate, parseRuDate} from '#/domain';
+import {isMoreAfter} from '#/reports/lines/never-billed';
 import type {SentPeriod} from '#/reports/records/records';
 import {openOther} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -33,10 +33,10 @@ export function PeriodCard(props: PeriodCardProps) {
   const db = useWorkspaceDb();
   const objectId = session.head?.object_id;
   const until = parseRuDate(to);
-  const [isMore] = useDbQuery(() => {
-    if (!objectId || !until || until >= today) return false;
-    return linesToBill(db, objectId, {from: dayFrom(until, 1), to: today}).length > 0;
-  }, [db, objectId, until, today]);
+  const [isMore] = useDbQuery(
+    () => Boolean(objectId && until) && isMoreAfter(db, objectId!, until!, today),
+    [db, objectId, until, today],
+  );
   return (
     <Card>
       <Title>Период</Title>
