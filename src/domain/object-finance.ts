@@ -72,7 +72,7 @@ const SMALL_PART = 20;
 
 /** Whether a sum is but the rest that is left of a larger one when it is paid in round figures. */
 export function isSmallRest(rest: Money, whole: Money): boolean {
-  return rest * SMALL_PART <= whole;
+  return !isWorthReminding(rest) || rest * SMALL_PART <= whole;
 }
 
 export function openDebts(balances: readonly Balance[]): OpenDebts {

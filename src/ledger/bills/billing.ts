@@ -222,7 +222,7 @@ export function paymentNote({status, billed, paid}: ReportPayment): string {
 /** Of a bill that is all but paid: who has let the rest go in cash must say so, or it is owed for good. */
 export function restNote({status, billed, paid}: ReportPayment): string | null {
   const rest = kopecks(billed - paid);
-  if (status === 'draft' || status === 'paid' || rest <= 0 || !isSmallRest(rest, billed))
+  if (status === 'draft' || status === 'paid' || paid <= 0 || !isSmallRest(rest, billed))
     return null;
   return `Если ${formatRub(rest)} простили, нажмите в нём «Простить», и долга не будет.`;
 }

@@ -69,8 +69,7 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   return expenses.flatMap(({op, objectId}) => {
     const advance = advanceOn(objectId, op.op_date);
     const rest = Math.abs(advance - op.amount);
-    const isAll = !isWorthReminding(rest) || isSmallRest(rest, advance);
-    return isWorthReminding(advance) && isAll ? [op] : [];
+    return isWorthReminding(advance) && isSmallRest(rest, advance) ? [op] : [];
   });
 }
 

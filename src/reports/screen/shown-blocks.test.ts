@@ -251,17 +251,22 @@ describe('the head', () => {
     expect(viewOf(state).head.notes.map(note => note.text)).toEqual(notes);
   });
 
-  it.each<[string, State, offered: boolean]>([
-    ['a small rest of what was sent', {around: paid('sent', 195_00)}, true],
-    ['more than that', {around: paid('sent', 150_00)}, false],
+  const largePaid = (sum: number) => ({
+    payment: {status: 'sent' as const, billed: 10_000_00, paid: sum},
+  });
+  it.each<[string, State, offered: string[]]>([
+    ['a twentieth', {around: largePaid(9_500_00)}, ['Простить 500 ₽']],
+    ['more than that', {around: largePaid(9_400_00)}, []],
+    ['less than a hundred', {around: paid('sent', 150_00)}, ['Простить 50 ₽']],
+    ['a bill that nobody has paid', {around: paid('sent', 0)}, []],
     [
       'a rest that other lines change',
       {around: paid('sent', 195_00), events: [dearer(900_00)]},
-      false,
+      [],
     ],
   ])('offers to forgive %s: %o', (_, state, offered) => {
     const titles = viewOf({head: SENT, ...state}).head.buttons.map(({title}) => title);
-    expect(titles.includes('Простить 5 ₽')).toBe(offered);
+    expect(titles.filter(title => title.startsWith('Простить'))).toEqual(offered);
   });
 
   it('offers to pay what is left of the stored bill', () => {
