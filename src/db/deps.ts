@@ -16,6 +16,15 @@ export function atOneMoment(deps: ServiceDeps): ServiceDeps {
   return {...deps, now: () => now};
 }
 
+/** For several edits in one call, a moment each: what an edit has made of a record is found by its moment. */
+export function separateMoments(deps: ServiceDeps): () => ServiceDeps {
+  let next = Date.parse(deps.now());
+  return () => {
+    const now = new Date(next++).toISOString();
+    return {...deps, now: () => now};
+  };
+}
+
 export interface Stamp {
   id: string;
   created_at: string;

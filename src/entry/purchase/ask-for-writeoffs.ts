@@ -7,6 +7,7 @@ import type {Along} from '#/ledger/buying/writeoffs-along';
 import {writeoffsAlong} from '#/ledger/buying/writeoffs-along';
 import {summedQty} from '#/ledger/output/corrected-material';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -20,26 +21,43 @@ export function askForWriteoffs(
 ): void {
   const along = writeoffsAlong(db, saved, next);
   if (along.length === 0) return goOn(along);
-  const names = objectNames(db);
   const {object_id: from} = saved.purchase;
   const used = listed(db, along, ({qty}) => qty);
-  const stands = `На объекте «${placeName(names, from)}» из этой закупки списано: ${used}.`;
-  const {title, text} = samePlace(from, next.object_id)
-    ? {
-        title: 'Уменьшить и списания',
-        text: `${stands} Теперь материала меньше, лишнее в списаниях: ${listed(db, along, ({qty, left}) => qty - left)}.`,
-      }
-    : {
-        title: 'Перенести и списания',
-        text:
-          `${stands} Если это израсходовано на «${placeName(names, next.object_id ?? null)}», ` +
-          'перенесите и списания, иначе материал попадёт в отчёты обоим заказчикам.',
-      };
+  const stands = `На объекте «${placeName(objectNames(db), from)}» из этой закупки списано: ${used}.`;
+  const {title, text} = questionOf(db, along, {stands, from, to: next.object_id ?? null});
   appAlert(`${title}?`, text, [
     {text: 'Отмена', style: 'cancel'},
     {text: title, onPress: () => goOn(along)},
     {text: 'Только закупку', onPress: () => goOn([])},
   ]);
+}
+
+function questionOf(
+  db: Database,
+  along: readonly Along[],
+  {stands, from, to}: {stands: string; from: PlaceId; to: PlaceId},
+): {title: string; text: string} {
+  if (!samePlace(from, to)) {
+    return {
+      title: 'Перенести и списания',
+      text:
+        `${stands} Если это израсходовано на «${placeName(objectNames(db), to)}», ` +
+        'перенесите и списания, иначе материал попадёт в отчёты обоим заказчикам.',
+    };
+  }
+  const others = new Set(along.flatMap(({instead}) => instead ?? []));
+  if (others.size > 0) {
+    const names = Array.from(others, id => `«${getMaterialOrThrow(db, id).name}»`).join(', ');
+    return {
+      title: 'Заменить и в списаниях',
+      text: `${stands} Теперь в закупке вместо этого ${names}.`,
+    };
+  }
+  const less = listed(db, along, ({qty, left}) => qty - left);
+  return {
+    title: 'Уменьшить и списания',
+    text: `${stands} Теперь материала меньше, лишнее в списаниях: ${less}.`,
+  };
 }
 
 /** Each material once, with its quantity. */

@@ -99,3 +99,35 @@ test.each<[string, number[], number[], number]>([
   expect(byHand.map(({qty}) => qty)).toEqual(stays);
   expect([null, site].map(place => at(cable, place)[0])).toEqual([0, lies]);
 });
+
+/** The wrong pipe was chosen on the receipt; some of it went into work, the rest was written off. */
+test('what was used of a purchase becomes what was bought in truth', () => {
+  const {db, deps, cable, material, object, buy, writeOff, priced, work, later, at, booked} =
+    editBooks();
+  const pipe = material({name: 'Труба'});
+  const site = object('Дом');
+  buy(5, 900, site);
+  const purchase = buy(20, 900, site);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 5}]});
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 2}]});
+  writeOff(10, site);
+  writeOff(5, site);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const input = {...saved.purchase, items: [{...saved.items[0]!, material_id: pipe}]};
+  const along = writeoffsAlong(db, saved, input);
+  updatePurchase(db, purchase, input, deps);
+  takeAlong(db, along, site, deps);
+  const used = booked().map(use => [use.material_id === pipe, use.output_id !== null, use.qty]);
+  expect(used).toHaveLength(4);
+  expect(used).toEqual(
+    expect.arrayContaining([
+      [true, false, 5],
+      [true, false, 10],
+      [true, true, 2],
+      [false, true, 5],
+    ]),
+  );
+  expect([at(cable, site)[0], at(pipe, site)[0]]).toEqual([0, 3]);
+});

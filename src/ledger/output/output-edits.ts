@@ -95,6 +95,21 @@ export function takenMaterial({
   ];
 }
 
+/** The same output again, for an edit that changes some of it. */
+export function asRecorded(saved: OutputForEdit) {
+  const {object_id, work_date, note} = saved.output;
+  const items = saved.items.map(({object_work_id, qty, price}) => ({object_work_id, qty, price}));
+  return {
+    object_id,
+    work_date,
+    note,
+    items,
+    writeoffs: takenMaterial(saved),
+    photo_uris: saved.photos,
+    allow_removed_work_ids: items.map(line => line.object_work_id),
+  };
+}
+
 /** Takes the output back, but for its material. */
 function retireOutput(tx: Database, outputId: string, deps: ServiceDeps): void {
   const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();

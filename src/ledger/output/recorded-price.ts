@@ -1,6 +1,7 @@
 import {and, eq, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {separateMoments} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
@@ -10,7 +11,7 @@ import {lineAmount, roundQty, sumKopecks} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
-import {getOutputForEdit, takenMaterial, updateOutput} from './output-edits';
+import {asRecorded, getOutputForEdit, updateOutput} from './output-edits';
 
 type PriceChange = Pick<PriceUpdate, 'old_price' | 'price'>;
 
@@ -125,31 +126,16 @@ export function correctRecordedPrice(
   {withBilled = false} = {},
 ): void {
   db.transaction(tx => {
-    const start = Date.parse(deps.now());
+    const next = separateMoments(deps);
     const lines = linesAtOldPrice(tx, lineIds, old_price);
     const meant = lines.filter(({report}) => withBilled || !report);
-    const records = new Set(meant.map(line => line.output_id));
-    [...records].forEach((id, index) => {
-      const saved = getOutputForEdit(tx, id)!;
-      const isCorrected = (line: (typeof saved.items)[number]) =>
-        line.price === old_price && lineIds.includes(line.object_work_id);
-      const items = saved.items.map(line => ({
-        object_work_id: line.object_work_id,
-        qty: line.qty,
-        price: isCorrected(line) ? price : line.price,
-      }));
-      const {object_id, work_date} = saved.output;
-      const corrected = {
-        object_id,
-        work_date,
-        items,
-        writeoffs: takenMaterial(saved),
-        photo_uris: saved.photos,
-        allow_removed_work_ids: items.map(line => line.object_work_id),
-      };
-      // A new version is known by its moment, so no two records may share one.
-      const now = new Date(start + index).toISOString();
-      updateOutput(tx, id, corrected, {...deps, now: () => now});
-    });
+    for (const id of new Set(meant.map(line => line.output_id))) {
+      const recorded = asRecorded(getOutputForEdit(tx, id)!);
+      const items = recorded.items.map(line => {
+        const isCorrected = line.price === old_price && lineIds.includes(line.object_work_id);
+        return isCorrected ? {...line, price} : line;
+      });
+      updateOutput(tx, id, {...recorded, items}, next());
+    }
   });
 }
