@@ -203,6 +203,15 @@ describe('after a bill for 4 900 ₽ went out', () => {
       null,
     ],
     [
+      'its work was joined to another, and has a card of its own again',
+      ({db, send, lamp}) => {
+        send();
+        const other = sql`select work_type_id from object_works where id = ${lamp}`;
+        db.run(sql`update report_lines set source_id = (${other}) where kind = 'work'`);
+      },
+      null,
+    ],
+    [
       'it turns out to have been other work',
       ({db, deps, send, work, lamp, sockets}) => {
         send();

@@ -96,9 +96,9 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isOtherBill = Math.abs(now - inReport) >= ROUNDING + held.length;
     const change = isOtherBill ? {...same, now} : same;
     if (billsMore(change)) return [{...change, ...chargedSince(db, report, all)}];
-    if (isOtherBill || (isOtherWork && !isCorrectedToBill(held, anew))) return [change];
     const told = storedLines(db, report.id);
-    const isInOtherRooms = told.some(({zone}) => zone) && billedByRoom(told) !== billedByRoom(anew);
+    if (isOtherBill || (isOtherWork && !isCorrectedToBill(told, anew))) return [change];
+    const isInOtherRooms = told.some(({zone}) => zone) && !isBilledAlike(told, anew, roomOf);
     return isInOtherRooms ? [{...change, isInOtherRooms}] : saved;
   });
 }
@@ -150,14 +150,29 @@ export function chargedNote({chargedIn}: ReportChange): string {
     : '';
 }
 
-/** How much of each work the bill has in each room. */
-function billedByRoom(lines: readonly ReportLine[]): string {
-  const works = lines.filter(line => line.kind === 'work' && line.qty_billed > 0);
-  const places = groupBy(works, ({zone, name, unit}) => [zoneKey(zone), name, unit].join('\0'));
-  return [...places]
-    .map(([place, own]) => [place, roundQty(own.reduce((sum, line) => sum + line.qty_billed, 0))])
-    .sort()
-    .join();
+const isWork = ({kind}: ReportLine): boolean => kind === 'work';
+
+const sourceOf = ({source_id}: ReportLine) => source_id;
+const nameOf = ({name, unit}: ReportLine): string => [name, unit].join('\0');
+const roomOf = (line: ReportLine): string => [zoneKey(line.zone), nameOf(line)].join('\0');
+
+/** Whether both bill as much of each work, told apart as `keyOf` does. */
+function isBilledAlike(
+  told: readonly ReportLine[],
+  anew: readonly ReportLine[],
+  keyOf: (line: ReportLine) => string | null | undefined,
+): boolean {
+  const [one, other] = [told, anew].map(lines => {
+    const works = groupBy(
+      lines.filter(line => isWork(line) && line.qty_billed > 0),
+      line => keyOf(line) ?? '',
+    );
+    return [...works]
+      .map(([key, own]) => [key, roundQty(own.reduce((sum, line) => sum + line.qty_billed, 0))])
+      .sort()
+      .join();
+  });
+  return one === other;
 }
 
 /** Whether the recorded work is no longer the same. */
@@ -166,17 +181,15 @@ function holdsOtherWork(held: readonly HeldLine[], recorded: readonly RecordedWo
   return changesOfWork(works, recorded).some(sum => Math.abs(sum) >= ROUNDING + works.length);
 }
 
-/** Whether the books have come down to what the bill had already: it reads the same, and covers them. */
-function isCorrectedToBill(held: readonly HeldLine[], anew: readonly ReportLine[]): boolean {
-  const left = new Map<string | null, number>();
-  const add = (source: string | null, qty: number) =>
-    left.set(source, roundQty((left.get(source) ?? 0) + qty));
-  const isWork = ({kind}: Pick<HeldLine, 'kind'>) => kind === 'work';
-  for (const line of held.filter(isWork)) add(line.source_id, -line.qty_billed);
-  for (const line of anew.filter(isWork)) add(line.source_id ?? null, line.qty_billed);
-  const recorded = (lines: readonly Pick<HeldLine, 'kind' | 'qty_fact' | 'price_fact'>[]) =>
+/**
+ * Whether the books have come down to what the bill had already: it reads the same, and covers them. A work that was
+ * joined to another and parted again has a card of its own since.
+ */
+function isCorrectedToBill(told: readonly ReportLine[], anew: readonly ReportLine[]): boolean {
+  const recorded = (lines: readonly ReportLine[]) =>
     sumKopecks(lines.filter(isWork).map(line => lineAmount(line.qty_fact, line.price_fact)));
-  return [...left.values()].every(qty => qty === 0) && recorded(anew) <= recorded(held);
+  const isAlike = [sourceOf, nameOf].some(keyOf => isBilledAlike(told, anew, keyOf));
+  return isAlike && recorded(anew) <= recorded(told);
 }
 
 interface UsedMaterial {
