@@ -50,14 +50,22 @@ interface Paying {
   report?: OwnerReport;
 }
 
+/** The parameters of the route: beside the object, a payout that was told or begun elsewhere. */
+export interface ReportsParams {
+  object?: string;
+  crew?: string;
+  amount?: string;
+  date?: string;
+}
+
 /** The crews' reports, the owner's debt and his payouts: of all objects, or of one. */
-export function BrigadeReportsScreen({object}: {object?: string}) {
+export function BrigadeReportsScreen({object, ...begun}: ReportsParams) {
   const workspace = useWorkspace();
   const [space] = useDbQuery(() => teamSpace(workspace.db), [workspace.db]);
   const session = useMemo(() => space && ownerSession(workspace), [workspace, space]);
   if (session) {
     const key = [session.account, space, object].join();
-    return <ReportsDesk key={key} session={session} object={object || undefined} />;
+    return <ReportsDesk key={key} session={session} object={object || undefined} begun={begun} />;
   }
   return (
     <Screen>
@@ -70,10 +78,15 @@ export function BrigadeReportsScreen({object}: {object?: string}) {
   );
 }
 
-function ReportsDesk({session, object}: {session: OwnerSession; object?: string}) {
+type DeskProps = {session: OwnerSession; object?: string; begun: ReportsParams};
+
+function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProps) {
   const {db, space} = session;
   const [tab, setTab] = useState<ReportStatus>('submitted');
-  const [paying, setPaying] = useState<Paying | null>(null);
+  const [begun, setBegun] = useState(start);
+  const [paying, setPaying] = useState<Paying | null>(
+    named ? {crew: {member_id: named, brigade: null}} : null,
+  );
   const [edited, setEdited] = useState<Payment | null>(null);
   const [allPayouts, setAllPayouts] = useState(false);
   const [open, setOpen] = useState<Record<string, boolean>>({});
@@ -123,6 +136,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     onCancel: () => set(null),
     onDone() {
       set(null);
+      setBegun({});
       // It stays, with whatever else is typed on it.
       screen.end();
       void desk.load();
@@ -173,9 +187,14 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
           onPay={mayPay ? crew => setPaying({crew}) : undefined}
         />
       )}
-      {paying && (
+      {paying && loaded && payoutsOn && (
         <ScrolledTo>
-          <PayoutForm db={db} target={targetOf(paying)} {...closing(setPaying)} />
+          <PayoutForm
+            db={db}
+            target={targetOf(paying)}
+            begun={paying.report ? {} : begun}
+            {...closing(setPaying)}
+          />
         </ScrolledTo>
       )}
       {edited && (

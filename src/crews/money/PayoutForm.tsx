@@ -60,13 +60,22 @@ interface Typed {
   note: string;
 }
 
+type NewFormProps = FormProps & {
+  target: PayoutTarget;
+  /** What was told or typed of it before. */
+  begun: {amount?: string; date?: string};
+};
+
 /** A new payout, spread over the crew's unpaid reports. */
-export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: PayoutTarget}) {
+export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) {
   const {space, objects, preset, debt, unbilled} = target;
   const today = formatDate(useToday());
   // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
   const [opened] = useState(() => startAmount(target));
-  const [typed, setTyped] = useState<Partial<Typed>>({});
+  const [typed, setTyped] = useState<Partial<Typed>>({
+    ...(begun.amount && {amount: begun.amount}),
+    ...(begun.date && {date: formatDate(begun.date)}),
+  });
   const {amount = opened, overrides = {}, note = ''} = typed;
   const {advanceObject = startAdvanceObject(target)} = typed;
   // A payout that was begun stays one of that day.

@@ -65,10 +65,11 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const [hasCrews] = useDbQuery(() => worksWithCrews(db), [db], {still: true});
   const offered: CashCategory[] = categoriesOf(kind, isOwners);
   if (kind === 'out' && !edited && hasCrews) offered.push('brigade_payout');
-  const Elsewhere = edited ? undefined : ELSEWHERE[category];
+  const Elsewhere = edited || !category ? undefined : ELSEWHERE[category];
 
   const input = readCash({...entry, category}, date.iso, report);
-  const isForNobody = category === 'customer_payment' && !place && amount !== '';
+  const missing = category ? 'Выберите объект, за который заплатили.' : 'Выберите категорию.';
+  const isMissing = !category || (category === 'customer_payment' && !place);
   const book = useBookCash();
   const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
   const save = (op: CashInput) => {
@@ -103,7 +104,11 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
         {kind === 'in' && category === 'other' && <ReturnedGoods />}
       </Card>
       {Elsewhere ? (
-        <Elsewhere objectId={place} onLeave={() => form.takeAlong('kind', 'category', 'place')} />
+        <Elsewhere
+          objectId={place}
+          payout={{amount, date: date.iso}}
+          onLeave={(...also) => form.takeAlong('kind', 'category', 'place', ...also)}
+        />
       ) : (
         <>
           <Card>
@@ -137,7 +142,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             day={date.iso}
             isPayment
             disabled={!input}
-            refusal={isForNobody ? 'Выберите объект, за который заплатили.' : null}
+            refusal={isMissing && amount !== '' ? missing : null}
             onPress={() => input && save(input)}
           />
           {edited && (

@@ -4,13 +4,25 @@ import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import type {RoutePath} from '#/ui/navigation/route-path';
 
-type ElsewhereProps = {objectId: string | null; onLeave: () => void};
+type ElsewhereProps = {
+  objectId: string | null;
+  /** What was entered of it. */
+  payout: {amount: string; date: string | null};
+  /** With what goes along beside the place. */
+  onLeave: (...taken: ('amount' | 'date')[]) => void;
+};
 
 /** Money for a crew belongs to its account, or the debt would stay as it was. */
-export function PayoutViaReports({objectId, onLeave}: ElsewhereProps) {
+export function PayoutViaReports({objectId, payout, onLeave}: ElsewhereProps) {
   const open = () => {
-    onLeave();
-    router.replace({pathname: '/team/reports', params: objectId ? {object: objectId} : {}});
+    onLeave('amount', 'date');
+    const {amount, date} = payout;
+    const params = {
+      ...(objectId && {object: objectId}),
+      ...(amount && {amount}),
+      ...(date && {date}),
+    };
+    router.replace({pathname: '/team/reports', params});
   };
   return (
     <Card>

@@ -1,4 +1,5 @@
 import {expect, it} from 'vitest';
+import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
@@ -22,6 +23,17 @@ it('starts as a payment of the customer on an object, else as an expense', () =>
     category: 'customer_payment',
     place: house,
   });
+});
+
+it('leaves open what a told expense was for, where it may have gone to a crew', () => {
+  const {db, deps} = openBooks();
+  const start = (note: string) => newCash(db, {kind: 'out', amount: '5000', note}, TODAY);
+  const category = (note: string) => start(note).start.category;
+  expect([category('за мусор'), category('на бензин')]).toEqual(['other', 'fuel']);
+  saveBrigadeMap(db, buildBrigadeMap([{id: 'crew', name: 'Ашот', objects: ['house']}]), deps);
+  expect([category('рабочим аванс'), category('на бензин')]).toEqual([null, 'fuel']);
+  const {start: entry, report} = start('рабочим аванс');
+  expect(readCash(entry, TODAY, report)).toBeNull();
 });
 
 it('offers what fits the direction and the object', () => {

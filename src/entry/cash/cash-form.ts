@@ -5,7 +5,8 @@ import {readAmount} from '#/ui/numbers/typed-numbers';
 
 export interface CashEntry {
   kind: CashKind;
-  category: CashCategory;
+  /** None where it is to be chosen. */
+  category: CashCategory | null;
   /** As typed. */
   amount: string;
   /** The object, null for none. */
@@ -36,7 +37,7 @@ export function turned<Entry extends CashEntry>(
 }
 
 /** What was chosen, as the object takes it. */
-export function categoryOn(category: CashCategory, isOwners: boolean): CashCategory {
+export function categoryOn(category: CashCategory | null, isOwners: boolean): CashCategory | null {
   return isOwners && category === 'customer_payment' ? 'other' : category;
 }
 
@@ -53,7 +54,8 @@ export function readCash(
   report: PaidReport,
 ): CashInput | null {
   const amount = readAmount(typed).value ?? 0;
-  if (amount <= 0 || !op_date || (category === 'customer_payment' && !place)) return null;
+  if (!category || amount <= 0 || !op_date) return null;
+  if (category === 'customer_payment' && !place) return null;
   return {
     kind,
     category,

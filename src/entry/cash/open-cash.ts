@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {kopecksToInput} from '#/domain';
+import {worksWithCrews} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {reportPayments} from '#/ledger/bills/billing';
 import type {CashOp} from '#/ledger/money/cash';
@@ -38,7 +39,9 @@ export function newCash(
   const objectId = askedPlace(db, asked);
   // An owner pays his crew by his own records.
   const isPayment = objectId !== null && kind !== 'out' && !isBrigadeObject(db, objectId);
-  const expense = note && !FUEL.test(note) ? 'other' : 'fuel';
+  // What was told may have been for a crew: booked as «Прочее», it would leave the debt as it was.
+  const told = worksWithCrews(db) ? null : 'other';
+  const expense = note && !FUEL.test(note) ? told : 'fuel';
   const start: CashEntry = {
     kind: isPayment ? 'in' : 'out',
     category: isPayment ? 'customer_payment' : expense,

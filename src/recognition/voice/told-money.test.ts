@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp} from '#/ledger/money/cash';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
 import {toldMoney} from './told-money';
 
@@ -54,6 +55,19 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
   expect(left(since)).toEqual([garage, undefined, null]);
   createCashOp(db, {...payment, amount: 45_000_00, op_date: DAY}, deps);
   expect(left(since)).toEqual([garage, null]);
+});
+
+test('money for a crew is known for a payout to it', () => {
+  const {db, deps} = openBooks();
+  const ashot = {id: 'crew', name: 'Ашот', objects: ['site']};
+  saveBrigadeMap(db, buildBrigadeMap([ashot]), deps);
+  const paid = [
+    {words: 'дал Ашоту пять тысяч аванс', sum: 5000_00, is_expense: true},
+    {words: 'Ашот из второй квартиры перевёл 50', sum: 50_000_00},
+    {words: 'за мусор отдала 3', sum: 3000_00, is_expense: true},
+  ];
+  const told = toldMoney(db, answered({paid}), 'paid', ON_SITE, {});
+  expect(told.map(({crew}) => crew)).toEqual(['crew', undefined, undefined]);
 });
 
 test('a payment that is corrected leads to the one it was', () => {

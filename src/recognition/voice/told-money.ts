@@ -4,9 +4,10 @@ import {hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
-import type {Money} from '#/domain';
+import type {CashCategory, Money} from '#/domain';
 import {aboutSum, dayFrom} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
+import {crewNamed} from '#/ledger/crews/crew-named';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 
@@ -16,6 +17,8 @@ export interface Entered {
   date: string;
   amount: Money;
   object_id: string | null;
+  /** Of a payment. */
+  category?: CashCategory;
 }
 
 /** A payment or a purchase that was told beside the work. */
@@ -25,6 +28,8 @@ export interface ToldEntry extends ToldSum {
   entered?: Entered;
   /** What he says that it was before. */
   corrects?: Entered;
+  /** Whom it pays: only a payout lowers what is owed to a crew. */
+  crew?: string;
 }
 
 /** Whether something came into the books since that no other sum tells of. */
@@ -49,7 +54,7 @@ function paymentsOf(
   days: number,
 ): Entered[] {
   if (sum === null) return [];
-  const {id, op_date: date, amount, object_id, kind, purchase_id, deleted_at} = cashOps;
+  const {id, op_date: date, amount, object_id, category, kind, purchase_id, deleted_at} = cashOps;
   const isMeant = and(
     isNearDay(date, day, days),
     eq(kind, is_expense ? 'out' : 'in'),
@@ -58,7 +63,7 @@ function paymentsOf(
     isNull(deleted_at),
   );
   return db
-    .select({id, date, amount, object_id})
+    .select({id, date, amount, object_id, category})
     .from(cashOps)
     .where(and(between(amount, ...aboutSum(sum)), isMeant))
     .all();
@@ -124,6 +129,7 @@ export function toldMoney(
     if (entered) taken.add(entered.id);
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, DAYS_APART) : undefined;
-    return {...rest, sum, was_sum, key, entered, corrects};
+    const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
+    return {...rest, sum, was_sum, key, entered, corrects, crew};
   });
 }

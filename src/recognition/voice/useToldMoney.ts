@@ -17,16 +17,23 @@ interface Form {
   title: string;
   correction: string;
   icon: IconName;
-  pathname: '/cash/new' | '/purchase/new' | '/stock-history';
+  pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history';
 }
 
-const FORMS: Record<ToldMoney | 'returned', Form> = {
+const FORMS: Record<ToldMoney | 'payout' | 'returned', Form> = {
   paid: {
     advice: 'Оплату, аванс или расход внесите в форме: голосом они не записываются.',
     title: 'Платёж / расход',
     correction: 'Исправить платёж',
     icon: 'wallet',
     pathname: '/cash/new',
+  },
+  payout: {
+    advice: 'Выплату бригаде внесите в форме: голосом она не записывается.',
+    title: 'Выплата бригаде',
+    correction: 'Исправить выплату',
+    icon: 'wallet',
+    pathname: '/team/reports',
   },
   bought: {
     advice: 'Купленное внесите приходом.',
@@ -53,6 +60,12 @@ export interface ToldCard {
   button: {title: string; icon: IconName; onPress: () => void};
 }
 
+function formOf({is_return, corrects, crew}: ToldEntry, told: ToldMoney): keyof typeof FORMS {
+  if (is_return) return 'returned';
+  const isPayout = corrects ? corrects.category === 'brigade_payout' : crew;
+  return isPayout ? 'payout' : told;
+}
+
 /** What was told of money beside the work, and the way to enter it. */
 export function useToldMoney(
   {job, object, result}: Dictation,
@@ -67,7 +80,7 @@ export function useToldMoney(
       toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter}).map(entry => {
         // A customer pays in passing, whatever the work of the day was.
         const site = siteMeant(entry.words, object, sites) ?? object;
-        return {...entry, ...FORMS[entry.is_return ? 'returned' : what], objectId: site.id};
+        return {...entry, ...FORMS[formOf(entry, what)], objectId: site.id};
       });
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
   }, [db, result, said, object, wentToEnter]);
@@ -80,12 +93,13 @@ export function useToldMoney(
   };
   return entries.map(entry => {
     const {key, words, sum, entered, corrects, title, correction, icon, pathname} = entry;
-    const {objectId, is_expense} = entry;
+    const {objectId, is_expense, crew} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
-    const params = corrects
-      ? {editId: corrects.id, amount}
+    const typed = crew
+      ? {crew, date, amount}
       : {objectId, date, amount, note: words, ...(is_expense && {kind: 'out'})};
+    const params = corrects ? {editId: corrects.id, amount} : typed;
     const onPress = () => {
       onGo(key);
       router.push({pathname, params});

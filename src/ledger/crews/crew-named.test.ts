@@ -1,0 +1,25 @@
+import {expect, test} from 'vitest';
+import {fixedDeps, memoryDb} from '../../../tests/support';
+import {buildBrigadeMap, saveBrigadeMap} from './brigade-map';
+import {crewNamed} from './crew-named';
+
+const NAMES = ['Ашот Петросян', 'Ашот Григорян', 'Павел', 'Илья', 'Электрики', 'Бригада 5'];
+
+test.each([
+  ['отдал Илье пять тысяч аванс', 'Илья'],
+  ['рассчитался с Павлом', 'Павел'],
+  ['Павлу 5 тысяч', 'Павел'],
+  ['электрикам десять на руки', 'Электрики'],
+  ['дал Ашоту Григоряну пять тысяч', 'Ашот Григорян'],
+  ['дал Ашоту пять тысяч', undefined],
+  ['Илье и Павлу по пять', undefined],
+  ['дал бригаде пять тысяч', undefined],
+  ['за вывоз мусора или за грузчиков отдал 3', undefined],
+  ['аванс Сергею', undefined],
+])('«%s» means %s', (words, name) => {
+  const db = memoryDb();
+  const crews = NAMES.map(called => ({id: called, name: called, objects: ['house', 'garage']}));
+  const invited = {id: 'invite', name: 'Сергей', objects: ['house'], invite: true};
+  saveBrigadeMap(db, buildBrigadeMap([...crews, invited]), fixedDeps());
+  expect(crewNamed(db, words)?.name).toBe(name);
+});

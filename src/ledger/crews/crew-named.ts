@@ -1,0 +1,28 @@
+import type {Database} from '#/db/database';
+import type {BrigadeMark} from './brigade-map';
+import {readBrigadeMap} from './brigade-map';
+
+/** «Ашоту» and «с Ашотом» are «Ашот», «Павлу» is «Павел», and «электрикам» are «Электрики». */
+const nameStem = (word: string) => word.replace(/(?:[аеиоуыэюяйм]+|ь)$/, '').replace(/ел$/, 'л');
+
+const stemsOf = (text: string): string[] =>
+  (
+    text
+      .toLowerCase()
+      .replaceAll('ё', 'е')
+      .match(/[a-zа-я]{3,}/g) ?? []
+  )
+    .map(nameStem)
+    .filter(stem => stem !== 'бригад');
+
+/** The one crew at work that these words name; none is guessed where they may mean several. */
+export function crewNamed(db: Database, words: string): BrigadeMark | null {
+  const said = new Set(stemsOf(words));
+  const crews = new Map([...readBrigadeMap(db).values()].flat().map(crew => [crew.id, crew]));
+  const scored = [...crews.values()]
+    .filter(({invite}) => !invite)
+    .map(crew => ({crew, score: stemsOf(crew.name).filter(stem => said.has(stem)).length}))
+    .sort((a, b) => b.score - a.score);
+  const [best, next] = scored;
+  return best && best.score > (next?.score ?? 0) ? best.crew : null;
+}
