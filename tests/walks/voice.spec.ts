@@ -3,6 +3,7 @@ import {expectOnlyNamedFiles} from './captured-files';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {JPEG} from '../server/pictures';
 import {limitUntil, RECEIPT, receiptItem} from '../server/receipts';
+import {openCrewAtWork} from './crews';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, openBesideApp, openTabs, shown} from './opening';
@@ -696,4 +697,38 @@ test('an output with one work at two prices keeps its sum through an edit', asyn
   await field(page, 'Зона / место - попадёт в отчёт').fill('кухня');
   await button(page, 'Сохранить изменения').click();
   await expectShown(page, 'Маржа 5 000 ₽');
+});
+
+test('an advance that was told for a crew takes the place of the expense that it was entered as', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  await openCrewAtWork(owner, await anotherPhone(), standIn);
+  await owner.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const op_date = new Date().toLocaleDateString('sv');
+    ledger.createCashOp(db, {kind: 'out', category: 'other', amount: 5000_00, op_date}, deps);
+  });
+  const nothing = {items: [], writeoffs: [], buys: [], warnings: []};
+  const paid = [{words: 'дал электрикам пять тысяч аванс', sum: 5000_00, is_expense: true}];
+  standIn.model.script('voice_output', {transcript: paid[0]!.words, ...nothing, paid});
+  await giveConsent(owner);
+  await owner.goto('/');
+  await button(owner, 'Надиктовать выработку').click();
+  await owner.getByRole('radio', {name: 'Дом'}).click();
+  await dictate(owner);
+  await button(owner, 'Выплата бригаде').click();
+  await expectShown(owner, 'Выплата · Электрики');
+  await expect(field(owner, 'Сумма, ₽')).toHaveValue('5000');
+  await button(owner, 'Выплатить').last().click();
+  await answer(owner, /Расход «Прочее».*Если это она и есть/s, 'Да, это она');
+  await expectShown(owner, 'Долг бригадам Электрики аванс 5 000 ₽');
+  const spent = await owner.evaluate(() =>
+    app.expoDb.getAllSync(
+      `SELECT category FROM cash_ops
+        WHERE amount = 500000 AND deleted_at IS NULL`,
+    ),
+  );
+  expect(spent).toEqual([{category: 'brigade_payout'}]);
 });

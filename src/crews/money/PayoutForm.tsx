@@ -1,13 +1,10 @@
 import {useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {immediately} from '#/db/immediately';
-import {formatDate, formatRub, kopecksToInput, parseRubles, sumKopecks} from '#/domain';
-import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {formatDate, formatRub, kopecksToInput, parseRubles} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
 import {editPayment, spreadAnew} from '#/team/owner/payouts/payments';
-import {queuePayout} from '#/team/owner/payouts/payouts';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -32,6 +29,7 @@ import type {Overrides} from './payout-plan';
 import {
   basisOn,
   basisOptions,
+  bookPayout,
   lineKey,
   lineLabel,
   objectOptions,
@@ -42,7 +40,6 @@ import {
   withOverrides,
 } from './payout-plan';
 import type {PayoutChoices, PayoutTarget} from './payout-target';
-import {linesByCrew} from './payout-target';
 
 const TABLES = ['_team_payouts'];
 
@@ -68,7 +65,7 @@ type NewFormProps = FormProps & {
 
 /** A new payout, spread over the crew's unpaid reports. */
 export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) {
-  const {space, objects, preset, debt, unbilled} = target;
+  const {objects, preset, debt, unbilled} = target;
   const today = formatDate(useToday());
   // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
   const [opened] = useState(() => startAmount(target));
@@ -93,15 +90,8 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
   // A second press can come before the question is drawn, or before the form has gone.
   const isHandled = useRef(false);
   const queue = useSave(
-    (pay_date: string, isAgain: boolean) =>
-      immediately(db, tx => {
-        for (const paid of linesByCrew(target, lines)) {
-          queuePayout(tx, {space, pay_date, note, ...paid}, seedDeps);
-          const amount = sumKopecks(paid.lines.map(line => line.amount));
-          const entered = {date: pay_date, object_id: null, amount, crew: paid.member_id};
-          if (isAgain) acceptRepeated(tx, entered, seedDeps);
-        }
-      }),
+    (pay_date: string, known: {again?: boolean; instead?: string} = {}) =>
+      bookPayout(db, target, lines, {pay_date, note}, known, seedDeps),
     () => {
       isHandled.current = true;
       onDone();
@@ -111,19 +101,19 @@ export function PayoutForm({db, target, begun, onDone, onCancel}: NewFormProps) 
     const day = date.iso;
     if (!day || !total || isHandled.current) return;
     const question = payoutQuestion(db, target, day, total);
-    if (!question) return queue(day, false);
+    if (!question) return queue(day);
     isHandled.current = true;
-    const answered = (yes: boolean) => () => {
+    const {title, text, yes, before} = question;
+    const answered = (go?: () => void) => () => {
       isHandled.current = false;
-      if (yes) queue(day, question.isAgain);
+      go?.();
     };
-    appAlert(question.title, question.text, [
-      {text: 'Отмена', style: 'cancel', onPress: answered(false)},
-      {
-        text: question.yes,
-        style: question.isAgain ? 'destructive' : 'default',
-        onPress: answered(true),
-      },
+    const same = () => (before?.expense ? queue(day, {instead: before.expense.id}) : onDone());
+    const book = () => queue(day, {again: before !== undefined});
+    appAlert(title, text, [
+      ...(before ? [{text: 'Да, это она', onPress: answered(same)}] : []),
+      {text: yes, style: before ? 'destructive' : 'default', onPress: answered(book)},
+      {text: 'Отмена', style: 'cancel', onPress: answered()},
     ]);
   }
 

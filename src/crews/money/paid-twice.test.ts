@@ -2,14 +2,15 @@ import {expect, it} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
 import {cancelPayment} from '#/team/owner/payouts/payments';
-import {queuePayout} from '#/team/owner/payouts/payouts';
+import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import {payingOwner} from '../../../tests/team/paying';
-import {payoutQuestion} from './payout-plan';
+import {payingOwner, payoutCash} from '../../../tests/team/paying';
+import {bookPayout, payoutQuestion} from './payout-plan';
 import {nothingOwed} from './debts';
 
 const DAY = '2026-03-10';
@@ -36,7 +37,7 @@ async function phoneAndDesk() {
     for (const device of [phone, other, phone, other]) await device.pass();
   }
   await exchange();
-  return {crew, phone, desk: other, exchange};
+  return {crew, target, line, phone, desk: other, exchange};
 }
 
 const twice = (db: Database) => auditFindings(db).filter(({kind}) => kind === 'repeated_entry');
@@ -61,6 +62,35 @@ it('asks before a payout that was entered as an expense while there was no netwo
   createCashOp(phone.db, spent, phone.deps);
   expect(phone.ask(70_00)).toBe('Такая выплата уже записана 10 марта');
   expect([phone.ask(71_00), phone.ask(70_00, '2026-03-09')]).toEqual([undefined, undefined]);
+});
+
+it.each([
+  ['аванс электрикам', '2026-03-08', true],
+  ['отделочникам', DAY, false],
+  ['за мусор', '2026-03-08', false],
+])('knows an expense «%s» of %s for a payout: %s', async (note, op_date, isAsked) => {
+  const {phone, crew} = await phoneAndDesk();
+  const finishers = {id: 'other', name: 'Отделочники', objects: ['house']};
+  const marks = [{id: crew.member_id, name: crew.brigade, objects: ['house']}, finishers];
+  saveBrigadeMap(phone.db, buildBrigadeMap(marks), phone.deps);
+  const spent = {kind: 'out', category: 'other', amount: 500_00, op_date, note} as const;
+  createCashOp(phone.db, spent, phone.deps);
+  expect(phone.ask(499_00) !== undefined).toBe(isAsked);
+});
+
+it('puts a payout in the place of the expense that it was, and lowers the debt once', async () => {
+  const {phone, crew, target, line} = await phoneAndDesk();
+  const {db, deps} = phone;
+  const spent = {kind: 'out', category: 'other', amount: 70_00, op_date: DAY} as const;
+  const expense = createCashOp(db, spent, deps);
+  const {before} = payoutQuestion(db, target, DAY, 70_00)!;
+  expect(before?.expense?.id).toBe(expense);
+  const paid = {pay_date: DAY, note: ''};
+  bookPayout(db, target, [line(70_00)], paid, {instead: before!.expense!.id}, deps);
+  expect(payoutCash(db).map(({category, amount}) => [category, amount])).toEqual([
+    ['brigade_payout', 70_00],
+  ]);
+  expect(paidLines(db, [crew.member_id])).toEqual([line(70_00)]);
 });
 
 it('finds on both devices what each has entered without the other', async () => {

@@ -1,4 +1,6 @@
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {immediately} from '#/db/immediately';
 import type {AcceptedReport, Money, PayoutLine} from '#/domain';
 import {
   dayInWords,
@@ -10,10 +12,15 @@ import {
   parseRubles,
   sumKopecks,
 } from '#/domain';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {deleteCashOp} from '#/ledger/money/cash';
+import type {PaidBefore} from '#/ledger/money/repeated';
 import {payoutLike} from '#/ledger/money/repeated';
-import {planPayout} from '#/team/owner/payouts/payouts';
+import type {PayoutEntry} from '#/team/owner/payouts/payouts';
+import {planPayout, queuePayout} from '#/team/owner/payouts/payouts';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {PayoutChoices, PayoutTarget} from './payout-target';
+import {linesByCrew} from './payout-target';
 import {crewName, memberIds} from './people';
 
 export interface Plan {
@@ -74,8 +81,8 @@ interface PayoutQuestion {
   title: string;
   text: string;
   yes: string;
-  /** The same stands in the books already. */
-  isAgain: boolean;
+  /** What stands in the books already and may be the same. */
+  before?: PaidBefore;
 }
 
 /** What to ask before the payout is booked: whether it is another one, and whether it may be an advance. */
@@ -87,23 +94,42 @@ export function payoutQuestion(
 ): PayoutQuestion | null {
   const isOver = total > Math.max(0, target.debt);
   const over = `Долг бригаде ${formatRub(target.debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде.`;
-  const entered = payoutLike(db, memberIds(target.crews), day, total);
-  if (entered) {
-    const {enteredAt, isExpense} = entered;
-    const what = isExpense ? 'Расход «Прочее»' : crewName(target);
-    const advice = isExpense
-      ? ' Если это она и есть, удалите его в «Деньгах», иначе она посчитается дважды.'
-      : '';
-    const like = `${what} · от ${formatDate(day)} · ${formatRub(total)}.${advice}`;
+  const before = payoutLike(db, memberIds(target.crews), day, total);
+  if (before) {
+    const {enteredAt, expense} = before;
+    const what = expense ? 'Расход «Прочее»' : crewName(target);
+    const {op_date, amount} = expense ?? {op_date: day, amount: total};
+    const advice = expense ? ' Если это она и есть, выплата заменит этот расход.' : '';
+    const like = `${what} · от ${formatDate(op_date)} · ${formatRub(amount)}.${advice}`;
     return {
       title: `Такая выплата уже записана ${dayInWords(localDay(enteredAt))}`,
       text: isOver ? `${like} ${over}` : like,
-      yes: 'Внести ещё раз',
-      isAgain: true,
+      yes: 'Нет, внести ещё одну',
+      before,
     };
   }
   if (!isOver) return null;
-  return {title: 'Больше долга', text: `${over} Внести?`, yes: 'Внести аванс', isAgain: false};
+  return {title: 'Больше долга', text: `${over} Внести?`, yes: 'Внести аванс'};
+}
+
+/** What is paid; `again` where the same stands in the books already, `instead` of an expense that it was entered as. */
+export function bookPayout(
+  db: Database,
+  target: PayoutTarget,
+  lines: readonly PayoutLine[],
+  {pay_date, note}: Pick<PayoutEntry, 'pay_date' | 'note'>,
+  {again, instead}: {again?: boolean; instead?: string},
+  deps: ServiceDeps,
+): void {
+  immediately(db, tx => {
+    if (instead) deleteCashOp(tx, instead, deps);
+    for (const paid of linesByCrew(target, lines)) {
+      queuePayout(tx, {space: target.space, pay_date, note, ...paid}, deps);
+      const amount = sumKopecks(paid.lines.map(line => line.amount));
+      const entered = {date: pay_date, object_id: null, amount, crew: paid.member_id};
+      if (again) acceptRepeated(tx, entered, deps);
+    }
+  });
 }
 
 function acceptedOn(report: AcceptedReport | undefined): string {

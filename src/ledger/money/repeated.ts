@@ -10,6 +10,7 @@ import type {Money, RepeatedEntry} from '#/domain';
 import {aboutSum, groupBy, MONEY_TOLERANCE} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
+import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
@@ -93,27 +94,39 @@ function crewPayouts(db: Database) {
     .all();
 }
 
+/** A payout that stands in the books already, or an expense that may be it. */
+export interface PaidBefore {
+  enteredAt: string;
+  expense?: CashOp;
+}
+
 /**
  * What one of these crews was paid for the day already, when it was this sum. Without a network that is entered as an
- * expense, which names no crew.
+ * expense, which only its comment tells from any other.
  */
 export function payoutLike(
   db: Database,
   crews: readonly string[],
   day: string,
   total: Money,
-): {enteredAt: string; isExpense?: true} | undefined {
+): PaidBefore | undefined {
   const paid = crewPayouts(db).find(
     ({crew, date, amount}) => crews.includes(crew) && date === day && amount === total,
   );
   if (paid) return paid;
-  const {category, op_date, amount, created_at} = cashOps;
-  const isExpense = and(isByHand, eq(cashOps.kind, 'out'), eq(category, 'other'));
-  return db
-    .select({enteredAt: created_at, isExpense: sql<true>`1`})
+  const {kind, category, op_date, amount} = cashOps;
+  const isExpense = and(isByHand, eq(kind, 'out'), eq(category, 'other'));
+  const isLike = and(isNearDay(op_date, day, DAYS_APART - 1), between(amount, ...aboutSum(total)));
+  const expense = db
+    .select()
     .from(cashOps)
-    .where(and(isExpense, eq(op_date, day), eq(amount, total)))
-    .all()[0];
+    .where(and(isExpense, isLike))
+    .all()
+    .find(spent => {
+      const named = crewNamed(db, spent.note ?? '');
+      return named ? crews.includes(named.id) : spent.op_date === day;
+    });
+  return expense && {enteredAt: expense.created_at, expense};
 }
 
 function repeatedPayouts(db: Database): RepeatedEntry[] {

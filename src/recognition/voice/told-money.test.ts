@@ -68,6 +68,10 @@ test('money for a crew is known for a payout to it', () => {
   ];
   const told = toldMoney(db, answered({paid}), 'paid', ON_SITE, {});
   expect(told.map(({crew}) => crew)).toEqual(['crew', undefined, undefined]);
+  // Which has lowered no debt.
+  const expense = {kind: 'out', category: 'other', amount: 5000_00, op_date: DAY} as const;
+  createCashOp(db, expense, deps);
+  expect(toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered).toBeUndefined();
 });
 
 test('a payment that is corrected leads to the one it was', () => {

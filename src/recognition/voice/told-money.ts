@@ -111,11 +111,11 @@ export function toldMoney(
   const isElsewhere = (one: Entered) => Number(one.object_id !== objectId);
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' || work_date ? 1 : 0;
-  const find = (one: ToldSum, days: number) => {
+  const find = (one: ToldSum, days: number, isPayout = false) => {
     const on = toldDay(one, day);
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     return (told === 'bought' ? purchasesWith : paymentsOf)(db, one, on, days)
-      .filter(({id}) => !taken.has(id))
+      .filter(({id, category}) => !taken.has(id) && (!isPayout || category === 'brigade_payout'))
       .sort((a, b) => isElsewhere(a) - isElsewhere(b) || apart(a) - apart(b))[0];
   };
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
@@ -125,11 +125,12 @@ export function toldMoney(
     const isDone =
       since && (rest.is_return ? isPurchaseCorrected(db, since) : hasCome(db, told, since, others));
     if (isDone) return [];
-    const entered = rest.is_return ? undefined : find({...rest, sum}, sum === null ? 0 : sameDays);
+    const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
+    const days = sum === null ? 0 : sameDays;
+    const entered = rest.is_return ? undefined : find({...rest, sum}, days, crew !== undefined);
     if (entered) taken.add(entered.id);
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, DAYS_APART) : undefined;
-    const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     return {...rest, sum, was_sum, key, entered, corrects, crew};
   });
 }
