@@ -8,8 +8,11 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {boughtBefore, purchaseSent, recordedBefore} from '#/team/owner/apply/recorded-before';
+import {packedLines} from '#/team/owner/inbox/packed-lines';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
+import {editInPacks} from './edit-form';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
@@ -20,6 +23,24 @@ const MISTYPED = 'Если это опечатка, отклоните запи�
 
 /** For the button that accepts a request, or enters an accepted one in the books. */
 export function askToAccept(
+  session: OwnerSession,
+  req: OwnerRequest,
+  choices: MaterialChoices,
+  run: Decisions['run'],
+): void {
+  const {db, client, space} = session;
+  const packed = packedLines(db, req, choices);
+  const correct = () =>
+    run(async () => client.team.ownerEdit(space, req.id, editInPacks(db, req, packed)));
+  askDespite(
+    'Проверьте списание',
+    Array.from(packed.values(), ({text}) => text),
+    {text: 'Принять как есть', onPress: () => askAboutRepeat(session, req, choices, run)},
+    {ways: [{text: 'Исправить: это упаковки', onPress: correct}]},
+  );
+}
+
+function askAboutRepeat(
   session: OwnerSession,
   req: OwnerRequest,
   choices: MaterialChoices,

@@ -3,6 +3,8 @@ import type {Money} from '#/domain';
 import {formatDate, roundQty, toIsoDate} from '#/domain';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
+import type {packedLines} from '#/team/owner/inbox/packed-lines';
 import {FormError} from '#/ui/errors/form-error';
 import {followed, keyedAs} from '#/ui/forms/follow';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
@@ -90,6 +92,30 @@ export function editBody(
     note: note.trim(),
     items,
     materials: materials.map(({ref, ...material}) => (ref ? {...material, ref} : material)),
+  };
+}
+
+/** The request with as much of these lines as their packs hold. */
+export function editInPacks(
+  db: Database,
+  req: OwnerRequest,
+  packed: ReturnType<typeof packedLines>,
+): OwnerEdit {
+  const lines = startTexts(req).map((texts, key) => {
+    const doubt = packed.get(key);
+    return doubt ? {...texts, qty: qtyToInput(doubt.inPacks)} : texts;
+  });
+  const {materials = [], ...edit} = editBody(db, req, {
+    date: req.date,
+    note: req.note ?? '',
+    lines,
+  });
+  return {
+    ...edit,
+    materials: materials.map((line, index) => {
+      const doubt = packed.get(MATERIAL_LINE + index);
+      return doubt ? {...line, qty: doubt.inPacks} : line;
+    }),
   };
 }
 

@@ -10,7 +10,8 @@ import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {applyDepsInMemory} from '../../../tests/team/applying';
 import {workingMember} from '../../../tests/team/member-books';
 import {requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
-import {editBody} from './edit-form';
+import {packedLines} from '#/team/owner/inbox/packed-lines';
+import {editBody, editInPacks} from './edit-form';
 import {editedMaterial} from './edit-material';
 
 const BOX = {name: 'Подрозетник', unit: 'шт', is_consumable: false};
@@ -124,3 +125,35 @@ it.each<[what: string, plaster: number, priming: number, named: string[]]>([
     expect(stale.map(text => /«(.*)»/.exec(text)?.[1])).toEqual(named);
   },
 );
+
+it('asks whether material of a crew was counted in sacks, and has as many corrected on both phones', async () => {
+  const {owner, member, space, site, work, pass} = await workingMember();
+  const glue = {name: 'Клей 25 кг', unit: 'кг', is_consumable: false};
+  const [own, owners] = [member, owner].map(({db, deps}) => createMaterial(db, glue, deps));
+  const buy = ({db, deps}: typeof member | typeof owner, material_id: string, object_id: string) =>
+    createManualPurchase(
+      db,
+      {doc_date: '2026-03-09', object_id, items: [{material_id, qty: 200, price: 20_00}]},
+      deps,
+    );
+  buy(member, own!, site);
+  buy(owner, owners!, owner.house.id);
+  work(20, {writeoffs: [{material_id: own!, qty: 3}]});
+  await pass();
+
+  const present = async () => (await owner.team.requests(space)).find(({kind}) => kind === 'work')!;
+  const packed = packedLines(owner.db, await present());
+  expect([...packed.values()].map(({text}) => text.replaceAll('\u00a0', ' '))).toEqual([
+    '«Клей 25 кг»: 3 кг. Если это 3 уп. по 25 кг, нужно 75 кг.',
+  ]);
+  const request = await present();
+  await owner.team.ownerEdit(space, request.id, editInPacks(owner.db, request, packed));
+  expect(packedLines(owner.db, await present()).size).toBe(0);
+  const context = applyDepsInMemory(owner.deps, undefined, owner.client.razu, space);
+  await acceptRequest(owner.db, owner.team, space, await present(), context);
+  await pass();
+  for (const {db} of [owner, member]) {
+    const used = listOutputs(db).flatMap(({id}) => getOutputForEdit(db, id)!.writeoffs);
+    expect(used.map(({qty}) => qty)).toEqual([75]);
+  }
+});

@@ -1,10 +1,6 @@
-import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasLive} from '#/db/has-rows';
-import {materials} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
-import {meantByCrew} from '#/ledger/crews/material-names';
 import {
   normedWork,
   staleQtyText,
@@ -12,8 +8,8 @@ import {
   usedForVolumes,
 } from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
-import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
+import {cardsOfLines} from '#/team/owner/apply/material-choice';
 import {workLines} from '#/team/owner/apply/request-terms';
 
 interface EditedMaterial {
@@ -50,17 +46,6 @@ export function editedMaterial(
       const left = {qty: now.get(id)!, normOf: id};
       return staleQtyText({name, unit, is_reusable: false}, left, work, changed) ?? [];
     }),
-  };
-}
-
-/** The owner's card that a line means, if just one does. */
-function cardsOfLines(db: Database, crew: string): (line: RequestMaterial) => string | null {
-  const cards = cardsByName(db);
-  const meant = meantByCrew(db, crew);
-  return ({ref, name, unit}) => {
-    if (ref && hasLive(db, materials, eq(materials.id, ref))) return ref;
-    const [card, other] = cards.named({name, unit});
-    return card && !other ? card : meant({name, unit});
   };
 }
 

@@ -6,6 +6,7 @@ import {beyondStock} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
+import {packDoubts} from '#/recognition/pack-doubts';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
@@ -15,7 +16,6 @@ import {
   availableAt,
   formWriteoffs,
   normDoubts,
-  packDoubts,
   sourceLine,
   staleQuantities,
   toCountAnew,
@@ -47,6 +47,10 @@ export function useOutputWriteoffs(
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     const again = takenTwice(spent, materials, lines);
     const added = writeoffLines([], entry.extraWo);
+    const typed = writeoffLines(
+      norms.filter(line => line.id in entry.wo),
+      entry.extraWo,
+    );
     return {
       materials,
       norms: norms.map(line => {
@@ -67,9 +71,8 @@ export function useOutputWriteoffs(
       ),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
-        ...packDoubts(db, materials, added),
         ...normDoubts(materials, norms, added),
-        ...again.map(issue => issue.text),
+        ...[...packDoubts(db, materials, typed), ...again].map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };

@@ -19,7 +19,6 @@ import {
   formWriteoffs,
   leftOut,
   normDoubts,
-  packDoubts,
   sourceLine,
   stockLine,
   toCountAnew,
@@ -129,24 +128,6 @@ it('counts for a write-off what its place can give, not what lies on other objec
     `«Кабель»: на складе 20\u00a0м, списываете 21 - ${minus}`,
   ]);
   expect(at(crew, 0)).toEqual(['На объекте бригады 0\u00a0м, средняя 50\u00a0₽']);
-});
-
-test.each<[string, name: string, unit: string, qty: number, before: number, isAsked: boolean]>([
-  ['three sacks', 'Клей 25 кг', 'кг', 3, 75, true],
-  ['their kilos', 'Клей 25 кг', 'кг', 75, 75, false],
-  ['as little as before', 'Клей 25 кг', 'кг', 3, 2, false],
-  ['part of a stick', 'Плинтус 2,5 м', 'м', 1, 5, false],
-  ['pieces', 'Клемма 50 шт', 'шт', 3, 50, false],
-])('asks about what may be counted in packs: %s', (_, name, unit, qty, before, isAsked) => {
-  const {db, deps, material, buy} = openBooks();
-  const material_id = material({name, unit});
-  buy(material_id, 500, 20_00);
-  createManualWriteoff(db, {material_id, qty: before, object_id: null}, deps);
-  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
-  const doubts = packDoubts(db, materials, [{material_id, qty}]);
-  expect(doubts.map(doubt => doubt.replaceAll('\u00a0', ' '))).toEqual(
-    isAsked ? ['«Клей 25 кг»: 3 кг. Если это 3 уп. по 25 кг, впишите 75 кг.'] : [],
-  );
 });
 
 test.each([

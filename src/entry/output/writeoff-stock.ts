@@ -1,8 +1,6 @@
-import {and, eq, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {countsAs, formatRub, isMeasure, packSize, qtyWithUnit, roundQty} from '#/domain';
+import {countsAs, formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
@@ -16,7 +14,6 @@ import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
-import {boughtPack} from '#/recognition/bought-pack';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {OpenedOutput} from './open-output';
 import type {OutputEntry} from './output-state';
@@ -155,31 +152,4 @@ export function writeoffWarnings(
   return issuesOnObject(db, objectId, materials, linesToCheck(lines, returned)).map(
     issue => issue.text,
   );
-}
-
-/** So many packs are seldom used in a day; more kilos often are. */
-const FEW_IN_PACK = 4;
-
-/** Names typed quantities that may count sacks, unless so little of the material was used before. */
-export function packDoubts(
-  db: Database,
-  materials: ReadonlyMap<string, Material>,
-  lines: readonly WriteoffLine[],
-): string[] {
-  return lines.flatMap(({material_id, qty}) => {
-    const card = materials.get(material_id);
-    // Nobody counts cable by the coil.
-    const isWeighed = card && isMeasure(card.unit) && !countsAs('м', card.unit);
-    if (!isWeighed || !Number.isInteger(qty) || qty <= 0) return [];
-    const {name, unit} = card;
-    const pack = packSize(name, unit) ?? boughtPack(db, material_id);
-    if (!pack || qty * FEW_IN_PACK > pack) return [];
-    const {material_id: of, qty: used, deleted_at} = writeoffs;
-    const isSoLittle = and(eq(of, material_id), lte(used, qty), isNull(deleted_at));
-    if (db.select({used}).from(writeoffs).where(isSoLittle).limit(1).all().length > 0) return [];
-    const [typed, held, all] = [qty, pack, roundQty(qty * pack)].map(some =>
-      qtyWithUnit(some, unit),
-    );
-    return `«${name}»: ${typed}. Если это ${qty} уп. по ${held}, впишите ${all}.`;
-  });
 }

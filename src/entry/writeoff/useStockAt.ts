@@ -1,9 +1,10 @@
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
-import {packDoubts, stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
 import {takenByWork} from '#/ledger/output/spent-without-work';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {packDoubts} from '#/recognition/pack-doubts';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {ChosenPlace} from '#/widgets/places/place-options';
@@ -26,8 +27,7 @@ export function useStockAt(
   const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
   return {
     warnings: [
-      ...(day ? packDoubts(db, byId, lines) : []),
-      ...byWork.map(issue => issue.text),
+      ...[...(day ? packDoubts(db, byId, lines) : []), ...byWork].map(issue => issue.text),
       ...writeoffWarnings(db, byId, lines, place, returned),
     ],
     record: byWork[0]?.record,

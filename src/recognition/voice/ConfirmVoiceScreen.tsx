@@ -37,7 +37,7 @@ import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {hasRest, included, isIdle, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
-import {staleWriteoffs} from './followed-writeoffs';
+import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
 import {isOfSeveral, moveDictation, siteMeant} from './other-object';
 import {useToldMoney} from './useToldMoney';
@@ -102,8 +102,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
   );
-  const stale = useMemo(() => staleWriteoffs(db, materials, draft), [db, materials, draft]);
-  const warnings = [...stale, ...issues];
+  const doubts = useMemo(
+    () => [...staleWriteoffs(db, materials, draft), ...toldInPacks(db, materials, draft)],
+    [db, materials, draft],
+  );
+  const warnings = [...doubts, ...issues];
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});

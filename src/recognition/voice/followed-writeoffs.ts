@@ -8,6 +8,7 @@ import type {RecordedWork} from '#/ledger/output/recorded-work';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
+import {packDoubts} from '#/recognition/pack-doubts';
 import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
@@ -204,6 +205,20 @@ function toldWith({items, writeoffs, keepsRest}: VoiceConfirmDraft): readonly Vo
   return isSorted
     ? items.map(line => ({...line, include: line.include || !line.isRecorded}))
     : items;
+}
+
+/** Names what was said or typed and may count sacks. */
+export function toldInPacks(
+  db: Database,
+  materials: readonly Material[],
+  draft: VoiceConfirmDraft,
+): WriteoffIssue[] {
+  const norms = normMaterials(db, workOf(draft.items));
+  const told = writtenOff(draft).flatMap(line => {
+    const isTold = line.material_id && !normBehind(line, draft.writeoffs, norms);
+    return isTold ? {material_id: line.material_id!, qty: qtyOf(line)} : [];
+  });
+  return packDoubts(db, new Map(materials.map(card => [card.id, card])), told);
 }
 
 /** Names what stayed though the work that it was said or typed for is another by now. */

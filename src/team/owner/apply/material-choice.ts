@@ -6,9 +6,11 @@ import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
 import {kopecks, namesakeKey} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
+import {meantByCrew} from '#/ledger/crews/material-names';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
+import type {MaterialLine} from './request-terms';
 import {itemLines} from './request-terms';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
@@ -63,6 +65,21 @@ export function writeoffMaterial_(
       ? `В справочнике нет «${name}» (${unit}). ${purchase.advice}`
       : `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;
     throw new MaterialChoiceNeeded(line, missing, purchase?.id);
+  };
+}
+
+/** The owner's card that a line means, if just one does. */
+export function cardsOfLines(
+  db: Database,
+  crew: string,
+): (line: Pick<MaterialLine, 'ref' | 'name' | 'unit'>) => string | null {
+  const cards = cardsByName(db);
+  const meant = meantByCrew(db, crew);
+  return ({ref, name, unit}) => {
+    if (ref && hasLive(db, materials, eq(materials.id, ref))) return ref;
+    if (!name || !unit) return null;
+    const [card, other] = cards.named({name, unit});
+    return card && !other ? card : meant({name, unit});
   };
 }
 

@@ -6,12 +6,16 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {recordedBefore} from '#/team/owner/apply/recorded-before';
 import {hasOpenUndo} from '#/team/owner/apply/request-terms';
 import {correctedSince} from './corrected-since';
+import {packedLines} from './packed-lines';
 import {viewsWhere} from './stored-requests';
 
 /** Why a record of a waiting report may be billed wrongly. */
 export interface Doubt {
-  /** The crew wants it back, its acceptance was undone and nothing else, the owner's books differ or hold that work already. */
-  kind: 'asked' | 'undone' | 'corrected' | 'recorded';
+  /**
+   * The crew wants it back, its acceptance was undone and nothing else, the owner's books differ or hold that work
+   * already, or its material may be counted in sacks.
+   */
+  kind: 'asked' | 'undone' | 'corrected' | 'recorded' | 'packed';
   text: string;
   /** The crew's own words. */
   reason?: string | null;
@@ -25,7 +29,7 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
   for (const [id, text] of correctedSince(db, lines)) doubts.set(id, {kind: 'corrected', text});
   const billed = lines.flatMap(line => (line.counted ? line.request_id : []));
   for (const request of viewsWhere(db, isOneOf(teamInbox.request_id, billed))) {
-    const doubt = undoDoubt(request) ?? recordedDoubt(db, request);
+    const doubt = undoDoubt(request) ?? recordedDoubt(db, request) ?? packedDoubt(db, request);
     if (!doubt) continue;
     const text = [doubt.text, doubts.get(request.id)?.text].filter(Boolean).join('. ');
     doubts.set(request.id, {...doubt, text});
@@ -36,6 +40,11 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
 function recordedDoubt(db: Database, request: OwnerRequest): Doubt | null {
   const recorded = request.status === 'pending' && recordedBefore(db, request);
   return recorded ? {kind: 'recorded', text: `Эта работа уже записана: ${recorded.text}`} : null;
+}
+
+function packedDoubt(db: Database, request: OwnerRequest): Doubt | null {
+  const texts = Array.from(packedLines(db, request).values(), ({text}) => text);
+  return texts.length > 0 ? {kind: 'packed', text: texts.join(' ')} : null;
 }
 
 /** A crew's edit makes a new request, so that an undone one is as wrong as before until the owner edits it. */

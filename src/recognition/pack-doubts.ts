@@ -1,0 +1,39 @@
+import {and, eq, isNull, lte} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {countsAs, isMeasure, packSize, qtyWithUnit, roundQty} from '#/domain';
+import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {boughtPack} from './bought-pack';
+
+/** So many packs are seldom used in a day; more kilos often are. */
+const FEW_IN_PACK = 4;
+
+interface PackDoubt extends WriteoffIssue {
+  /** What as many packs hold. */
+  inPacks: Quantity;
+}
+
+/** Names typed or told quantities that may count sacks, unless so little of the material was used before. */
+export function packDoubts(
+  db: Database,
+  materials: ReadonlyMap<string, {name: string; unit: string}>,
+  lines: readonly WriteoffLine[],
+): PackDoubt[] {
+  return lines.flatMap(({material_id, qty}) => {
+    const card = materials.get(material_id);
+    // Nobody counts cable by the coil.
+    const isWeighed = card && isMeasure(card.unit) && !countsAs('м', card.unit);
+    if (!isWeighed || !Number.isInteger(qty) || qty <= 0) return [];
+    const {name, unit} = card;
+    const pack = packSize(name, unit) ?? boughtPack(db, material_id);
+    if (!pack || qty * FEW_IN_PACK > pack) return [];
+    const {material_id: of, qty: used, deleted_at} = writeoffs;
+    const isSoLittle = and(eq(of, material_id), lte(used, qty), isNull(deleted_at));
+    if (db.select({used}).from(writeoffs).where(isSoLittle).limit(1).all().length > 0) return [];
+    const inPacks = roundQty(qty * pack);
+    const [typed, held, all] = [qty, pack, inPacks].map(some => qtyWithUnit(some, unit));
+    const text = `«${name}»: ${typed}. Если это ${qty} уп. по ${held}, нужно ${all}.`;
+    return {material_id, text, inPacks};
+  });
+}

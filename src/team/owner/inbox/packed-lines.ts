@@ -1,0 +1,26 @@
+import type {Database} from '#/db/database';
+import {listMaterials} from '#/ledger/stock/materials';
+import {packDoubts} from '#/recognition/pack-doubts';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {cardsOfLines} from '#/team/owner/apply/material-choice';
+import {materialLines, termsOf} from '#/team/owner/apply/request-terms';
+
+/** What a crew has used that it may have counted in sacks, by the keys of the lines: its phone seldom knows their size. */
+export function packedLines(db: Database, request: OwnerRequest, choices: MaterialChoices = {}) {
+  const {kind, status, member_id} = request;
+  if (kind === 'purchase' || status !== 'pending') return new Map<number, never>();
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const cardOf = cardsOfLines(db, member_id);
+  // Its own material leaves the owner's stock alone.
+  const isOwners = termsOf(request).terms !== 'member';
+  const lines = materialLines(request).filter(({given}) => isOwners || given);
+  return new Map(
+    lines.flatMap(line => {
+      const choice = choices[line.key];
+      const material_id = choice && 'existing' in choice ? choice.existing : cardOf(line);
+      const [doubt] = material_id ? packDoubts(db, cards, [{material_id, qty: line.qty}]) : [];
+      return doubt ? [[line.key, doubt] as const] : [];
+    }),
+  );
+}
