@@ -21,6 +21,9 @@ export function packSize(name: string, unit: string): number | null {
   return length && length <= LONGEST_STICK ? length : null;
 }
 
+/** Whether sacks and cans of it may pass for its measure; nobody counts cable by the coil. */
+export const isWeighed = (unit: string): boolean => isMeasure(unit) && !countsAs('м', unit);
+
 interface Counted {
   qty: number;
   unit: string;

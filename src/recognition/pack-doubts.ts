@@ -2,7 +2,7 @@ import {and, eq, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {countsAs, isMeasure, packSize, qtyWithUnit, roundQty} from '#/domain';
+import {isWeighed, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {boughtPack} from './bought-pack';
 
@@ -22,9 +22,7 @@ export function packDoubts(
 ): PackDoubt[] {
   return lines.flatMap(({material_id, qty}) => {
     const card = materials.get(material_id);
-    // Nobody counts cable by the coil.
-    const isWeighed = card && isMeasure(card.unit) && !countsAs('м', card.unit);
-    if (!isWeighed || !Number.isInteger(qty) || qty <= 0) return [];
+    if (!card || !isWeighed(card.unit) || !Number.isInteger(qty) || qty <= 0) return [];
     const {name, unit} = card;
     const pack = packSize(name, unit) ?? boughtPack(db, material_id);
     if (!pack || qty * FEW_IN_PACK > pack) return [];

@@ -10,6 +10,7 @@ import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
+import type {CountedAlike} from '#/ledger/buying/counted-alike';
 import type {Along} from '#/ledger/buying/writeoffs-along';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
@@ -127,9 +128,9 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     askAboutSum(opened, typed.items, materials, lines => saveLines({...typed, items: lines}));
   const saveLines = (savable: NonNullable<typeof typed>) => {
     const input = purchaseInput(entry, savable);
-    const write = (along: readonly Along[] = []) =>
+    const write = (along: readonly Along[] = [], alike: readonly CountedAlike[] = []) =>
       save(() => {
-        book(tx => savePurchase(tx, opened, input, seedDeps, along));
+        book(tx => savePurchase(tx, opened, input, seedDeps, along, alike));
         const left = start.photos.filter(uri => !photos.includes(uri));
         left.forEach(uri => deleteUnusedPhoto(db, uri));
       });

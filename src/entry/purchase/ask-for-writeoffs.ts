@@ -1,6 +1,8 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {qtyWithUnit} from '#/domain';
+import type {CountedAlike} from '#/ledger/buying/counted-alike';
+import {countedAlike} from '#/ledger/buying/counted-alike';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import type {Along} from '#/ledger/buying/writeoffs-along';
@@ -12,15 +14,18 @@ import {samePlace} from '#/ledger/stock/places';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
 
-/** A purchase is for another object, or brings less: goes on with what was written off of it, if that was wrong, too. */
+/**
+ * A purchase is for another object, brings less or is counted otherwise: goes on with what was written off of it, if
+ * that was wrong, too.
+ */
 export function askForWriteoffs(
   db: Database,
   saved: PurchaseForEdit,
   next: Pick<PurchaseInput, 'object_id' | 'items'>,
-  goOn: (along: readonly Along[]) => void,
+  goOn: (along?: readonly Along[], alike?: readonly CountedAlike[]) => void,
 ): void {
   const along = writeoffsAlong(db, saved, next);
-  if (along.length === 0) return goOn(along);
+  if (along.length === 0) return askToCountAnew(db, countedAlike(db, saved, next.items), goOn);
   const {object_id: from} = saved.purchase;
   const used = listed(db, along, ({qty}) => qty);
   const stands = `На объекте «${placeName(objectNames(db), from)}» из этой закупки списано: ${used}.`;
@@ -60,8 +65,42 @@ function questionOf(
   };
 }
 
+function askToCountAnew(
+  db: Database,
+  alike: readonly CountedAlike[],
+  goOn: (along: readonly Along[], alike?: readonly CountedAlike[]) => void,
+): void {
+  if (alike.length === 0) return goOn([]);
+  const changes = (verb: string, records: readonly CountedAlike[]) =>
+    records.length > 0
+      ? [
+          `${verb}: ${listed(db, records, ({qty}) => qty)}. Станет: ${listed(db, records, ({now}) => now)}.`,
+        ]
+      : [];
+  const text = [
+    'Если и это считали упаковками, пересчитаю вместе с закупкой.',
+    ...changes(
+      'Списано',
+      alike.filter(({kind}) => kind !== 'move'),
+    ),
+    ...changes(
+      'Перемещено',
+      alike.filter(({kind}) => kind === 'move'),
+    ),
+  ];
+  appAlert('Пересчитать и израсходованное?', text.join('\n\n'), [
+    {text: 'Отмена', style: 'cancel'},
+    {text: 'Пересчитать', onPress: () => goOn([], alike)},
+    {text: 'Только закупку', onPress: () => goOn([])},
+  ]);
+}
+
 /** Each material once, with its quantity. */
-function listed(db: Database, along: readonly Along[], qtyOf: (use: Along) => Quantity): string {
+function listed<Use extends Pick<Along, 'material_id'>>(
+  db: Database,
+  along: readonly Use[],
+  qtyOf: (use: Use) => Quantity,
+): string {
   const sums = summedQty(along.map(use => [use.material_id, qtyOf(use)]));
   return Array.from(sums, ([id, qty]) => {
     const {name, unit} = getMaterialOrThrow(db, id);

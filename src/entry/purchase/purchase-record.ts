@@ -5,6 +5,8 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, nearestKopeck} from '#/domain';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {getBuyItem} from '#/ledger/buying/buy-list';
+import type {CountedAlike} from '#/ledger/buying/counted-alike';
+import {countAnew} from '#/ledger/buying/counted-alike';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
@@ -128,7 +130,7 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
 
 /**
  * A new purchase also ticks off what it brought on the buy list, and is refused where another has. Write-offs
- * go `along` with a corrected one.
+ * go `along` with a corrected one, and what was counted `alike` is counted anew.
  */
 export function savePurchase(
   db: Database,
@@ -136,11 +138,13 @@ export function savePurchase(
   input: PurchaseInput,
   deps: ServiceDeps,
   along: readonly Along[] = [],
+  alike: readonly CountedAlike[] = [],
 ): string {
   return db.transaction(tx => {
     if (edited) {
       const id = updatePurchase(tx, edited.purchase.id, input, deps);
       takeAlong(tx, along, input.object_id, deps);
+      countAnew(tx, alike, deps);
       return id;
     }
     const item = buyId ? getBuyItem(tx, buyId) : null;

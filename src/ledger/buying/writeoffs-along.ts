@@ -6,7 +6,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {reserveOf} from '#/ledger/crews/reserve';
-import {asRecorded, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty, samePlace} from '#/ledger/stock/places';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
@@ -94,7 +94,7 @@ export function takeAlong(
   const next = separateMoments(clock);
   const ofWork = along.filter(({output_id}) => output_id !== null);
   for (const [outputId, uses] of groupBy(ofWork, use => use.output_id!)) {
-    const recorded = asRecorded(getOutputForEdit(tx, outputId)!);
+    const recorded = asSaved(getOutputForEdit(tx, outputId)!);
     const bought = new Map(uses.map(({material_id, instead}) => [material_id, instead]));
     const writeoffs = recorded.writeoffs.map(({material_id, qty}) => {
       return {material_id: bought.get(material_id) ?? material_id, qty};

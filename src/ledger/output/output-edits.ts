@@ -95,15 +95,12 @@ export function takenMaterial({
   ];
 }
 
-/** The same output again, for an edit that changes some of it. */
-export function asRecorded(saved: OutputForEdit) {
-  const {object_id, work_date, note} = saved.output;
+/** For a new version in which only some of it is another. */
+export function asSaved(saved: OutputForEdit) {
+  const {object_id, work_date} = saved.output;
   const items = saved.items.map(({object_work_id, qty, price}) => ({object_work_id, qty, price}));
   return {
-    object_id,
-    work_date,
-    note,
-    items,
+    ...{object_id, work_date, items},
     writeoffs: takenMaterial(saved),
     photo_uris: saved.photos,
     allow_removed_work_ids: items.map(line => line.object_work_id),

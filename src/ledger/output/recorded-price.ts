@@ -11,7 +11,7 @@ import {lineAmount, roundQty, sumKopecks} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
-import {asRecorded, getOutputForEdit, updateOutput} from './output-edits';
+import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
 
 type PriceChange = Pick<PriceUpdate, 'old_price' | 'price'>;
 
@@ -130,7 +130,7 @@ export function correctRecordedPrice(
     const lines = linesAtOldPrice(tx, lineIds, old_price);
     const meant = lines.filter(({report}) => withBilled || !report);
     for (const id of new Set(meant.map(line => line.output_id))) {
-      const recorded = asRecorded(getOutputForEdit(tx, id)!);
+      const recorded = asSaved(getOutputForEdit(tx, id)!);
       const items = recorded.items.map(line => {
         const isCorrected = line.price === old_price && lineIds.includes(line.object_work_id);
         return isCorrected ? {...line, price} : line;
