@@ -140,3 +140,24 @@ test('what runs low goes onto the buy list and is ticked off there', async ({pag
   await expectReady(page);
   await expect(group).toHaveAttribute('aria-expanded', 'false');
 });
+
+test('the history of the stock reads on while it is scrolled', async ({page}) => {
+  await page.clock.setFixedTime('2026-03-18T12:00:00+03:00');
+  await openTabs(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const material = {name: 'Кабель', unit: 'м', is_consumable: false};
+    const material_id = ledger.createMaterial(db, material, deps);
+    const buy = (doc_date: string, qty: number) =>
+      ledger.createManualPurchase(db, {doc_date, items: [{material_id, qty, price: 100}]}, deps);
+    for (let i = 0; i < 120; i++) buy('2026-03-10', 1);
+    buy('2025-03-10', 77);
+  });
+  await page.goto('/stock-history');
+  await expect(shown(page, '10.03.2026')).toBeVisible();
+  await expect(async () => {
+    await page.mouse.move(200, 400);
+    await page.mouse.wheel(0, 3000);
+    await expect(shown(page, 'Кабель - 77 м')).toBeVisible({timeout: 200});
+  }).toPass();
+});

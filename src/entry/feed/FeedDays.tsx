@@ -27,6 +27,7 @@ type FeedDaysProps = ScreenOptions & {
   /** Stands above the days. */
   children?: ReactNode;
   foot?: ReactNode;
+  onEnd?: () => void;
 };
 
 /** A screen with a feed: a card a day, however many there are. */

@@ -25,7 +25,7 @@ import {reportEvents} from './report-events';
 export interface JournalQuery {
   /** Without one, all objects and the warehouse. */
   objectId?: string | null;
-  kind: 'output' | 'material' | 'all';
+  kind: 'output' | 'material' | 'move' | 'all';
   from: string;
   to: string;
 }
@@ -38,6 +38,7 @@ const MATERIAL_KINDS: readonly FeedKind[] = ['purchase', 'writeoff', 'move', 'us
 const KINDS: Record<JournalQuery['kind'], (kind: FeedKind) => boolean> = {
   output: kind => kind === 'output',
   material: kind => MATERIAL_KINDS.includes(kind),
+  move: kind => kind === 'move',
   all: () => true,
 };
 
@@ -109,7 +110,7 @@ function journalEvents(db: Database, names: ObjectNames, query: JournalQuery): P
   }
   return [
     ...byObject(names, objectEvents(db, scope, wants)),
-    ...warehouseEvents(db, scope),
+    ...(wants('purchase') ? warehouseEvents(db, scope) : []),
     ...routes(db, names, scope),
     ...withOutputs,
   ];

@@ -120,8 +120,12 @@ describe('material given to crews', () => {
       {direction: 'in', qty: 1, label: 'Возврат от бригады · Дом'},
     ];
     expect(eventsIn(getMaterialFeed(db, cable)).slice(1)).toMatchObject([carried, given, returned]);
-    expect(eventsIn(getStockFeed(db, 'brigade'))).toMatchObject([carried, given, returned]);
-    expect(getStockFeed(db, 'move')).toEqual([]);
+    expect(eventsIn(getStockFeed(db, 'brigade', 100, TODAY))).toMatchObject([
+      carried,
+      given,
+      returned,
+    ]);
+    expect(getStockFeed(db, 'move', 100, TODAY)).toEqual([]);
   });
 
   it('comes from the owner on a crew member’s phone', () => {
@@ -135,7 +139,7 @@ describe('material given to crews', () => {
       .run();
     const ofMaterial = eventsIn(getMaterialFeed(db, cable)).filter(({kind}) => kind === 'handover');
     expect(ofMaterial).toMatchObject([{label: 'Получено от заказчика → Объект бригады'}]);
-    expect(eventsIn(getStockFeed(db, 'brigade'))).toMatchObject([
+    expect(eventsIn(getStockFeed(db, 'brigade', 100, TODAY))).toMatchObject([
       {id: `h:${cable}`, label: 'Получено от заказчика', at: {name: 'Объект бригады'}},
       {id: 'h:other', at: {objectId: object_id}},
     ]);
@@ -148,9 +152,29 @@ test('the stock history is filtered by kind', () => {
   const output_id = work(house, '2026-03-08', 100);
   writeoffMaterial(db, {material_id: cable, object_id: house, qty: 4, output_id}, deps);
   createManualWriteoff(db, {material_id: cable, qty: 1, for_date: '2026-02-01'}, deps);
-  const kinds = (kind: StockKind) => eventsIn(getStockFeed(db, kind)).map(event => event.kind);
+  const kinds = (kind: StockKind) =>
+    eventsIn(getStockFeed(db, kind, 100, TODAY)).map(event => event.kind);
   expect(kinds('all')).toEqual(['purchase', 'move', 'writeoff', 'writeoff']);
   expect(kinds('in')).toEqual(['purchase']);
   expect(kinds('out')).toEqual(['writeoff', 'writeoff']);
   expect(kinds('move')).toEqual(['move']);
+});
+
+test('the stock history is read from its newest days on, as far as is wanted', () => {
+  const {db, cable, house, buy, move, give} = stockBooks();
+  for (const doc_date of ['2027-01-01', '2026-02-08', '2026-02-07', '2025-11-01', '1999-12-31']) {
+    buy(cable, 1, 100, house, {doc_date});
+  }
+  move(5, null, house);
+  give({}, '2025-11-01T10:00:00.000Z');
+  const shown = (kind: StockKind, wanted: number) =>
+    getStockFeed(db, kind, wanted, TODAY).map(({date, events}) => `${date}: ${events.length}`);
+  const [later, older] = [
+    ['2027-01-01: 1', '2026-03-10: 2', '2026-02-08: 1'],
+    ['2026-02-07: 1', '2025-11-01: 2', '1999-12-31: 1'],
+  ];
+  expect(shown('all', 1)).toEqual(later);
+  expect(shown('all', 5)).toEqual([...later, older[0]]);
+  expect(shown('all', 100)).toEqual([...later, ...older]);
+  expect(shown('brigade', 1)).toEqual(['2025-11-01: 1']);
 });

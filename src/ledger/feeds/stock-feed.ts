@@ -10,7 +10,8 @@ import {
 } from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import {groupBy, localDay, roundQty, writeoffDay} from '#/domain';
+import type {Period} from '#/domain';
+import {dayFrom, groupBy, isWithin, localDay, roundQty, writeoffDay} from '#/domain';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {handoverEvents} from './crew-events';
@@ -23,7 +24,7 @@ import type {
   WriteoffEvent,
 } from './events';
 import {groupByDay} from './events';
-import {getJournal} from './journal';
+import {getJournal, journalTotals} from './journal';
 import {movesAt, movesOfMaterial} from './move-events';
 import {purchaseFields, purchasePhotosOf, warehouseEvents, writeoffFields} from './record-events';
 
@@ -250,18 +251,40 @@ export function stockKindOf(event: FeedEvent): Exclude<StockKind, 'all'> | null 
   }
 }
 
-/** All movements of all materials that were ever made. */
-export function getStockFeed(db: Database, kind: StockKind): FeedDay[] {
-  const journal = getJournal(db, {kind: 'material', from: '0000-01-01', to: '9999-12-31'});
+/** Stretches of the past, the newest first, each as long as all after it. */
+function stretches(today: string): Period[] {
+  const starts = [30, 60, 120, 240, 480, 960, 1920, 3840].map(days => dayFrom(today, -days));
+  const ends = ['9999-12-31', ...starts.map(start => dayFrom(start, -1))];
+  return ends.map((to, i) => ({from: starts[i] ?? '0000-01-01', to}));
+}
+
+/** The newest movements of all materials, whole days of them: fewer than `wanted` if that is all. */
+export function getStockFeed(
+  db: Database,
+  kind: StockKind,
+  wanted: number,
+  today: string,
+): FeedDay[] {
   const names = objectNames(db, {live: true});
   const handedOver = handoverEvents(db).map(({place, event}) => ({
     ...event,
     at: {objectId: place, name: placeName(names, place)},
   }));
   const given = givenMovements(db);
-  const events = [...journal.flatMap(day => day.events), ...given.events, ...handedOver];
-  const shown = labelMoves(events, given.labels).filter(
-    event => kind === 'all' || stockKindOf(event) === kind,
-  );
-  return groupByDay(shown);
+  const ofCrews = [...given.events, ...handedOver];
+  const recorded = kind === 'move' || kind === 'brigade' ? 'move' : 'material';
+  const feed: FeedDay[] = [];
+  for (const period of stretches(today)) {
+    const journal = getJournal(db, {kind: recorded, ...period});
+    const events = [
+      ...journal.flatMap(day => day.events),
+      ...ofCrews.filter(event => isWithin(event.date, period)),
+    ];
+    const shown = labelMoves(events, given.labels).filter(
+      event => kind === 'all' || stockKindOf(event) === kind,
+    );
+    feed.push(...groupByDay(shown));
+    if (journalTotals(feed).count >= wanted) break;
+  }
+  return feed;
 }

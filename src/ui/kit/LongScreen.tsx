@@ -18,6 +18,8 @@ type LongScreenProps = ScreenOptions & {
   /** Drawn only while they are near; each with a key, and with the space below it its own. */
   rows: readonly ReactElement[];
   foot?: ReactNode;
+  /** The last rows come near: a list that is read in parts reads on. */
+  onEnd?: () => void;
 };
 
 /** A row may be a card with a day's work: a few at a time keep the scrolling even. */
@@ -28,7 +30,7 @@ const SMALL_STEPS = {
 } as const;
 
 /** A screen with a list that may be of any length. */
-export function LongScreen({children, rows, foot, scroller, ...options}: LongScreenProps) {
+export function LongScreen({children, rows, foot, onEnd, scroller, ...options}: LongScreenProps) {
   const {fields, paddingBottom, scroll} = useScreenScroll(options);
   const drawn = useRef<FlatList<ReactElement>>(null);
   const attach = useCallback(
@@ -75,6 +77,8 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
         ListFooterComponent={foot && isEndDrawn ? <View style={styles.foot}>{foot}</View> : null}
         contentContainerStyle={[styles.content, {paddingBottom}]}
         windowSize={9}
+        onEndReached={onEnd}
+        onEndReachedThreshold={2}
         // The height of a row that was never drawn is unknown: go near it first.
         onScrollToIndexFailed={({index, averageItemLength}) => {
           drawn.current?.scrollToOffset({offset: index * averageItemLength, animated: false});

@@ -369,9 +369,9 @@ export const READS: Record<string, Read> = {
       `select id, name, status from objects where ${live}`,
     ],
   },
-  'warehouse: whole history': {
-    run: ({db}) => getStockFeed(db, 'all'),
-    sql: () => [...boughtBy('true'), stockOf('writeoffs', 'true'), stockOf('stock_moves', 'true')],
+  'warehouse: newest history': {
+    run: ({db}) => getStockFeed(db, 'all', 100, TODAY),
+    sql: books => READS['journal: material of the month']!.sql(books),
   },
   'warehouse: feed of the month': {
     run: ({db}) => getWarehouseFeed(db, from, to),
