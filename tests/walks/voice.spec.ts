@@ -300,7 +300,7 @@ test('what is corrected in passing changes the record, and the price said aloud 
   await button(page, /^Исправить: 10.шт → 12.шт$/).click();
   await expect(page.getByLabel(/^Объём, шт/)).toHaveValue('12');
   await button(page, 'Сохранить изменения').click();
-  await expectShown(page, 'Исправлено: 12 шт.');
+  await expectShown(page, 'Исправлено.');
   await button(page, 'Готово').click();
   await expectShown(page, 'Выручка 6 400 ₽');
   await expect(shown(page, /^Черновик выработки/)).toHaveCount(0);

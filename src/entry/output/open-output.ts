@@ -8,10 +8,17 @@ import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
-import {changeWorks, copiedOutput, editedOutput, newOutput} from './output-state';
+import {
+  changeWorks,
+  copiedOutput,
+  editedOutput,
+  newOutput,
+  withTypedWriteoff,
+} from './output-state';
 import type {PickedWorks} from './output-works';
 import {volumesOf} from './output-works';
 import {recognizeSwaps} from './output-writeoffs';
+import {materialLine} from './typed-over';
 
 /** The parameters of the route. */
 export interface OutputParams {
@@ -22,9 +29,11 @@ export interface OutputParams {
   jobId?: string;
   /** The day of the work, by default today. */
   workDate?: string;
-  /** A work of the edited record, and the volume that it is to have. */
-  workId?: string;
-  volume?: string;
+  /** A work or a material of the edited record, and how much of it there is to be. */
+  lineId?: string;
+  qty?: string;
+  /** Where the work of the edited record was really done. */
+  room?: string;
 }
 
 /** What the form starts from. */
@@ -49,10 +58,27 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
   return Object.fromEntries(Object.entries(wo).filter(([id]) => !isNew(id)));
 }
 
+/** The form begins with the figure that he says is right, and he sees the rest of the record beside it. */
+function withCorrection(
+  db: Database,
+  state: OutputState,
+  {lineId = '', qty = '', room = state.entry.note}: OutputParams,
+): OutputState {
+  const {entry} = state;
+  const corrected = {...state, entry: {...entry, note: room}};
+  const material = materialLine(entry, lineId);
+  if (material in entry.wo) {
+    return {...corrected, entry: withTypedWriteoff(corrected.entry, material, qty)};
+  }
+  const withVolume = (old: PickedWorks) =>
+    lineId in old.qty ? {...old, qty: {...old.qty, [lineId]: qty}} : old;
+  return changeWorks(corrected, withVolume, volumes => normMaterials(db, volumesOf(volumes)));
+}
+
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
-  {objectId, editId, copyId, jobId, workDate, workId, volume}: OutputParams,
+  {objectId, editId, copyId, jobId, workDate, ...corrected}: OutputParams,
   today: string,
 ): OpenedOutput | null {
   const day = workDate ?? today;
@@ -66,14 +92,12 @@ export function openOutput(
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     const asSaved = {...state, entry: {...entry, ...swaps}};
-    const withVolume = (old: PickedWorks) =>
-      workId && volume ? {...old, qty: {...old.qty, [workId]: volume}} : old;
     return {
       mode: editId ? 'edit' : 'copy',
       day,
       saved,
       edited: editId ? saved : null,
-      start: changeWorks(asSaved, withVolume, qty => normMaterials(db, volumesOf(qty))),
+      start: withCorrection(db, asSaved, corrected),
       objectIsGiven: !editId && given !== null,
     };
   }

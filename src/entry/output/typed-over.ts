@@ -53,7 +53,7 @@ function carried(start: Texts, fields: Texts, lineNow: (id: string) => string) {
 }
 
 /** The line under which the material is written off: its own, or that of the one it was taken for. */
-function materialLine({wo, woSwap}: OutputEntry, materialId: string): string {
+export function materialLine({wo, woSwap}: OutputEntry, materialId: string): string {
   return Object.keys(wo).find(id => woSwap[id] === materialId) ?? materialId;
 }
 

@@ -15,6 +15,8 @@ export interface WriteoffParams {
   /** What the assistant proposes. */
   draft?: string;
   editId?: string;
+  /** How much it is to be by the edited record. */
+  qty?: string;
   useId?: string;
   /** The object on which everything that lies there may have been used up, until this day. */
   lying?: string;
@@ -26,10 +28,10 @@ export function NewWriteoffScreen({draft, lying, date, ...records}: WriteoffPara
   return draft ? <DraftWriteoff draft={draft} /> : <RecordScreen {...records} />;
 }
 
-function RecordScreen({editId, useId}: Omit<WriteoffParams, 'draft'>) {
+function RecordScreen({editId, qty, useId}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
   const open = (today: string) => {
-    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId));
+    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId), qty);
     return useId ? openUse(db, recordNow(db, 'use', useId)) : newWriteoff(today);
   };
   const form = useFollowedForm(today => {

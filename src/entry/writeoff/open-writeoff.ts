@@ -79,12 +79,12 @@ function openedForEdit(
 }
 
 /** Null when it is gone, or belongs to an output and changes with that only. */
-export function openWriteoff(db: Database, id: string): OpenedWriteoff | null {
+export function openWriteoff(db: Database, id: string, is?: string): OpenedWriteoff | null {
   const writeoff = findWriteoff(db, id);
   if (!writeoff || writeoff.output_id) return null;
   const {object_id: objectId, material_id, qty} = writeoff;
   const edited = {kind: 'writeoff' as const, id, objectId, date: writeoffDay(writeoff)};
-  return openedForEdit(edited, {material_id, qty: qtyToInput(qty)}, [writeoff]);
+  return openedForEdit(edited, {material_id, qty: is ?? qtyToInput(qty)}, [writeoff]);
 }
 
 function findWriteoff(db: Database, id: string): Writeoff | null {

@@ -14,6 +14,8 @@ const VoiceOutputItemSchema = z.object({
   /** «Вчера было не 22 метра, а 12»: what another telling had is corrected, and what it was, if he says so. */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),
+  /** «Не в кухне, а в ванной». */
+  was_room: Read.nameIfAny.optional(),
   /** «После обеда ещё семь»: on top of what he told before. */
   is_further: orUnread(z.boolean(), false).optional(),
   /** Where it was done, if not all of it was done in one room. */
@@ -28,6 +30,7 @@ const VoiceOutputWriteoffSchema = z.object({
   reason: Read.text,
   /** «Клея вчера ушло не четыре мешка, а пять». */
   is_correction: orUnread(z.boolean(), false).optional(),
+  was_qty: Read.qtyOrNone.optional(),
 });
 
 const VoiceOutputBuySchema = z.object({

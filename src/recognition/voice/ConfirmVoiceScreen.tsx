@@ -31,7 +31,7 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {previewWriteoffs, usedMaterial, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {waitingBefore} from './corrections';
-import {CorrectedMaterial, CorrectionCard} from './CorrectionCard';
+import {CorrectionCard} from './CorrectionCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
@@ -167,7 +167,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <CorrectionCard
             key={line.key}
             line={line}
-            work={work}
+            card={work}
             dictation={dictation}
             onChange={form.changeWork}
           />
@@ -204,9 +204,10 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       {used.length > 0 && <Title>Списание материала</Title>}
       {used.map(line =>
         line.corrects && !line.include ? (
-          <CorrectedMaterial
+          <CorrectionCard
             key={line.key}
             line={line}
+            card={materials.find(({id}) => id === line.material_id)}
             dictation={dictation}
             onChange={form.changeWriteoff}
           />
@@ -272,7 +273,7 @@ function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceC
     [...draft.items, ...draft.writeoffs].some(line => line.corrects) ||
     [...paid, ...bought].some(one => one.was_sum);
   const [earlier] = useDbQuery(
-    () => (isCorrecting ? (waitingBefore(db, dictation)[0] ?? null) : null),
+    () => (isCorrecting ? (waitingBefore(db, dictation.job)[0] ?? null) : null),
     [db, dictation, isCorrecting],
   );
   if (!earlier) return null;

@@ -1,69 +1,95 @@
 import {router} from 'expo-router';
+import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import type {Money, Quantity} from '#/domain';
+import type {Money} from '#/domain';
 import {dayInWords, formatRub, qtyWithUnit} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
+import {Choice} from '#/ui/kit/Choice';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
-import type {ToldBefore} from './corrections';
-import {correctDraft, correctedQty, isCorrected, recordTaking, toldBefore} from './corrections';
-import type {Dictation, PricedWork} from './dictation';
-import type {ChangeLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import type {ToldBefore, ToldLine} from './corrections';
+import {correctDraft, correctedQty, isCorrected, toldBefore} from './corrections';
+import type {Dictation} from './dictation';
+import type {ChangeLine} from './draft';
 
 type CorrectionProps = {
-  line: VoiceWorkLine;
-  work: PricedWork;
+  line: ToldLine;
+  /** The work that he speaks of, or the material, which the books may not know. */
+  card: {id: string; name: string; unit: string; price?: Money} | undefined;
   dictation: Dictation;
-  onChange: ChangeLine<VoiceWorkLine>;
+  onChange: ChangeLine<ToldLine>;
 };
 
-/** «Вчера было не 22, а 12»: the figure belongs where the first one stands, and is no work of its own. */
-export function CorrectionCard(props: CorrectionProps) {
-  const {line, work, dictation, onChange} = props;
-  const {key, spoken} = line;
+/** «Вчера было не 22, а 12»: the figure belongs where the first one stands, and is no work or use of its own. */
+export function CorrectionCard({line, card, dictation, onChange}: CorrectionProps) {
+  const {key, corrects, spoken = null} = line;
+  const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
   const {askOnChange, sheet} = useOldPriceQuestion(db);
-  const [told] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
+  const [{known, clear}] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
+  const [chosen, choose] = useState('');
+  const told = known.find(one => keyOf(one) === chosen) ?? clear;
   const qty = correctedQty(line);
   // «Откосы не по 600, а по 750».
-  const price = qty === 0 || told?.qty === qty ? spoken : null;
+  const isPrice =
+    spoken !== null && price !== undefined && (qty === 0 || known.some(one => one.qty === qty));
+  const right = isPrice ? formatRub(spoken) : qtyWithUnit(qty, unit);
+  const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
   const isDone = isCorrected(db, line);
-  const correctPrice = (is: Money) => {
-    onChange(key, {isRecorded: true});
-    askOnChange(dictation.object.id, () => setObjectWorkPrice(db, work.id, is, seedDeps));
+  const setDone = () => onChange(key, {isRecorded: true});
+  const correct = () => {
+    if (isPrice) {
+      setDone();
+      askOnChange(dictation.object.id, () => setObjectWorkPrice(db, id, spoken, seedDeps));
+    } else if (told?.waiting) {
+      correctDraft(db, told, seedDeps);
+      setDone();
+    } else if (told) {
+      const {id: editId, card: lineId, is} = told;
+      onChange(key, {corrects: {...corrects, record: editId}});
+      const figures = {lineId, qty: qtyToInput(is.qty), room: is.room ?? undefined};
+      const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
+      router.push({pathname, params: {editId, ...figures}});
+    }
   };
   return (
     <WarnCard when={!isDone}>
-      <Title>{work.name}</Title>
+      <Title>{name}</Title>
       {isDone ? (
-        <Muted>{`Исправлено: ${price === null ? qtyWithUnit(told?.qty ?? qty, work.unit) : formatRub(price)}.`}</Muted>
+        <Muted>Исправлено.</Muted>
       ) : (
         <>
-          {price === null ? (
-            <CorrectedVolume {...props} told={told} qty={qty} />
-          ) : (
-            <>
-              <Muted>Вы поправляете цену на этом объекте.</Muted>
-              <Button
-                title={`Исправить: ${formatRub(work.price)} → ${formatRub(price)}`}
-                onPress={() => void attempt(() => correctPrice(price))}
-              />
-            </>
-          )}
-          <Button
-            title="Уже исправлено"
-            kind="secondary"
-            onPress={() => onChange(key, {isRecorded: true})}
+          <Warning
+            text={unitDoubt(line.unit, unit, 'вы сказали', price ? 'в прайсе' : undefined)}
           />
+          {isPrice ? (
+            <Muted>Вы поправляете цену на этом объекте.</Muted>
+          ) : known.length > 0 ? (
+            <Choice
+              label="Что вы поправляете?"
+              options={known.map(one => ({
+                value: keyOf(one),
+                label: placeOf(one, dictation, unit),
+              }))}
+              value={told && keyOf(told)}
+              onChange={choose}
+            />
+          ) : (
+            <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно ещё не разобрано или названо иначе. Исправьте его там: ${right}.`}</Muted>
+          )}
+          {change && (
+            <Button title={`Исправить: ${change}`} onPress={() => void attempt(correct)} />
+          )}
+          <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
           <Button
-            title="Это новая работа"
+            title={price === undefined ? 'Это новый расход' : 'Это новая работа'}
             kind="secondary"
             onPress={() => onChange(key, {corrects: undefined, include: true})}
           />
@@ -74,84 +100,20 @@ export function CorrectionCard(props: CorrectionProps) {
   );
 }
 
-type VolumeProps = CorrectionProps & {told: ToldBefore | null; qty: Quantity};
+/** A telling that isn't booked yet may name a work in several rooms. */
+const keyOf = ({id, waiting}: ToldBefore) => [id, waiting?.key].join(' ');
 
-function CorrectedVolume({line, work, onChange, told, qty}: VolumeProps) {
-  const db = useWorkspaceDb();
-  const {key, corrects} = line;
-  const next = told?.is ?? qty;
-  const is = qtyWithUnit(next, work.unit);
-  const missing = corrects?.was ? `${qtyWithUnit(corrects.was, work.unit)} этой` : 'такой';
-  const where = told && [dayInWords(told.day), told.room].filter(Boolean).join(' · ');
-  const correct = ({draft, record}: ToldBefore) => {
-    if (draft) correctDraft(db, draft, next, seedDeps);
-    if (draft || told?.qty === next) return onChange(key, {isRecorded: true});
-    onChange(key, {corrects: {was: corrects?.was ?? null, record}});
-    const params = {editId: record, workId: work.id, volume: qtyToInput(next)};
-    router.push({pathname: '/output/new', params});
-  };
-  return (
-    <>
-      <Warning text={unitDoubt(line.unit, work.unit, 'вы сказали', 'в прайсе')} />
-      <Muted>
-        {told
-          ? `Вы поправляете ${told.draft ? 'черновик' : 'записанное'}: ${where}.`
-          : `Вы поправляете записанное, но ${missing} работы на этом объекте нет: она ещё не разобрана, стоит на другом объекте или названа иначе. Исправьте её там: ${is}.`}
-      </Muted>
-      {told && (
-        <Button
-          title={
-            told.qty === next
-              ? `Там уже ${is}`
-              : `Исправить: ${qtyWithUnit(told.qty, work.unit)} → ${is}`
-          }
-          onPress={() => void attempt(() => correct(told))}
-        />
-      )}
-    </>
-  );
+function placeOf(told: ToldBefore, {object}: Dictation, unit: string) {
+  const {waiting, day, room, qty} = told;
+  const place = told.object_id === object.id ? null : told.object;
+  const parts = [waiting && 'черновик', dayInWords(day), place, room, qtyWithUnit(qty, unit)];
+  return parts.filter(Boolean).join(' · ');
 }
 
-type MaterialProps = {
-  line: VoiceWriteoffLine;
-  dictation: Dictation;
-  onChange: ChangeLine<VoiceWriteoffLine>;
-};
-
-/** «Клея вчера ушло не четыре мешка, а пять»: written off anew, it would be nine. */
-export function CorrectedMaterial({line, dictation, onChange}: MaterialProps) {
-  const db = useWorkspaceDb();
-  const {key, said, qty, unit, material_id} = line;
-  const isDone = isCorrected(db, line);
-  const [record] = useDbQuery(
-    () => material_id && recordTaking(db, dictation, material_id),
-    [db, dictation, line],
-  );
-  const open = () => {
-    onChange(key, {corrects: {record: record!}});
-    router.push({pathname: '/output/new', params: {editId: record!}});
-  };
-  return (
-    <WarnCard when={!isDone}>
-      <Title>{said}</Title>
-      <Muted>
-        {`Вы поправляете расход: ${qty} ${unit}. ${record ? 'Исправьте его в записи работы.' : 'На этом объекте его ещё нет.'}`}
-      </Muted>
-      {record && <Button title="Открыть запись" onPress={open} />}
-      {!isDone && (
-        <Button
-          title="Уже исправлено"
-          kind="secondary"
-          onPress={() => onChange(key, {isRecorded: true})}
-        />
-      )}
-      {!isDone && (
-        <Button
-          title="Это новый расход"
-          kind="secondary"
-          onPress={() => onChange(key, {corrects: undefined, include: true})}
-        />
-      )}
-    </WarnCard>
-  );
+/** Empty where the record has it all. */
+function changeOf({qty, room, is}: ToldBefore, unit: string): string {
+  const figures = [qty, is.qty].map(one => qtyWithUnit(one, unit));
+  const rooms = [room || 'без зоны', is.room];
+  const changes = [qty !== is.qty && figures, is.room !== room && rooms];
+  return changes.flatMap(change => (change ? change.join(' → ') : [])).join(', ');
 }

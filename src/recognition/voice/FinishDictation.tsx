@@ -24,7 +24,7 @@ import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {previewWriteoffs} from './booking';
 import {postDictation, saidWork, unitDoubts} from './booking';
-import {materialToCorrect, openCorrections} from './corrections';
+import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
@@ -69,7 +69,7 @@ export function FinishDictation({
   const goBack = () => leave(objectRoute);
 
   const [waiting] = useDbQuery(
-    () => openCorrections(db, draft).length + materialToCorrect(db, draft).length,
+    () => openCorrections(db, [...draft.items, ...draft.writeoffs]).length,
     [db, dictation, draft],
   );
 

@@ -31,7 +31,7 @@ import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
-import {materialToCorrect, openCorrections} from './corrections';
+import {openCorrections} from './corrections';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {included, isBuysOnly, isDoneElsewhere, liveId, writtenOff} from './draft';
@@ -193,8 +193,8 @@ export function postDictation(
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
   const {job, object} = dictation;
-  const waiting = openCorrections(db, draft);
-  const rest = restOf(db, object.id, draft, waiting, materialToCorrect(db, draft));
+  const [waiting, used] = [openCorrections(db, draft.items), openCorrections(db, draft.writeoffs)];
+  const rest = restOf(db, object.id, draft, waiting, used);
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));

@@ -1,198 +1,180 @@
-import {and, desc, eq, isNull, lte, ne, or} from 'drizzle-orm';
+import {eq, inArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {outputItems, outputs, writeoffs} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
+import {objectWorks} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {groupBy, roundQty, zoneKey} from '#/domain';
+import {dayFrom, roundQty, zoneKey} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, jobContext, jobsAnswered, listJobs} from '#/ledger/jobs/jobs';
+import {capturedOn, jobCrew, listJobs, namedDay} from '#/ledger/jobs/jobs';
+import {listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {recordNow} from '#/ledger/trash/versions';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
-import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import type {VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included} from './draft';
-import {withWorks} from './followed-writeoffs';
+import {withWorks, withWriteoff} from './followed-writeoffs';
+import {siteMeant} from './other-object';
 
-/** What a correction speaks of: a work of a record, or a line of a dictation that isn't booked yet. */
-export interface ToldBefore {
-  record?: string;
-  draft?: {job: string; line: number};
+/** A line that may correct what was told before. */
+export type ToldLine = VoiceLine &
+  Partial<Omit<VoiceWorkLine & VoiceWriteoffLine, keyof VoiceLine>>;
+
+interface Known {
+  /** Of the record, or of the telling that isn't booked yet. */
+  id: string;
+  /** The work in the price list there, or the material. */
+  card: string;
+  object_id: string;
+  object: string;
   day: string;
   room: string | null;
   qty: Quantity;
-  toldAt: string;
-  /** What it is to have, where he speaks of several portions as one. */
-  is?: Quantity;
+  told_at: string;
+  /** Material that was written off without a work. */
+  by_hand?: number;
+  /** The line of the telling that isn't booked yet. */
+  waiting?: ToldLine;
 }
 
-export const correctedQty = (line: VoiceWorkLine): Quantity =>
-  roundQty(readQty(line.qty).value ?? 0);
-
-/** What was booked from the correcting telling itself is none that it corrects. */
-const isNotFrom = ({result_json}: Job) =>
-  or(isNull(outputs.llm_raw), ne(outputs.llm_raw, result_json ?? ''));
-
-function recordsWith(db: Database, {job, object}: Dictation, work: string): ToldBefore[] {
-  const lines = db
-    .select({
-      record: outputs.id,
-      day: outputs.work_date,
-      room: outputs.note,
-      toldAt: outputs.created_at,
-      llm_raw: outputs.llm_raw,
-      qty: outputItems.qty,
-    })
-    .from(outputs)
-    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
-    .where(
-      and(
-        eq(outputs.object_id, object.id),
-        isNotFrom(job),
-        eq(outputItems.object_work_id, work),
-        isNull(outputs.deleted_at),
-        isNull(outputItems.deleted_at),
-      ),
-    )
-    .all();
-  // A dictation may have been booked after a later one.
-  const jobs = jobsAnswered(db, lines);
-  return [...groupBy(lines, ({record}) => record).values()].flatMap(same => {
-    const [{llm_raw, ...first}] = same;
-    const told = jobs.get(llm_raw)?.at(-1)?.created_at;
-    if (told && told > job.created_at) return [];
-    const qty = roundQty(same.reduce((sum, line) => sum + line.qty, 0));
-    return {...first, toldAt: told ?? first.toldAt, qty};
-  });
+/** What a correction may speak of, and what it makes of that. */
+export interface ToldBefore extends Known {
+  is: Pick<Known, 'qty' | 'room'>;
 }
 
-/** Earlier tellings of the object's work that nobody has confirmed yet, the first of them first. */
-export function waitingBefore(
-  db: Database,
-  {job, object}: Pick<Dictation, 'job' | 'object'>,
-): Job[] {
-  const before = listJobs(db, ['done']).filter(other => {
-    const context = jobContext(other);
-    const isMeant = context?.kind === 'voice_output' && context.object_id === object.id;
-    return isMeant && other.id !== job.id && other.created_at <= job.created_at;
-  });
+/** Before the day that he speaks of. */
+const LAST_DAYS = 14;
+const MOST_OFFERED = 4;
+
+const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
+
+export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
+
+/** A work has a line in the price list of each object; a material is the same everywhere. */
+function everywhere(db: Database, card: string): string[] {
+  const {id, work_type_id} = objectWorks;
+  const work = db.select({work_type_id}).from(objectWorks).where(eq(id, card));
+  const lines = db.select({id}).from(objectWorks).where(inArray(work_type_id, work)).all();
+  return [...new Set([card, ...lines.map(line => line.id)])];
+}
+
+function recorded(db: Database, {job, result}: Dictation, cards: readonly string[]): Known[] {
+  const said = capturedOn(job);
+  const since = dayFrom(namedDay(result.work_date, said), -LAST_DAYS);
+  // What was booked from the correcting telling itself is none that it corrects.
+  return db.all<Known>(sql`
+    SELECT told.id, card, object_id, name AS object, day, room, round(sum(qty), 3) AS qty, told_at, by_hand
+    FROM (
+      SELECT o.id, object_work_id AS card, object_id, work_date AS day, note AS room, qty,
+        o.created_at AS told_at, 0 AS by_hand, llm_raw
+      FROM output_items i JOIN outputs o ON o.id = output_id WHERE i.deleted_at IS NULL
+      UNION ALL
+      SELECT ifnull(o.id, w.id), material_id, w.object_id, ifnull(work_date, for_date), note, qty,
+        ifnull(o.created_at, w.created_at), o.id IS NULL, llm_raw
+      FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
+    ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
+    WHERE ${isOneOf(sql`card`, cards)} AND day BETWEEN ${since} AND ${said}
+      AND llm_raw IS NOT ${job.result_json}
+    GROUP BY told.id, card`);
+}
+
+/** Earlier days that nobody has confirmed yet, the first of them first. */
+export function waitingBefore(db: Database, {id, created_at}: Job): Job[] {
+  const days = listJobs(db, ['done']).filter(job => job.kind === 'voice_output' && !jobCrew(job));
+  const before = days.filter(job => job.id !== id && job.created_at <= created_at);
   return before.sort((a, b) => (a.created_at < b.created_at ? -1 : 1));
 }
 
 /** Without a network, what is corrected may wait beside its correction. */
-function draftsWith(db: Database, dictation: Dictation, work: string): ToldBefore[] {
-  return waitingBefore(db, dictation).flatMap(({id, created_at: toldAt}) => {
+function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Known[] {
+  return waitingBefore(db, job).flatMap(({id, created_at: told_at}) => {
     const told = openDictation(db, id);
     if (!told) return [];
-    const {items, date: day, note} = told.start;
-    return included(items)
-      .filter(line => line.work_match === work)
-      .map(line => {
-        const {key, room = note} = line;
-        return {draft: {job: id, line: key}, day, room, qty: correctedQty(line), toldAt};
-      });
+    const {items, writeoffs, date: day, note} = told.start;
+    const {id: object_id, name: object} = told.object;
+    return included<ToldLine>([...items, ...writeoffs]).flatMap(line => {
+      const [card, room, qty] = [cardOf(line), line.room ?? note, correctedQty(line)];
+      if (!cards.includes(card)) return [];
+      return {id, card, object_id, object, day, room, qty, told_at, waiting: line};
+    });
   });
 }
 
-/** The last that has the volume he names, or the right one by now; where he names none, the last of the room. */
+const sumOf = (lines: readonly Known[]) => roundQty(lines.reduce((sum, {qty}) => sum + qty, 0));
+
+/**
+ * All that a correction of the work or the material may speak of, the likeliest first: what has the figure that he
+ * says was wrong, then what is of the object, the room and the day that he names. The first is `clear` where no other
+ * is as likely.
+ */
 export function toldBefore(
   db: Database,
   dictation: Dictation,
-  line: VoiceWorkLine,
-): ToldBefore | null {
-  const {work_match, corrects, room: there} = line;
-  if (!work_match || !corrects) return null;
-  const {job, result} = dictation;
-  const records = recordsWith(db, dictation, work_match);
-  const begun = corrects.record && recordNow(db, 'output', corrects.record);
-  if (begun) return records.find(({record}) => record === begun) ?? null;
-  const {work_date: named} = result;
-  const room = there ?? result.room ?? null;
-  const {was} = corrects;
-  const is = correctedQty(line);
-  const isMeant = ({room: there, qty}: ToldBefore) =>
-    was === null ? !isOtherRoom(there, room) : [was, is].includes(qty);
-  const rank = ({qty, room: there, day, toldAt}: ToldBefore) => {
-    const isThere = Boolean(there && room) && !isOtherRoom(there, room);
-    return [qty === was, isThere].map(Number).join('') + day + toldAt;
-  };
-  const told = [...records, ...draftsWith(db, dictation, work_match)].filter(({day}) =>
-    named ? day === named : day <= capturedOn(job),
-  );
-  const [latest] = told.filter(isMeant).sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
-  const portion = latest?.qty === was ? null : portionOf(told, was, is);
-  return portion ?? latest ?? null;
-}
-
-/** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
-function portionOf(
-  told: readonly ToldBefore[],
-  was: Quantity | null,
-  is: Quantity,
-): ToldBefore | null {
-  const days = groupBy(told, ({day, room}) => [day, zoneKey(room ?? '')].join());
-  const whole = [...days.values()].find(
-    same => roundQty(same.reduce((sum, {qty}) => sum + qty, 0)) === was,
-  );
-  const portions = (whole ?? []).map(one => ({...one, is: roundQty(one.qty + is - was!)}));
-  return portions.filter(one => one.is > 0).at(-1) ?? null;
-}
-
-/** The latest record that has taken the material. */
-export function recordTaking(
-  db: Database,
-  {job, object, result}: Dictation,
-  materialId: string,
-): string | null {
-  const {work_date: day, deleted_at} = outputs;
-  const isMeant = result.work_date ? eq(day, result.work_date) : lte(day, capturedOn(job));
-  const isTaken = and(eq(writeoffs.material_id, materialId), isNull(writeoffs.deleted_at));
-  const [latest] = db
-    .select({id: outputs.id})
-    .from(outputs)
-    .innerJoin(writeoffs, and(eq(writeoffs.output_id, outputs.id), isTaken))
-    .where(and(eq(outputs.object_id, object.id), isNotFrom(job), isMeant, isNull(deleted_at)))
-    .orderBy(desc(day), desc(outputs.created_at))
-    .limit(1)
-    .all();
-  return latest?.id ?? null;
+  {corrects, ...line}: ToldLine,
+): {known: ToldBefore[]; clear?: ToldBefore} {
+  const {object, result} = dictation;
+  const cards = everywhere(db, cardOf(line));
+  const all = [...recorded(db, dictation, cards), ...unbooked(db, dictation, cards)];
+  const {was = null, room: wrongRoom} = corrects ?? {};
+  const rightRoom = line.room ?? result.room;
+  const room = wrongRoom ?? rightRoom;
+  const named = correctedQty(line);
+  const site = siteMeant(result.site, object, listObjects(db)) ?? object;
+  const found = all.map(one => {
+    const ofDay = all.filter(({day, object_id}) => day === one.day && object_id === one.object_id);
+    const ofRoom = ofDay.filter(other => zoneKey(other.room) === zoneKey(one.room));
+    // «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more.
+    const hasFigure = [[one], ofRoom, ofDay].some(lines => sumOf(lines) === was);
+    const qty = hasFigure ? roundQty(one.qty + named - was!) : named;
+    const reasons = [
+      hasFigure,
+      one.object_id === site.id,
+      Boolean(room && one.room) && !isOtherRoom(one.room, room),
+      one.day === result.work_date,
+    ];
+    return {
+      ...one,
+      is: {qty: named && qty > 0 ? qty : one.qty, room: (wrongRoom && rightRoom) || one.room},
+      isFit: hasFigure || was === null,
+      reasons: reasons.map(Number).join(''),
+    };
+  });
+  const rank = ({reasons, day, told_at}: (typeof found)[number]) => reasons + day + told_at;
+  const known = found.sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
+  const [first, second] = known;
+  const isClear = first?.isFit && first.reasons !== second?.reasons;
+  return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
 
 /** He went to its record and has saved that, or says that it is right. */
-export function isCorrected(
-  db: Database,
-  {isRecorded, corrects}: VoiceWorkLine | VoiceWriteoffLine,
-): boolean {
+export function isCorrected(db: Database, {isRecorded = false, corrects}: ToldLine): boolean {
   const {record} = corrects ?? {};
-  return (
-    isRecorded === true || (record !== undefined && recordNow(db, 'output', record) !== record)
-  );
-}
-
-export function materialToCorrect(
-  db: Database,
-  {writeoffs}: Pick<VoiceConfirmDraft, 'writeoffs'>,
-): VoiceWriteoffLine[] {
-  return writeoffs.filter(line => line.corrects && !line.include && !isCorrected(db, line));
+  const hasChanged = (kind: 'output' | 'writeoff') => recordNow(db, kind, record!) !== record;
+  return isRecorded || (record !== undefined && (hasChanged('output') || hasChanged('writeoff')));
 }
 
 /** Corrections that stand nowhere yet. */
-export function openCorrections(
+export const openCorrections = <Line extends ToldLine>(
   db: Database,
-  {items}: Pick<VoiceConfirmDraft, 'items'>,
-): VoiceWorkLine[] {
-  return items.filter(line => line.corrects && !isCorrected(db, line));
-}
+  lines: readonly Line[],
+): Line[] => lines.filter(line => line.corrects && !isCorrected(db, line));
 
+/** The telling that isn't booked yet is told anew. */
 export function correctDraft(
   db: Database,
-  {job, line: key}: NonNullable<ToldBefore['draft']>,
-  qty: Quantity,
+  {id, waiting, room, is}: ToldBefore,
   deps: ServiceDeps,
 ): void {
-  const told = openDictation(db, job);
-  if (!told) return;
-  const items = changedLine(told.start.items, key, {qty: qtyToInput(qty)});
-  storeDraft(db, job, withWorks(db, told.start, items, told.heard), deps);
+  const told = openDictation(db, id);
+  if (!told || !waiting) return;
+  const {start, heard} = told;
+  const qty = qtyToInput(is.qty);
+  const figures = {qty, ...(is.room !== room && {room: is.room ?? ''})};
+  const changed =
+    'material_id' in waiting
+      ? {...start, writeoffs: withWriteoff(start.writeoffs, waiting.key, {qty})}
+      : withWorks(db, start, changedLine(start.items, waiting.key, figures), heard);
+  storeDraft(db, id, changed, deps);
 }

@@ -10,7 +10,7 @@ import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 
-interface VoiceLine {
+export interface VoiceLine {
   /** Its place among the recognised lines. */
   key: number;
   include: boolean;
@@ -22,6 +22,15 @@ interface VoiceLine {
   qty: string;
   /** Switched off because the books have it already. */
   isRecorded?: boolean;
+  /** It corrects what another telling had, and is booked there. */
+  corrects?: {
+    /** As he says. */
+    was?: Quantity | null;
+    /** Where it wasn't done. */
+    room?: string | null;
+    /** The record that he went to correct. */
+    record?: string;
+  };
 }
 
 export interface VoiceWorkLine extends VoiceLine {
@@ -40,13 +49,6 @@ export interface VoiceWorkLine extends VoiceLine {
   spoken: Money | null;
   /** The spoken price is to become the object's. */
   updatePrice: boolean;
-  /** It corrects what another telling had, and is booked there. */
-  corrects?: {
-    /** As he says. */
-    was: Quantity | null;
-    /** The record that he went to correct. */
-    record?: string;
-  };
   /** It was done on top of what he told before. */
   isFurther?: boolean;
   /** Where not all of it was done in one. */
@@ -63,11 +65,6 @@ export interface VoiceWriteoffLine extends VoiceLine {
   qtyFor?: readonly WorkVolume[];
   /** Nobody has named it: a work that was chosen here takes it by the norm. */
   isAdded?: boolean;
-  /** It corrects what another telling had, and is no further use. */
-  corrects?: {
-    /** The record that he went to correct. */
-    record?: string;
-  };
 }
 
 /** What no dictated day books, by the answer's name for it. */
@@ -123,7 +120,7 @@ export function recognisedDraft(
     const spoken = item.spoken_price || null;
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
-    const corrects = isCorrection ? {was: item.was_qty ?? null} : undefined;
+    const corrects = isCorrection ? {was: item.was_qty || null, room: item.was_room} : undefined;
     return {
       key,
       include: !(corrects && work),
@@ -144,13 +141,16 @@ export function recognisedDraft(
   });
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
     const card = cardMeant(used.material_match, material_name, materials);
-    const {qty, unit} = card ? countedOn(card, used, () => packOf?.(card.id) ?? null) : used;
+    const counted = (said: {qty: Quantity; unit: string}) =>
+      card ? countedOn(card, said, () => packOf?.(card.id) ?? null) : said;
+    const {qty, unit} = counted(used);
+    const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
     const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
     return {
       key,
       // Without a match, too: the booking asks for the material, as it does for a work.
       include: !used.is_correction,
-      ...(used.is_correction && {corrects: {}}),
+      ...(used.is_correction && {corrects: {was}}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,
@@ -228,9 +228,7 @@ export function included<Line extends {include: boolean}>(lines: readonly Line[]
 }
 
 /** What may have been done on another day or object: what the books have already was not. */
-export function switchedOff<Line extends VoiceLine & {corrects?: unknown}>(
-  lines: readonly Line[],
-): Line[] {
+export function switchedOff<Line extends VoiceLine>(lines: readonly Line[]): Line[] {
   return lines.filter(line => !line.include && !line.isRecorded && !line.corrects);
 }
 

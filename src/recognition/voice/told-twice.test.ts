@@ -1,74 +1,19 @@
 import {expect, test} from 'vitest';
-import {openOutput} from '#/entry/output/open-output';
-import {outputInput} from '#/entry/output/output-state';
-import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
-import {updateOutput} from '#/ledger/output/output-edits';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
-import {recordedWork, repeatedWork} from '#/ledger/output/recorded-work';
+import {repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listMaterials} from '#/ledger/stock/materials';
-import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation, previewWriteoffs, saidWork} from './booking';
-import {
-  correctDraft,
-  materialToCorrect,
-  openCorrections,
-  recordTaking,
-  toldBefore,
-} from './corrections';
-import type {Dictation} from './dictation';
+import type {Told} from '../../../tests/books/told-days';
+import {openToldDays} from '../../../tests/books/told-days';
+import {previewWriteoffs} from './booking';
+import {toldBefore} from './corrections';
 import {openDictation} from './dictation';
-import {hasUnbooked, included, isDoneElsewhere} from './draft';
+import {hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
 
-type Told = [id: string, qty: number, more?: object][];
-
-/** Days that are told without a network: each opens once it is read. */
-function openSite() {
-  const books = openWorkBooks();
-  const {db, deps, object, material, buy, priced, workType} = books;
-  const house = object();
-  const [socket, breaker] = ['Розетка', 'Автомат'].map(name =>
-    priced(house, 300_00, workType(name)),
-  ) as [string, string];
-  const [cable, tape] = [material({name: 'Кабель'}), material({name: 'Лента'})];
-  for (const id of [cable, tape]) buy(id, 100, 60_00);
-
-  const dictate = (recordedAt: string, works: Told, used: Told, told = {}) => {
-    deps.at(recordedAt);
-    const context = {kind: 'voice_output', object_id: house, ctx: {}} as const;
-    const id = enqueueJob(db, {payload_uri: null, context}, deps);
-    const line = {unit: 'м', price: 0, amount: 0, confidence: 1};
-    const result = {
-      transcript: '',
-      items: works.map(([work_match, qty, more]) => {
-        return {...line, work_name: '', work_match, qty, ...more};
-      }),
-      writeoffs: used.map(([material_match, qty, more]) => {
-        return {unit: 'м', material_name: '', material_match, qty, reason: '', ...more};
-      }),
-      buys: [],
-      warnings: [],
-      ...told,
-    };
-    return () => {
-      takeJob(db, id, 0);
-      settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
-      return openDictation(db, id)!;
-    };
-  };
-  const asked = (day: Dictation, draft = day.start) =>
-    saidWork(db, day, draft, day.start.date)
-      .map(work => recordedWork(db, work))
-      .find(Boolean) ?? null;
-  const book = (day: Dictation, draft = day.start) =>
-    postDictation(db, day, draft, day.start.date, deps);
-  return {...books, socket, breaker, cable, tape, dictate, asked, book};
-}
-
 test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
-  const {db, deps, socket, breaker, cable, tape, card, dictate, asked, book} = openSite();
+  const {db, deps, socket, breaker, cable, tape, card, dictate, asked, book} = openToldDays();
   const first = dictate('2026-03-10T17:00:00.000Z', [[socket, 12]], [[cable, 40]]);
   const again = dictate(
     '2026-03-11T07:00:00.000Z',
@@ -100,7 +45,7 @@ test('of a day that was told twice while both recordings waited, only what is ne
 });
 
 test('rooms that are told one by one without a network are no repeat; less of yesterday is asked about', () => {
-  const {deps, socket, dictate, asked, book} = openSite();
+  const {deps, socket, dictate, asked, book} = openToldDays();
   const rooms = [16, 11, 9].map((qty, i) =>
     dictate(`2026-03-10T17:0${i}:00.000Z`, [[socket, qty]], []),
   );
@@ -121,7 +66,7 @@ test('rooms that are told one by one without a network are no repeat; less of ye
 });
 
 test('what was done on top stays when the rest, told again, is left out', () => {
-  const {db, socket, dictate, asked, book} = openSite();
+  const {db, socket, dictate, asked, book} = openToldDays();
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 10]], [])());
   const day = dictate('2026-03-10T16:00:00.000Z', [[socket, 10], [socket, 7]], [])(); // prettier-ignore
   const items = day.start.items.map((line, i) => ({...line, isFurther: i === 1}));
@@ -131,7 +76,7 @@ test('what was done on top stays when the rest, told again, is left out', () => 
 });
 
 test('two portions of a day may be booked in any order; the whole day told later has both', () => {
-  const {deps, socket, dictate, asked, book} = openSite();
+  const {deps, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 14]], []);
   const evening = dictate('2026-03-10T15:00:00.000Z', [[socket, 12]], []);
   const whole = dictate('2026-03-10T16:00:00.000Z', [[socket, 26]], []);
@@ -144,7 +89,7 @@ test('two portions of a day may be booked in any order; the whole day told later
 });
 
 test('what was done on top of it, as he says, is no repeat', () => {
-  const {db, socket, dictate, asked, book} = openSite();
+  const {db, socket, dictate, asked, book} = openToldDays();
   book(dictate('2026-03-10T10:00:00.000Z', [[socket, 5]], [])());
   const evening = dictate('2026-03-10T16:00:00.000Z', [[socket, 7]], [])();
   expect(asked(evening)).not.toBeNull();
@@ -156,7 +101,7 @@ test('what was done on top of it, as he says, is no repeat', () => {
 });
 
 test('a portion that was told as more of it holds no earlier one, and stands in its room', () => {
-  const {db, deps, socket, dictate, asked, book} = openSite();
+  const {db, deps, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 6]], [], {room: 'Ванная'});
   const further = dictate('2026-03-10T15:00:00.000Z', [[socket, 7, {is_further: true}]], []);
   deps.at('2026-03-10T19:00:00.000Z');
@@ -171,107 +116,8 @@ test('a portion that was told as more of it holds no earlier one, and stands in 
   expect(last.start.items).toMatchObject([{price: '400', listed: '300'}]);
 });
 
-test('a correction of material waits for its record, and writes nothing off', () => {
-  const {db, deps, socket, cable, card, dictate, book} = openSite();
-  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [[cable, 4]])());
-  const told: Told = [[cable, 5, {is_correction: true}]];
-  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 3]], told)();
-  expect(recordTaking(db, day, cable)).toBe(listOutputs(db)[0]!.id);
-  book(day);
-  expect(card(cable)[0]).toBe(96);
-  const rest = openDictation(db, day.job.id)!;
-  const [line] = materialToCorrect(db, rest.start);
-  const record = recordTaking(db, rest, cable)!;
-  const gone = {writeoffs: [{...line!, corrects: {record}}]};
-  expect(materialToCorrect(db, gone)).toHaveLength(1);
-  deps.at('2026-03-10T18:00:00.000Z');
-  const items = [{object_work_id: socket, qty: 3, price: 300_00}];
-  const mended = {object_id: day.object.id, work_date: '2026-03-10', items};
-  updateOutput(db, record, {...mended, writeoffs: [{material_id: cable, qty: 5}]}, deps);
-  expect(materialToCorrect(db, gone)).toEqual([]);
-});
-
-test('photos without work go, though a correction that was told with them waits', () => {
-  const {db, cable, tape, card, dictate, book} = openSite();
-  const told: Told = [[cable, 5, {is_correction: true}], [tape, 2]]; // prettier-ignore
-  const day = dictate('2026-03-10T17:00:00.000Z', [], told)();
-  expect(book(day, {...day.start, photos: ['file:///1.jpg']})).toEqual(['file:///1.jpg']);
-  expect([card(tape)[0], openDictation(db, day.job.id)?.start.photos]).toEqual([98, []]);
-});
-
-test('a correction told with new work leads to its record, and waits until that is mended', () => {
-  const {db, deps, socket, breaker, dictate, asked, book} = openSite();
-  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 22]], [])());
-  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 20], [breaker, 60]], [])()); // prettier-ignore
-  const day = dictate(
-    '2026-03-10T17:00:00.000Z',
-    [[breaker, 70], [socket, 32, {is_correction: true, was_qty: 22}]],
-    [],
-  )(); // prettier-ignore
-  expect(asked(day)).toBeNull();
-  book(day);
-  expect(listOutputs(db).map(({total}) => total)).toEqual([21000_00, 24000_00, 6600_00]);
-
-  const rest = openDictation(db, day.job.id)!;
-  const [waiting] = openCorrections(db, rest.start);
-  const told = toldBefore(db, rest, waiting!)!;
-  expect(told).toMatchObject({day: '2026-03-08', qty: 22});
-  const {record} = told;
-  const {start} = openOutput(db, {editId: record, workId: socket, volume: '32'}, '2026-03-10')!;
-  expect(start.entry.qty).toEqual({[socket]: '32'});
-  deps.at('2026-03-10T18:00:00.000Z');
-  updateOutput(db, record!, outputInput(start, [{object_work_id: socket, qty: 32, price: 300_00}], [], null), deps); // prettier-ignore
-  const begun = {...rest.start, items: [{...waiting!, corrects: {was: 22, record}}]};
-  expect([openCorrections(db, begun), isDoneElsewhere(begun)]).toEqual([[], true]);
-  postDictation(db, rest, begun, null, deps);
-  expect(getJob(db, rest.job.id)?.deleted_at).not.toBeNull();
-});
-
-test('the old figure says which record is corrected, whatever room the new work is in', () => {
-  const {db, socket, dictate, book} = openSite();
-  const room = (name: string) => ({room: name});
-  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 14]], [], room('зал'))());
-  book(dictate('2026-03-09T15:00:00.000Z', [[socket, 12]], [], room('зал'))());
-  const correcting = (was_qty: number) =>
-    dictate(
-      '2026-03-10T12:00:00.000Z',
-      [[socket, 15, {is_correction: true, was_qty}]],
-      [],
-      room('коридор'),
-    )();
-  book(dictate('2026-03-10T15:00:00.000Z', [[socket, 8]], [], room('коридор'))());
-  const found = (was: number) => {
-    const day = correcting(was);
-    return toldBefore(db, day, day.start.items[0]!);
-  };
-  const hall = {day: '2026-03-09', room: 'Зал'};
-  const portion = {...hall, qty: 12, is: 1};
-  expect([12, 26, 30].map(found)).toMatchObject([{...hall, qty: 12}, portion, null]);
-  // That another record has the right figure says nothing of the portions.
-  book(dictate('2026-03-05T10:00:00.000Z', [[socket, 15]], [])());
-  expect(found(26)).toMatchObject(portion);
-});
-
-test('what is corrected before it was booked is corrected in its draft', () => {
-  const {db, deps, socket, dictate, book} = openSite();
-  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})());
-  const before = dictate('2026-03-09T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})();
-  const told = {room: 'спальня', work_date: '2026-03-09'};
-  const correct = (qty: number, more = {}) =>
-    dictate('2026-03-10T17:00:00.000Z', [[socket, qty, {is_correction: true, was_qty: 28}]], [], {
-      ...told,
-      ...more,
-    })();
-  const day = correct(24);
-  const {draft} = toldBefore(db, day, day.start.items[0]!)!;
-  correctDraft(db, draft!, 24, deps);
-  expect(openDictation(db, before.job.id)!.start.items).toMatchObject([{qty: '24'}]);
-  const other = correct(20, {work_date: '2026-03-07'});
-  expect(toldBefore(db, other, other.start.items[0]!)).toBeNull();
-});
-
 test('the room that was told stays with the work, and more of it in another one is no repeat', () => {
-  const {db, socket, dictate, asked, book} = openSite();
+  const {db, socket, dictate, asked, book} = openToldDays();
   const tell = (room: string, qty: number) => {
     const day = dictate('2026-03-10T17:00:00.000Z', [[socket, qty]], [], {room})();
     const question = asked(day);
@@ -283,12 +129,12 @@ test('the room that was told stays with the work, and more of it in another one 
   book(dictate('2026-03-12T17:00:00.000Z', [[socket, 5]], [])());
   const corrected: Told = [[socket, 10, {is_correction: true, was_qty: null}]];
   const correction = dictate('2026-03-12T18:00:00.000Z', corrected, [], {room: 'спальня'})();
-  expect(toldBefore(db, correction, correction.start.items[0]!)?.room).toBe('Спальня');
+  expect(toldBefore(db, correction, correction.start.items[0]!).clear?.room).toBe('Спальня');
   expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'Спальня', 'Кухня']);
 });
 
 test('rooms that were told together are a record each, and a repeat is left out of its own', () => {
-  const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openSite();
+  const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
   upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
   const tell = (at: string, kitchen: number) => {
@@ -328,7 +174,7 @@ test('rooms that were told together are a record each, and a repeat is left out 
 });
 
 test('a room that each line names is that of the whole', () => {
-  const {socket, breaker, dictate} = openSite();
+  const {socket, breaker, dictate} = openToldDays();
   const works = [socket, breaker].map((id): Told[0] => [id, 2, {room: 'кухня'}]);
   const {start} = dictate('2026-03-10T10:00:00.000Z', works, [])();
   expect([start.note, ...start.items.map(({room}) => room)]).toEqual(['Кухня', undefined, undefined]); // prettier-ignore
@@ -340,7 +186,7 @@ test.each([
   ['to more, told by rooms', [20, 30], ['20']],
   ['by a rounded metre only', [31], []],
 ])('of a day that has grown since noon %s, the growth is left', (_, evening, left) => {
-  const {db, socket, breaker, cable, tape, dictate, asked, book} = openSite();
+  const {db, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const noon = dictate(
     '2026-03-10T09:00:00.000Z',
     [[socket, 12], [breaker, 30]],
@@ -360,7 +206,7 @@ test.each([
 });
 
 test('material that the second telling adds is written off, and asked about at the third', () => {
-  const {db, socket, cable, tape, card, dictate, asked, book} = openSite();
+  const {db, socket, cable, tape, card, dictate, asked, book} = openToldDays();
   book(dictate('2026-03-10T09:00:00.000Z', [[socket, 12]], [])());
   const retold = (at: string) => {
     const day = dictate(at, [[socket, 12]], [[tape, 5], [cable, 40]])(); // prettier-ignore

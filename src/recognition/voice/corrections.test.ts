@@ -1,0 +1,168 @@
+import {expect, test} from 'vitest';
+import {openOutput} from '#/entry/output/open-output';
+import {outputInput} from '#/entry/output/output-state';
+import {openWriteoff} from '#/entry/writeoff/open-writeoff';
+import {getJob} from '#/ledger/jobs/jobs';
+import {updateOutput} from '#/ledger/output/output-edits';
+import {listOutputs} from '#/ledger/output/outputs';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import type {Told} from '../../../tests/books/told-days';
+import {openToldDays} from '../../../tests/books/told-days';
+import {postDictation} from './booking';
+import type {ToldBefore} from './corrections';
+import {correctDraft, openCorrections, toldBefore} from './corrections';
+import {openDictation} from './dictation';
+import {isDoneElsewhere} from './draft';
+
+test('a correction of material waits for its record, and writes nothing off', () => {
+  const {db, deps, socket, cable, card, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 5]], [[cable, 4]])());
+  const told: Told = [[cable, 5, {is_correction: true}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 3]], told)();
+  book(day);
+  expect(card(cable)[0]).toBe(96);
+  const rest = openDictation(db, day.job.id)!;
+  const [line] = openCorrections(db, rest.start.writeoffs);
+  const {id: record} = toldBefore(db, rest, line!).clear!;
+  expect(record).toBe(listOutputs(db)[1]!.id);
+  const gone = [{...line!, corrects: {record}}];
+  expect(openCorrections(db, gone)).toHaveLength(1);
+  deps.at('2026-03-10T18:00:00.000Z');
+  const items = [{object_work_id: socket, qty: 3, price: 300_00}];
+  const mended = {object_id: day.object.id, work_date: '2026-03-10', items};
+  updateOutput(db, record, {...mended, writeoffs: [{material_id: cable, qty: 5}]}, deps);
+  expect(openCorrections(db, gone)).toEqual([]);
+});
+
+test('photos without work go, though a correction that was told with them waits', () => {
+  const {db, cable, tape, card, dictate, book} = openToldDays();
+  const told: Told = [[cable, 5, {is_correction: true}], [tape, 2]]; // prettier-ignore
+  const day = dictate('2026-03-10T17:00:00.000Z', [], told)();
+  expect(book(day, {...day.start, photos: ['file:///1.jpg']})).toEqual(['file:///1.jpg']);
+  expect([card(tape)[0], openDictation(db, day.job.id)?.start.photos]).toEqual([98, []]);
+});
+
+test('a correction told with new work leads to its record, and waits until that is mended', () => {
+  const {db, deps, socket, breaker, dictate, asked, book} = openToldDays();
+  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 22]], [])());
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 20], [breaker, 60]], [])()); // prettier-ignore
+  const day = dictate(
+    '2026-03-10T17:00:00.000Z',
+    [[breaker, 70], [socket, 32, {is_correction: true, was_qty: 22}]],
+    [],
+  )(); // prettier-ignore
+  expect(asked(day)).toBeNull();
+  book(day);
+  expect(listOutputs(db).map(({total}) => total)).toEqual([21000_00, 24000_00, 6600_00]);
+
+  const rest = openDictation(db, day.job.id)!;
+  const [waiting] = openCorrections(db, rest.start.items);
+  const told = toldBefore(db, rest, waiting!).clear!;
+  expect(told).toMatchObject({day: '2026-03-08', qty: 22});
+  const record = told.id;
+  const {start} = openOutput(db, {editId: record, lineId: socket, qty: '32'}, '2026-03-10')!;
+  expect(start.entry.qty).toEqual({[socket]: '32'});
+  deps.at('2026-03-10T18:00:00.000Z');
+  updateOutput(db, record, outputInput(start, [{object_work_id: socket, qty: 32, price: 300_00}], [], null), deps); // prettier-ignore
+  const begun = {...rest.start, items: [{...waiting!, corrects: {was: 22, record}}]};
+  expect([openCorrections(db, begun.items), isDoneElsewhere(begun)]).toEqual([[], true]);
+  postDictation(db, rest, begun, null, deps);
+  expect(getJob(db, rest.job.id)?.deleted_at).not.toBeNull();
+});
+
+test('the old figure says which record is corrected, whatever room the new work is in', () => {
+  const {db, socket, dictate, book} = openToldDays();
+  const room = (name: string) => ({room: name});
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 14]], [], room('зал'))());
+  book(dictate('2026-03-09T15:00:00.000Z', [[socket, 12]], [], room('зал'))());
+  const correcting = (was_qty: number) =>
+    dictate(
+      '2026-03-10T12:00:00.000Z',
+      [[socket, 15, {is_correction: true, was_qty}]],
+      [],
+      room('коридор'),
+    )();
+  book(dictate('2026-03-10T15:00:00.000Z', [[socket, 8]], [], room('коридор'))());
+  const found = (was: number) => {
+    const day = correcting(was);
+    return toldBefore(db, day, day.start.items[0]!).known[0];
+  };
+  const hall = {day: '2026-03-09', room: 'Зал'};
+  const portion = {...hall, qty: 12, is: {qty: 1}};
+  expect([12, 26].map(found)).toMatchObject([{...hall, qty: 12}, portion]);
+  // That another record has the right figure says nothing of the portions.
+  book(dictate('2026-03-05T10:00:00.000Z', [[socket, 15]], [])());
+  expect(found(26)).toMatchObject(portion);
+});
+
+test('what is corrected before it was booked is corrected in its draft', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-08T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})());
+  const before = dictate('2026-03-09T17:00:00.000Z', [[socket, 28]], [], {room: 'спальня'})();
+  const where = {room: 'спальня', work_date: '2026-03-09'};
+  const correct = (qty: number, more = {}) =>
+    dictate('2026-03-10T17:00:00.000Z', [[socket, qty, {is_correction: true, was_qty: 28}]], [], {
+      ...where,
+      ...more,
+    })();
+  const day = correct(24);
+  const told = toldBefore(db, day, day.start.items[0]!).clear!;
+  correctDraft(db, told, deps);
+  expect(openDictation(db, before.job.id)!.start.items).toMatchObject([{qty: '24'}]);
+  const other = correct(20, {work_date: '2026-03-08'});
+  expect(toldBefore(db, other, other.start.items[0]!).clear).toMatchObject({day: '2026-03-08'});
+});
+
+test.each([
+  [
+    'a room that was wrong',
+    {was_room: 'кухня', room: 'ванная', qty: 0},
+    ['Дом Кухня 12 → Ванная 12'],
+  ],
+  [
+    'a figure with its room',
+    {was_room: 'кухня', room: 'ванная', qty: 11},
+    ['Дом Кухня 12 → Ванная 11'],
+  ],
+  [
+    'the sum of a day over its rooms',
+    {was_qty: 26, qty: 28},
+    ['Дом Кухня 12 → Кухня 14', 'Дом Зал 14 → Зал 16', 'Гараж  9 →  28'],
+  ],
+  ['a figure of another object', {was_qty: 9, qty: 8}, ['Гараж  9 →  8']],
+  ['an object that he names', {qty: 8, site: 'в гараже'}, ['Гараж  9 →  8']],
+])('%s leads to what was told', (_, {site, ...corrected}: {qty: number; site?: string}, likely) => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  const tell = (work: string, qty: number, told = {}, object?: string) =>
+    book(dictate('2026-03-09T10:00:00.000Z', [[work, qty]], [], told, object)());
+  tell(garageSocket, 9, {}, garage);
+  tell(socket, 14, {room: 'зал'});
+  tell(socket, 12, {room: 'кухня'});
+  const works: Told = [[socket, 5, {room: 'холл'}], [socket, 0, {is_correction: true, ...corrected}]]; // prettier-ignore
+  const day = dictate('2026-03-10T17:00:00.000Z', works, [], {site})();
+  const {known, clear} = toldBefore(db, day, day.start.items[1]!);
+  const inWords = ({object, room, qty, is}: ToldBefore) =>
+    `${object} ${room ?? ''} ${qty} → ${is.room ?? ''} ${is.qty}`;
+  expect((clear ? [clear] : known).map(inWords)).toEqual(likely);
+});
+
+test('material that was told in portions leads to each of them, which opens with the new figure', () => {
+  const {db, deps, socket, cable, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());
+  book(dictate('2026-03-09T15:00:00.000Z', [], [[cable, 3]])());
+  const told: Told = [[cable, 6, {is_correction: true, was_qty: 5}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', [], told)();
+  const {known, clear} = toldBefore(db, day, day.start.writeoffs[0]!);
+  expect(clear).toBeUndefined();
+  const [evening, noon] = known as [ToldBefore, ToldBefore];
+  expect([evening.is.qty, noon.is.qty]).toEqual([4, 3]);
+  expect(openWriteoff(db, evening.id, '4')?.start.qty).toBe('4');
+  const gone = [{...day.start.writeoffs[0]!, corrects: {record: evening.id}}];
+  expect(openCorrections(db, gone)).toHaveLength(1);
+  const material = {material_id: cable, qty: 4, object_id: day.object.id};
+  updateWriteoff(db, evening.id, {...material, for_date: evening.day}, deps);
+  expect(openCorrections(db, gone)).toEqual([]);
+  const params = {editId: noon.id, lineId: noon.card, qty: '3', room: 'Зал'};
+  const {entry} = openOutput(db, params, '2026-03-10')!.start;
+  expect(entry).toMatchObject({qty: {[socket]: '5'}, wo: {[cable]: '3'}, note: 'Зал'});
+});
