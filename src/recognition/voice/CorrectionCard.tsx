@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {dayInWords, formatRub, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {attempt} from '#/ui/errors/show-error';
@@ -52,9 +52,13 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       correctDraft(db, told, seedDeps);
       setDone();
     } else if (told) {
-      const {id: editId, card: lineId, is} = told;
+      const {id: editId, card: lineId, is, beside} = told;
       onChange(key, {corrects: {...corrects, record: editId}});
-      const figures = {lineId, qty: qtyToInput(is.qty), room: is.room ?? undefined};
+      const figures = {
+        lineId,
+        qty: qtyToInput(roundQty(is.qty + beside)),
+        room: is.room ?? undefined,
+      };
       const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
       router.push({pathname, params: {editId, ...figures}});
     }
@@ -100,8 +104,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   );
 }
 
-/** A telling that isn't booked yet may name a work in several rooms. */
-const keyOf = ({id, waiting}: ToldBefore) => [id, waiting?.key].join(' ');
+const keyOf = ({id, line}: ToldBefore) => [id, line].join(' ');
 
 function placeOf(told: ToldBefore, {object}: Dictation, unit: string) {
   const {waiting, day, room, qty} = told;

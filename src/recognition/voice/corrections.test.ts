@@ -146,6 +146,18 @@ test.each([
   expect((clear ? [clear] : known).map(inWords)).toEqual(likely);
 });
 
+test('a record that has a work twice is corrected in the line that he means', () => {
+  const {db, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 6], [socket, 2]], [])()); // prettier-ignore
+  const found = (was_qty: number | null) => {
+    const told: Told = [[socket, 5, {is_correction: true, was_qty}]];
+    const day = dictate('2026-03-10T17:00:00.000Z', told, [])();
+    return toldBefore(db, day, day.start.items[0]!);
+  };
+  expect(found(6).clear).toMatchObject({qty: 6, beside: 2, is: {qty: 5}});
+  expect([found(null).clear, found(null).known]).toMatchObject([undefined, [{}, {}]]);
+});
+
 test('material that was told in portions leads to each of them, which opens with the new figure', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());

@@ -25,6 +25,8 @@ export type ToldLine = VoiceLine &
 interface Known {
   /** Of the record, or of the telling that isn't booked yet. */
   id: string;
+  /** Of several that it has of one work: «шесть розеток и два выключателя» may be one. */
+  line: string;
   /** The work in the price list there, or the material. */
   card: string;
   object_id: string;
@@ -32,6 +34,8 @@ interface Known {
   day: string;
   room: string | null;
   qty: Quantity;
+  /** What its other lines have of the same. */
+  beside: Quantity;
   told_at: string;
   /** Material that was written off without a work. */
   by_hand?: number;
@@ -65,19 +69,19 @@ function recorded(db: Database, {job, result}: Dictation, cards: readonly string
   const since = dayFrom(namedDay(result.work_date, said), -LAST_DAYS);
   // What was booked from the correcting telling itself is none that it corrects.
   return db.all<Known>(sql`
-    SELECT told.id, card, object_id, name AS object, day, room, round(sum(qty), 3) AS qty, told_at, by_hand
+    SELECT told.id, line, card, object_id, name AS object, day, room, qty, told_at, by_hand,
+      round(sum(qty) OVER (PARTITION BY told.id, card) - qty, 3) AS beside
     FROM (
-      SELECT o.id, object_work_id AS card, object_id, work_date AS day, note AS room, qty,
+      SELECT o.id, i.id AS line, object_work_id AS card, object_id, work_date AS day, note AS room, qty,
         o.created_at AS told_at, 0 AS by_hand, llm_raw
       FROM output_items i JOIN outputs o ON o.id = output_id WHERE i.deleted_at IS NULL
       UNION ALL
-      SELECT ifnull(o.id, w.id), material_id, w.object_id, ifnull(work_date, for_date), note, qty,
+      SELECT ifnull(o.id, w.id), w.id, material_id, w.object_id, ifnull(work_date, for_date), note, qty,
         ifnull(o.created_at, w.created_at), o.id IS NULL, llm_raw
       FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
     WHERE ${isOneOf(sql`card`, cards)} AND day BETWEEN ${since} AND ${said}
-      AND llm_raw IS NOT ${job.result_json}
-    GROUP BY told.id, card`);
+      AND llm_raw IS NOT ${job.result_json}`);
 }
 
 /** Earlier days that nobody has confirmed yet, the first of them first. */
@@ -97,7 +101,8 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Kno
     return included<ToldLine>([...items, ...writeoffs]).flatMap(line => {
       const [card, room, qty] = [cardOf(line), line.room ?? note, correctedQty(line)];
       if (!cards.includes(card)) return [];
-      return {id, card, object_id, object, day, room, qty, told_at, waiting: line};
+      const at = {id, line: String(line.key), card, object_id, object, day, room};
+      return {...at, qty, beside: 0, told_at, waiting: line};
     });
   });
 }
