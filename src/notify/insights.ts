@@ -44,7 +44,8 @@ import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
-  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later' | 'warehouse'}
+  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
+  | {label: string; route: 'material'; materialId: string}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string};
 
 /** A task for today that the books themselves point to. */
@@ -222,7 +223,10 @@ function missingIncome(
           ? `«${first.name}»: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${came}`
           : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
       ...(found
-        ? {hint: `${found}.`, action: {label: 'Открыть склад', route: 'warehouse'}}
+        ? {
+            hint: `${found}.`,
+            action: {label: 'Открыть материал', route: 'material', materialId: first.id},
+          }
         : {
             hint: `Похоже, не внесён чек или списан не тот материал. Внесите приход или поправьте списание. ${PERHAPS_ENTERED}.`,
             action: {label: 'Внести чек', route: 'receipt'},

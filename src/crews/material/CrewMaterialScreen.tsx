@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
-import {formatDate, localDay, qtyWithUnit} from '#/domain';
+import {formatDate, localDay} from '#/domain';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import type {Handover} from '#/team/owner/handovers/handover-rows';
 import {handoverText} from '#/team/owner/handovers/handover-rows';
@@ -15,7 +15,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import {useRemarks} from '#/widgets/forms/useRemarks';
-import {balanceLine, cancelTitle, otherWarehouse, serverLine} from './crew-material';
+import {balanceLine, cancelTitle, otherWarehouse, serverLine, takeBackText} from './crew-material';
 import {GiveCard} from './GiveCard';
 import type {CrewMaterial} from './useCrewMaterial';
 import {useCrewMaterial} from './useCrewMaterial';
@@ -106,17 +106,10 @@ function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine
   const {name, object_id, balance} = line;
   const held = model.summary.filter(other => other.object_id === object_id && other.balance > 0);
   const takeBack = () =>
-    appAlert(
-      'Забрать всё с объекта?',
-      [
-        ...held.map(other => `${other.name}: ${qtyWithUnit(other.balance, other.unit)}`),
-        'Что бригаде ещё нужно, передайте ей снова.',
-      ].join('\n'),
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Забрать', onPress: () => model.takeBack(object_id)},
-      ],
-    );
+    appAlert('Забрать всё с объекта?', takeBackText(held, balances), [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Забрать', onPress: () => model.takeBack(object_id)},
+    ]);
   return (
     <Card>
       <Body bold>{`${name} · ${team.objectName(object_id)}`}</Body>

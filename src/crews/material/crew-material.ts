@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatQty, qtyWithUnit} from '#/domain';
+import {formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {BrigadeMap} from '#/ledger/crews/brigade-map';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
@@ -8,6 +8,8 @@ import type {CrewRow} from '#/team/crews/crew-rows';
 import {isReturnedHere, wasGivenHere} from '#/team/owner/handovers/booking';
 import type {Handover, HandoverRow} from '#/team/owner/handovers/handover-rows';
 import {handoversEnabled, listHandovers} from '#/team/owner/handovers/handover-rows';
+
+const CANCEL = 'Отменить передачу';
 
 export type MaterialCrew = Pick<CrewRow, 'id' | 'label' | 'kind' | 'objects'>;
 
@@ -51,8 +53,36 @@ export function serverLine(
   ].join(' · ');
 }
 
+const sumOf = (rows: readonly GivenRow[], {object_id, material_id}: GivenSummaryLine) =>
+  rows
+    .filter(row => row.object_id === object_id && row.material_id === material_id)
+    .reduce((sum, row) => sum + row.in_transit, 0);
+
+/** What would come back of all that the crew holds on an object, and what it hasn't received yet. */
+export function takeBackText(
+  held: readonly GivenSummaryLine[],
+  rows: readonly GivenRow[] | null,
+): string {
+  const named = (qtyOf: (line: GivenSummaryLine) => number) =>
+    held.flatMap(line => {
+      const qty = roundQty(qtyOf(line));
+      return qty > 0 ? `${line.name}: ${qtyWithUnit(qty, line.unit)}` : [];
+    });
+  const onItsWay = named(line => sumOf(rows ?? [], line));
+  return [
+    ...named(line => line.balance - sumOf(rows ?? [], line)),
+    'Что бригаде ещё нужно, передайте ей снова.',
+    ...(onItsWay.length > 0
+      ? [`Бригада ещё не приняла: ${onItsWay.join(', ')}. Это вернёт «${CANCEL}» внизу.`]
+      : []),
+  ].join('\n');
+}
+
 /** Why nothing of what stands at the crew can be taken back from the object. */
 export function nothingToTake(rows: readonly GivenRow[] | null, object: string): string {
+  if (rows?.some(row => row.object_id === object && row.in_transit > 0)) {
+    return `Забирать нечего: бригада ещё не приняла материал. Нажмите «${CANCEL}» внизу.`;
+  }
   const isWrittenOff = rows?.some(row => row.object_id === object && row.written_pending > 0);
   return isWrittenOff
     ? 'Забирать нечего: остаток бригада списала. Сначала примите или отклоните её записи.'
@@ -75,5 +105,5 @@ export function otherWarehouse(db: Database, handover: Handover): string | null 
 export function cancelTitle({kind, status}: Pick<HandoverRow, 'kind' | 'status'>): string | null {
   if (kind !== 'give') return null;
   if (status === 'failed') return 'Отменить (не отправлено - материал вернётся)';
-  return status === 'queued' || status === 'sent' ? 'Отменить передачу' : null;
+  return status === 'queued' || status === 'sent' ? CANCEL : null;
 }

@@ -108,7 +108,10 @@ function unpriced(db: Database, objectId: string): Waiting[] {
     {
       text: `Материал ещё без цены: ${lines.map(withQty).join(', ')}. ${advice}.`,
       way: found
-        ? {label: 'Открыть склад', route: '/(tabs)/warehouse'}
+        ? {
+            label: 'Открыть материал',
+            route: {pathname: '/material/[id]', params: {id: lines[0]!.material_id}},
+          }
         : {label: 'Внести чек', route: '/receipt'},
     },
   ];

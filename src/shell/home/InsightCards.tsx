@@ -24,8 +24,8 @@ function routeOf({action}: InsightCard): Href {
       return '/receipt';
     case 'receipt_later':
       return {pathname: '/receipt', params: {later: '1'}};
-    case 'warehouse':
-      return '/warehouse';
+    case 'material':
+      return {pathname: '/material/[id]', params: {id: action.materialId}};
     case 'object':
       return {pathname: '/object/[id]', params: {id: action.objectId}};
     case 'requests':
