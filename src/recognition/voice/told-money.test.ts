@@ -74,14 +74,13 @@ test('money for a crew is known for a payout to it', () => {
   expect(toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered).toBeUndefined();
 });
 
-test('a payment that is corrected leads to the one it was', () => {
+test('a payment that is corrected weeks later leads to the nearest of its sum', () => {
   const {db, deps} = openBooks();
   const amount = 65_000_00;
-  const id = createCashOp(
-    db,
-    {kind: 'in', category: 'customer_payment', amount, op_date: '2026-03-09'},
-    deps,
-  );
+  const pay = (op_date: string) =>
+    createCashOp(db, {kind: 'in', category: 'customer_payment', amount, op_date}, deps);
+  pay('2026-01-20');
+  const id = pay('2026-02-18');
   const paid = [{words: 'не 65, а 63', sum: 63_000_00, was_sum: amount}];
   const [told] = toldMoney(db, answered({paid}), 'paid', ON_SITE, {});
   expect([told!.entered, told!.corrects?.id]).toEqual([undefined, id]);

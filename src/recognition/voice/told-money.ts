@@ -6,10 +6,12 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {CashCategory, Money} from '#/domain';
 import {aboutSum, dayFrom} from '#/domain';
-import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
+
+/** Who names the sum that was wrong may have seen that on the next payment only. */
+const CORRECTED_WITHIN = 60;
 
 /** Where a sum stands in the books. */
 export interface Entered {
@@ -130,7 +132,7 @@ export function toldMoney(
     const entered = rest.is_return ? undefined : find({...rest, sum}, days, crew !== undefined);
     if (entered) taken.add(entered.id);
     const corrects =
-      !entered && was_sum !== null ? find({...rest, sum: was_sum}, DAYS_APART) : undefined;
+      !entered && was_sum !== null ? find({...rest, sum: was_sum}, CORRECTED_WITHIN) : undefined;
     return {...rest, sum, was_sum, key, entered, corrects, crew};
   });
 }
