@@ -158,11 +158,11 @@ describe('what an edit takes out of the stock', () => {
     expect(linesToCheck(twoLines, returned)).toEqual([{material_id: 'cable', qty: 16}]);
   });
 
-  it('takes along what a crew has used of the material in its hands', () => {
-    const returned = returnedMaterial(writeoffs, 'garage', new Map([['cable', 3]]));
+  it('takes along what work has used of the user’s own on the other object', () => {
+    const returned = returnedMaterial(writeoffs, 'garage', true);
     expect(returned.get('cable')).toEqual({
-      qty: 7,
-      again: {customer: 0, objectOwn: 3, warehouse: 0},
+      qty: 8,
+      again: {customer: 0, objectOwn: 4, warehouse: 0},
     });
   });
 });

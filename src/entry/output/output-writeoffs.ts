@@ -124,18 +124,16 @@ export const NOTHING_RETURNED: Returned = {qty: 0, again: NOTHING_TAKEN};
 export function returnedMaterial(
   writeoffs: readonly Writeoff[],
   objectId: string | null,
-  given: ReadonlyMap<string, Quantity> = new Map(),
+  goesAlong = false,
 ): Map<string, Returned> {
-  // After a move, what lay on the other object goes back there, but for what a crew has used of the material in
-  // its hands.
+  // What lay on another object stays there, but work takes along what it has used.
   const isHere = writeoffs.every(line => line.object_id === objectId);
   return new Map(
     Array.from(takenBy(writeoffs), ([id, taken]) => {
       const {customer, objectOwn, warehouse} = taken;
       if (isHere) return [id, {qty: roundQty(customer + objectOwn + warehouse), again: taken}];
-      const along = Math.min(objectOwn, given.get(id) ?? 0);
-      const again = {...NOTHING_TAKEN, objectOwn: along};
-      return [id, {qty: roundQty(along + warehouse), again}];
+      const again = {...NOTHING_TAKEN, objectOwn: goesAlong ? objectOwn : 0};
+      return [id, {qty: roundQty(again.objectOwn + warehouse), again}];
     }),
   );
 }

@@ -1,6 +1,5 @@
 import {useMemo} from 'react';
 import {parseRuDate, qtyWithUnit} from '#/domain';
-import {givenUsedFor} from '#/ledger/crews/carried-material';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
@@ -41,9 +40,7 @@ export function useOutputWriteoffs(
   return useMemo(() => {
     const {norms, lines} = formWriteoffs(db, opened, entry, items, materials);
     if (!objectId) return {materials, norms: [], lines, spent: [], lacking: [], warnings: []};
-    const {edited} = opened;
-    const given = edited ? givenUsedFor(db, edited.output.id).used : undefined;
-    const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, given);
+    const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     const again = takenTwice(spent, materials, lines);
     const added = writeoffLines([], entry.extraWo);

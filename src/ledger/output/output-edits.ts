@@ -15,7 +15,7 @@ import {
   listObjectPrice,
   objectWorksByIds,
 } from '#/ledger/prices/object-price-list';
-import {carriedSoFar, carryGiven} from '#/ledger/stock/given-material';
+import {carriedSoFar, carryAlong} from '#/ledger/stock/given-material';
 import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
@@ -198,7 +198,7 @@ export function updateOutput(
     let newId = '';
     useInstead(tx, changed, materials, deps, warehouse => {
       const used = {object_id: input.object_id, date: input.work_date, lines: writeoffs};
-      const given = carryGiven(tx, {id: outputId, carried}, used, deps);
+      const given = carryAlong(tx, {id: outputId, carried}, used, deps, changed);
       const lines = given.lines.map(line => ({...line, warehouse}));
       newId = writeOutput(tx, {...version, writeoffs: lines}, deps);
       const taken = [...liveWriteoffs(tx, newId), ...toolUses(tx, newId, input.object_id)]

@@ -10,7 +10,7 @@ import {placesOf} from '#/ledger/stock/places';
 import type {Places} from './books';
 import {addUp} from './books';
 import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
-import {ownOf} from './records';
+import {inOrder, ownOf} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
 
@@ -130,6 +130,19 @@ export function placesAfter(tx: Database, materialId: string, at: string): Place
 /** What lay where before that place in the order: nothing stands between it and itself without the last letter. */
 export function placesBefore(tx: Database, materialId: string, at: string): Places {
   return placesAfter(tx, materialId, at.slice(0, -1));
+}
+
+/** The first moment from that one on at which so much of the user's own lay there. */
+export function lyingSince(
+  tx: Database,
+  {material_id, place, qty}: {material_id: string; place: Place; qty: Quantity},
+  at: string,
+): string | null {
+  const later = recordsAfter(tx, material_id, at).sort(inOrder);
+  const places = addUp(later, -1, placesOf(tx, material_id));
+  const isThere = () => (places.get(place)?.own ?? 0) >= qty;
+  if (isThere()) return at;
+  return later.find(record => addUp([record], 1, places) && isThere())?.at ?? null;
 }
 
 /** What stands of the records that brought these materials to the object or took them from there. */

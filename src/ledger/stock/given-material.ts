@@ -1,17 +1,21 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideId} from '#/db/deps';
-import {roundQty} from '#/domain';
+import {groupBy, roundQty} from '#/domain';
 import {carriedWith, givenUsedFor} from '#/ledger/crews/carried-material';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Past} from '#/ledger/past/corrections';
+import {addUp} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
+import {lyingSince, recordsOf} from '#/ledger/past/history';
 import {ancestors} from '#/ledger/trash/versions';
+import {reusableOf} from './materials';
 import type {StockMove} from './moves';
 import {carryBack, getMove, insertMove} from './moves';
 import type {PlaceId} from './places';
 import {freeOwn} from './places';
-import type {WriteoffInput} from './writeoff-booking';
+import type {Writeoff, WriteoffInput} from './writeoff-booking';
+import {previewWriteoff} from './writeoff-booking';
 
 const movesWith = (tx: Database, recordIds: readonly string[]) =>
   carriedWith(tx, recordIds).flatMap(id => getMove(tx, id) ?? []);
@@ -27,25 +31,72 @@ export function carriedSoFar(
 
 type Used = Pick<WriteoffInput, 'material_id' | 'qty' | 'history' | 'taken'>;
 
+interface Standing<Line> {
+  object_id: PlaceId;
+  date: string;
+  lines: readonly Line[];
+}
+
+/** Other devices know nothing of an object that isn't shared: between it and a shared one lies the warehouse. */
+const wayTo = (tx: Database, from: string, to: PlaceId) =>
+  to && isObjectShared(tx, from) === isObjectShared(tx, to) ? to : null;
+
 /**
- * Takes what the crew has used of the material in its hands to where its record stands from now on, instead of
- * what was `carried` before. In `lines` the record then takes just that. Part of the caller's transaction.
+ * What work has used on the wrong object goes along to its right one, or it would lie there as if nobody had used
+ * it. What the right one has itself is used first.
  */
-export function carryGiven<Line extends Used>(
+function carryUsed(
+  tx: Database,
+  written: readonly Writeoff[],
+  carried: readonly StockMove[],
+  {object_id, date, lines}: Standing<Used>,
+  deps: ServiceDeps,
+): string[] {
+  const ids = [...written, ...carried].map(({id}) => id);
+  const before = groupBy(recordsOf(tx, ids), record => record.material_id);
+  const isHere = written.every(line => line.object_id === object_id);
+  const tools = reusableOf(tx, lines);
+  const used = lines.filter(({material_id}) => !tools.includes(material_id));
+  return [...groupBy(used, line => line.material_id)].flatMap(([material_id, [first, ...more]]) => {
+    const all = more.reduce((sum, {qty}) => roundQty(sum + qty), first.qty);
+    let lacking = isHere ? all : previewWriteoff(tx, material_id, object_id, all).warehouse;
+    return [...addUp(before.get(material_id) ?? [], -1)].flatMap(([from_object_id, {own}]) => {
+      if (!from_object_id || from_object_id === object_id) return [];
+      const qty = roundQty(Math.min(lacking, own, freeOwn(tx, material_id, from_object_id)));
+      if (qty <= 0) return [];
+      lacking = roundQty(lacking - qty);
+      const {entered_at, elsewhere} = first.history ?? {};
+      const lying = {material_id, place: from_object_id, qty};
+      const history = {elsewhere, entered_at: lyingSince(tx, lying, entered_at ?? deps.now())};
+      const to_object_id = wayTo(tx, from_object_id, object_id);
+      const move = {material_id, from_object_id, to_object_id, qty, move_date: date};
+      return insertMove(tx, move, deps, history);
+    });
+  });
+}
+
+/**
+ * Takes what the record has used to where it stands from now on, instead of what was `carried` before: what a crew
+ * had in its hands, and what else the work had `written` off. In `lines` the record then takes just that of the
+ * crew's. Part of the caller's transaction.
+ */
+export function carryAlong<Line extends Used>(
   tx: Database,
   {id, carried}: {id: string; carried: readonly StockMove[]},
-  {object_id, date, lines}: {object_id: PlaceId; date: string; lines: readonly Line[]},
+  used: Standing<Line>,
   deps: ServiceDeps,
+  written: readonly Writeoff[] = [],
 ): Required<Past> & {lines: readonly Line[]} {
   for (const move of carried) carryBack(tx, move, deps);
   const gone = carried.map(move => move.id);
-  const {object_id: from_object_id, used} = givenUsedFor(tx, id);
-  if (!from_object_id || from_object_id === object_id) return {gone, stands: [], lines};
-  // Other devices know nothing of an object that isn't shared.
-  const to_object_id = object_id && isObjectShared(tx, object_id) ? object_id : null;
+  const {object_id, date, lines} = used;
+  const {object_id: from_object_id, used: given} = givenUsedFor(tx, id);
   const besides = {...deps, newId: () => sideId(deps)};
-  const left = new Map(used);
-  const stands: string[] = [];
+  const others = {...used, lines: lines.filter(line => !given.has(line.material_id))};
+  const stands = carryUsed(tx, written, carried, others, besides);
+  if (!from_object_id || from_object_id === object_id) return {gone, stands, lines};
+  const to_object_id = wayTo(tx, from_object_id, object_id);
+  const left = new Map(given);
   const taking = lines.map(line => {
     const {material_id, history} = line;
     // What the record had left there may have been used since.

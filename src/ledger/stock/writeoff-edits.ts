@@ -19,7 +19,7 @@ import type {Past} from '#/ledger/past/corrections';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
-import {carriedSoFar, carryGiven} from './given-material';
+import {carriedSoFar, carryAlong} from './given-material';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
 import {addToPlace, samePlace} from './places';
 import type {FromWarehouse, Writeoff, WriteoffInput} from './writeoff-booking';
@@ -151,7 +151,7 @@ function writeOffAnew(
     const history = historyOf(old, material_id);
     const line = {material_id, qty, object_id, for_date, from_report, history, warehouse};
     const used = {object_id, date: for_date ?? writeoffDay(old), lines: [line]};
-    const given = carryGiven(tx, {id: old.id, carried}, used, deps);
+    const given = carryAlong(tx, {id: old.id, carried}, used, deps);
     newId = writeoffMaterial(tx, given.lines[0]!, deps);
     return {...given, stands: [newId, ...given.stands]};
   });

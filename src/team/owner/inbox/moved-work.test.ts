@@ -10,7 +10,7 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import type {StockMove} from '#/ledger/stock/moves';
-import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
+import {createMove, deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -29,15 +29,19 @@ afterEach(() => void vi.restoreAllMocks());
  * The crew holds 15 m of the owner's cable in the house, and has sent work there with 12 m of it. It was the
  * garage, as the owner sees once he has accepted it.
  */
-async function acceptedWork(kind: 'work' | 'writeoff' = 'work') {
+async function acceptedWork(kind: 'work' | 'writeoff' = 'work', isHanded = true) {
   forgetOutcomes();
   const world = await handingOver();
   const {owner, member, space, cable, house, standIn} = world;
   const garage = owner.garage.id;
-  await world.received(15);
+  const stocked = {material_id: cable, move_date: '2026-03-10'};
+  if (isHanded) await world.received(15);
+  else createMove(owner.db, {...stocked, to_object_id: house, qty: 15}, owner.deps);
   const used = {ref: cable, name: 'Кабель', unit: 'м', qty: 12};
   const {id} = await member.post(
-    kind === 'work' ? {materials: [used]} : {kind, items: [{...used, given: true}]},
+    kind === 'work'
+      ? {materials: [{...used, ref: isHanded ? cable : undefined}]}
+      : {kind, items: [{...used, given: true}]},
   );
   const phone = ownerDevice(owner, space);
   const tablet = await nextOwnerDevice(standIn, space);
@@ -202,3 +206,16 @@ test("a crew's write-off takes it along, too", async () => {
   await meet();
   expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);
 });
+
+test.each(DEVICES)(
+  'what it has used without having been handed it goes along, too, when the %s moves it',
+  async mover => {
+    const work = await acceptedWork('work', false);
+    const {phone, tablet, meet, garage, edit, figures} = work;
+    expect(figures(phone)).toEqual({lies: [3, 0], held: 0, costs: [12, 0]});
+    edit(work[mover], garage);
+    await meet();
+    const moved = {lies: [3, 0], held: 0, costs: [0, 12]};
+    expect([phone, tablet].map(figures)).toEqual([moved, moved]);
+  },
+);
