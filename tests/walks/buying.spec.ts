@@ -317,6 +317,27 @@ test('sticks that were typed as metres are counted anew for the sum that was pai
   await expect.poll(() => books(page)).toEqual(['Гофра склад 40', 'Коронка склад 1', '7720 ₽']);
 });
 
+test('sacks that were entered as kilos are counted anew with what was used of them', async ({
+  page,
+}) => {
+  await openBooks(page);
+  const id = await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const glue = {name: 'Клей 25 кг', unit: 'кг', is_consumable: false};
+    const material_id = ledger.createMaterial(db, glue, deps);
+    const items = [{material_id, qty: 8, price: 500_00}];
+    const id = ledger.createManualPurchase(db, {doc_date: '2026-03-02', items}, deps);
+    ledger.createManualWriteoff(db, {material_id, qty: 2, object_id: null}, deps);
+    return id;
+  });
+  await page.goto(`/purchase/new?editId=${id}`);
+  await page.getByLabel('Количество, кг').fill('200');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, 'Закупка стоила', 'Оставить 4\u00a0000\u00a0₽');
+  await answer(page, /«Клей 25 кг»: списано 2\sкг, станет 50\sкг/, 'Пересчитать');
+  await expect.poll(() => books(page)).toContain('Клей 25 кг склад 150');
+});
+
 test('no second card is made of a material unasked', async ({page}) => {
   await openBooks(page);
   await page.evaluate(() => {

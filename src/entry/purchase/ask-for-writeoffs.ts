@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit} from '#/domain';
+import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import type {CountedAlike} from '#/ledger/buying/counted-alike';
 import {countedAlike} from '#/ledger/buying/counted-alike';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
@@ -71,24 +71,16 @@ function askToCountAnew(
   goOn: (along: readonly Along[], alike?: readonly CountedAlike[]) => void,
 ): void {
   if (alike.length === 0) return goOn([]);
-  const changes = (verb: string, records: readonly CountedAlike[]) =>
-    records.length > 0
-      ? [
-          `${verb}: ${listed(db, records, ({qty}) => qty)}. Станет: ${listed(db, records, ({now}) => now)}.`,
-        ]
-      : [];
-  const text = [
-    'Если и это считали упаковками, пересчитаю вместе с закупкой.',
-    ...changes(
-      'Списано',
-      alike.filter(({kind}) => kind !== 'move'),
-    ),
-    ...changes(
-      'Перемещено',
-      alike.filter(({kind}) => kind === 'move'),
-    ),
-  ];
-  appAlert('Пересчитать и израсходованное?', text.join('\n\n'), [
+  const changes = groupBy(alike, ({material_id, kind}) => `${material_id} ${kind === 'move'}`);
+  const lines = Array.from(changes.values(), records => {
+    const {name, unit} = getMaterialOrThrow(db, records[0].material_id);
+    const sum = (qtyOf: (one: CountedAlike) => Quantity) =>
+      qtyWithUnit(roundQty(records.reduce((total, one) => total + qtyOf(one), 0)), unit);
+    const verb = records[0].kind === 'move' ? 'перемещено' : 'списано';
+    return `«${name}»: ${verb} ${sum(({qty}) => qty)}, станет ${sum(({now}) => now)}.`;
+  });
+  const text = [...lines, 'Если и это считали упаковками, пересчитаю вместе с закупкой.'];
+  appAlert('Пересчитать и израсходованное?', text.join('\n'), [
     {text: 'Отмена', style: 'cancel'},
     {text: 'Пересчитать', onPress: () => goOn([], alike)},
     {text: 'Только закупку', onPress: () => goOn([])},
@@ -96,11 +88,7 @@ function askToCountAnew(
 }
 
 /** Each material once, with its quantity. */
-function listed<Use extends Pick<Along, 'material_id'>>(
-  db: Database,
-  along: readonly Use[],
-  qtyOf: (use: Use) => Quantity,
-): string {
+function listed(db: Database, along: readonly Along[], qtyOf: (use: Along) => Quantity): string {
   const sums = summedQty(along.map(use => [use.material_id, qtyOf(use)]));
   return Array.from(sums, ([id, qty]) => {
     const {name, unit} = getMaterialOrThrow(db, id);
