@@ -1,9 +1,10 @@
 import {expect, it} from 'vitest';
+import type {PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
-import {createMaterial} from '#/ledger/stock/materials';
+import {createMaterial, updateMaterial} from '#/ledger/stock/materials';
 import {uuid5} from '#/sync/name-ids';
 import {applyOwnerVersion} from '#/team/member/versions/owner-versions';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
@@ -156,4 +157,26 @@ it('asks whether material of a crew was counted in sacks, and has as many correc
     const used = listOutputs(db).flatMap(({id}) => getOutputForEdit(db, id)!.writeoffs);
     expect(used.map(({qty}) => qty)).toEqual([75]);
   }
+});
+
+it('counts sacks of a waiting record in kilos, once the owner’s card does', async () => {
+  const {owner, member, space, site, work, pass} = await workingMember();
+  const sacks = {name: 'Клей 25 кг', unit: 'мешок', is_consumable: false};
+  const [own, owners] = [member, owner].map(({db, deps}) => createMaterial(db, sacks, deps));
+  const buy = (
+    {db, deps}: typeof member | typeof owner,
+    object_id: string,
+    items: PurchaseLine[],
+  ) => createManualPurchase(db, {doc_date: '2026-03-09', object_id, items}, deps);
+  buy(member, site, [{material_id: own!, qty: 8, price: 500_00}]);
+  work(20, {writeoffs: [{material_id: own!, qty: 2}]});
+  await pass();
+  updateMaterial(owner.db, owners!, {...sacks, unit: 'кг'}, owner.deps);
+  buy(owner, owner.house.id, [{material_id: owners!, qty: 200, price: 20_00}]);
+
+  const request = (await owner.team.requests(space)).find(({kind}) => kind === 'work')!;
+  const context = applyDepsInMemory(owner.deps, undefined, owner.client.razu, space);
+  await acceptRequest(owner.db, owner.team, space, request, context);
+  const used = listOutputs(owner.db).flatMap(({id}) => getOutputForEdit(owner.db, id)!.writeoffs);
+  expect(used.map(({qty}) => qty)).toEqual([50]);
 });

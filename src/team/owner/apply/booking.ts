@@ -57,7 +57,7 @@ function planMaterial(tx: Database, {request, choices}: Booking) {
   const repaid = repaidRests(tx, request);
 
   function named({key, ref, name, unit, qty}: MaterialLine) {
-    if (name && unit) return {material_id: resolve(key, name, unit), qty};
+    if (name && unit) return resolve(key, name, unit, qty);
     if (!ref) throw new DomainError('В списании бригады нет материала');
     return {material_id: ref, qty};
   }
@@ -73,9 +73,9 @@ function planMaterial(tx: Database, {request, choices}: Booking) {
       const handed = handedMaterial(tx, {...line, ref: line.ref}, choices[line.key]);
       return [planner.given_(handed, line.qty)];
     }
-    const {material_id, qty: wanted} = terms === 'member' ? repaid(line) : named(line);
-    if (!material_id) return [];
-    const planned = planner.byName(material_id, wanted, asFarAsThereIs);
+    const used = terms === 'member' ? repaid(line) : named(line);
+    if (!used?.material_id) return [];
+    const planned = planner.byName(used.material_id, used.qty, asFarAsThereIs);
     return planned.qty > 0 ? [planned] : [];
   });
   return {items, planner};

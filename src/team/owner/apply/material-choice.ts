@@ -4,10 +4,11 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
-import {kopecks, namesakeKey} from '#/domain';
+import type {Quantity} from '#/domain';
+import {kopecks, namesakeKey, normalizeName, qtyOn} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
 import {meantByCrew} from '#/ledger/crews/material-names';
-import {cardsByName} from '#/ledger/stock/cards-by-name';
+import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import type {MaterialLine} from './request-terms';
@@ -20,6 +21,11 @@ interface Named {
 }
 
 export type MaterialChoice = {existing: string} | {create: Named};
+
+interface Used {
+  material_id: string;
+  qty: Quantity;
+}
 
 /** The owner's own word on which material a line means, by the line's key. */
 export type MaterialChoices = Readonly<Record<number, MaterialChoice | undefined>>;
@@ -45,7 +51,17 @@ function materialFinder(db: Database) {
   };
 }
 
-/** Finds the owner's material behind a name that a crew has written off. */
+/** The owner's card may have been corrected since the crew counted: two sacks are 50 kg of «Клей 25 кг». */
+function countedAnew(db: Database, {name, unit}: Named, said: Quantity): Used | null {
+  const key = normalizeName(name);
+  const [found, other] = nameableMaterials(db).flatMap(card => {
+    const qty = normalizeName(card.name) === key ? qtyOn(card, {qty: said, unit}) : null;
+    return qty === null ? [] : {material_id: card.id, qty};
+  });
+  return found && !other ? found : null;
+}
+
+/** Finds the owner's material behind a name that a crew has written off, and how much of it that is. */
 export function writeoffMaterial_(
   db: Database,
   crew: {object_id: string; member_id: string},
@@ -53,14 +69,14 @@ export function writeoffMaterial_(
   missingAllowed: boolean,
 ) {
   const find = materialFinder(db);
-  return (line: number, name: string, unit: string): string | null => {
+  return (line: number, name: string, unit: string, qty: Quantity): Used | null => {
     const choice = choices[line];
-    if (choice && 'existing' in choice) return choice.existing;
-    const found = find(line, {name, unit});
-    if (found) return found;
+    const found = choice && 'existing' in choice ? choice.existing : find(line, {name, unit});
+    if (found) return {material_id: found, qty};
     const from = missingAllowed ? 'here' : 'anywhere';
     const purchase = waitingPurchase(db, crew, {name, unit}, from);
-    if (!purchase && missingAllowed) return null;
+    const counted = purchase ? null : countedAnew(db, {name, unit}, qty);
+    if (counted || (!purchase && missingAllowed)) return counted;
     const missing = purchase
       ? `В справочнике нет «${name}» (${unit}). ${purchase.advice}`
       : `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;
