@@ -39,7 +39,7 @@ import {hasRest, included, isIdle, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {isOfSeveral, moveDictation, siteMeant} from './other-object';
+import {moveDictation, siteMeant, sitesCalled} from './other-object';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
@@ -117,7 +117,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
   const severalSites = !draft.restOf &&
-    isOfSeveral(site, objects) && {
+    sitesCalled(site, objects).length > 1 && {
       text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
     };
   const otherSite = meant && {

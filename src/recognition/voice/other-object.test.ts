@@ -10,7 +10,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {isOfSeveral, moveDictation, siteMeant} from './other-object';
+import {moveDictation, siteMeant, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -121,7 +121,7 @@ test.each([
   ['на Садовой', false],
   ['на Садовой, в гостиной', false],
 ])('«%s» means more than one object: %s', (said, isSeveral) => {
-  expect(isOfSeveral(said, SITES)).toBe(isSeveral);
+  expect(sitesCalled(said, SITES).length > 1).toBe(isSeveral);
 });
 
 test.each([

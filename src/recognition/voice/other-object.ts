@@ -47,18 +47,16 @@ export function moveDictation(
 
 type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name'>;
 
-/** The only one that he may have called so, or by its customer. */
-function siteCalled(said: string, sites: readonly Site[]): Site | null {
-  const named = sites.filter(
-    ({name, customer_name}) => matchScore(said, [name, customer_name].join(' ')) > 0,
-  );
-  return named.length === 1 ? named[0]! : null;
+/** «На Парковой, на Садовой»: the objects that he told of in one breath, each by its name or its customer's. */
+export function sitesCalled(said: string | null | undefined, sites: readonly Site[]): Site[] {
+  const called = (said ?? '').split(/,|\sи\s/).flatMap(part => {
+    const named = sites.filter(
+      ({name, customer_name}) => matchScore(part, [name, customer_name].join(' ')) > 0,
+    );
+    return named.length === 1 ? named : [];
+  });
+  return [...new Set(called)];
 }
-
-/** «На Парковой, на Садовой»: the objects that he told of in one breath. */
-const sitesCalled = (said: string, sites: readonly Site[]): Site[] => [
-  ...new Set(said.split(/,|\sи\s/).flatMap(part => siteCalled(part, sites) ?? [])),
-];
 
 /**
  * The object that he named, where it is another than the chosen one. Of two, the second is that of the rest that was
@@ -70,13 +68,7 @@ export function siteMeant(
   sites: readonly Site[],
   restOf?: string,
 ): Site | null {
-  const called = sitesCalled(said ?? '', sites);
-  const named =
-    called.length > 0 ? called : [siteCalled(said ?? '', sites)].filter(one => one !== null);
-  const [meant, ...more] = restOf ? named.filter(({id}) => id !== restOf) : named;
+  const [meant, ...more] = sitesCalled(said, sites).filter(({id}) => id !== restOf);
   const isMoved = restOf !== undefined && restOf !== chosen.id;
   return meant && more.length === 0 && !isMoved && meant.id !== chosen.id ? meant : null;
 }
-
-export const isOfSeveral = (said: string | null | undefined, sites: readonly Site[]): boolean =>
-  sitesCalled(said ?? '', sites).length > 1;
