@@ -370,23 +370,26 @@ export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow>
   return new Set(disputed.flat().filter(isWritten));
 }
 
-/** What the accepted rows change in the price list: one change for each work, none where they disagree. */
-export function reviewChanges(rows: readonly ReviewRow[]): ReviewChanges {
+/** Of the accepted rows one for each work, and none where they disagree. */
+export function savedRows(rows: readonly ReviewRow[]): ReviewRow[] {
   const disputed = disputedRows(rows);
-  const updates = new Map<string, ReviewChanges['updates'][number]>();
-  const creates = new Map<string, ReviewChanges['creates'][number]>();
-  for (const row of rows) {
-    if (!isWritten(row) || disputed.has(row)) continue;
-    const {unit, price, incoming} = row;
+  const written = rows.filter(row => isWritten(row) && !disputed.has(row));
+  const byWork = groupBy(written, row => targetOf(row)?.id ?? workKey(row));
+  return [...byWork.values()].map(([first]) => first);
+}
+
+/** What the accepted rows change in the price list. */
+export function reviewChanges(rows: readonly ReviewRow[]): ReviewChanges {
+  const changes: ReviewChanges = {updates: [], creates: []};
+  for (const row of savedRows(rows)) {
+    const {name, unit, price, incoming} = row;
+    const {presetKey} = incoming;
     const target = targetOf(row);
-    if (target) {
-      if (target.price === price) continue;
-      updates.set(target.id, {work_type_id: target.id, old_price: target.price, price});
-    } else if (!creates.has(workKey(row))) {
-      const {presetKey} = incoming;
-      const work = {name: row.name.trim(), unit, price, ...(presetKey && {presetKey})};
-      creates.set(workKey(row), work);
+    if (!target) {
+      changes.creates.push({name: name.trim(), unit, price, ...(presetKey && {presetKey})});
+    } else if (target.price !== price) {
+      changes.updates.push({work_type_id: target.id, old_price: target.price, price});
     }
   }
-  return {updates: [...updates.values()], creates: [...creates.values()]};
+  return changes;
 }

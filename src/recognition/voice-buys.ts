@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {CalledAlso} from '#/domain';
-import {countsAs, formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
+import {countsAs, dayFrom, formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
 import type {BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
@@ -72,8 +72,7 @@ export function dueOptions(
   today: string,
   current?: string | null,
 ): {value: string; label: string}[] {
-  const [year = 0, month = 0, day = 0] = today.split('-').map(Number);
-  const tomorrow = toIsoDate(new Date(year, month - 1, day + 1));
+  const tomorrow = dayFrom(today, 1);
   const options = [
     {value: 'none', label: 'Без срока'},
     {value: today, label: 'Сегодня'},

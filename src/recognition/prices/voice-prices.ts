@@ -1,13 +1,5 @@
 import type {IncomingRow, ReviewRow, WorkRef} from '#/domain';
-import {
-  becomesNew,
-  buildReview,
-  disputedRows,
-  normalizeUnit,
-  unitsAgree,
-  workKey,
-  workNameKey,
-} from '#/domain';
+import {buildReview, normalizeUnit, savedRows, unitsAgree, workNameKey} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {unitToStore} from '#/ledger/prices/work-types';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
@@ -84,19 +76,14 @@ function asAnswered(said: IncomingRow, earlier: ReviewRow): IncomingRow {
 export function voiceChanges(rows: readonly ReviewRow[]) {
   const changes: PriceChange[] = [];
   const updates: PriceUpdate[] = [];
-  const disputed = disputedRows(rows);
-  for (const row of rows) {
+  for (const row of savedRows(rows)) {
     const {price} = row;
-    if (!row.accept || disputed.has(row)) continue;
     const work = knownWork(row);
-    if (becomesNew(row)) {
-      const isThere = changes.some(own => !own.work_type_id && workKey(own) === workKey(row));
-      const name = row.name.trim();
-      if (!isThere) changes.push({work_type_id: null, name, unit: unitToStore(row.unit), price});
-    } else if (work && !changes.some(change => change.work_type_id === work.id)) {
-      const known = {work_type_id: work.id, name: work.name, price};
-      changes.push({...known, unit: unitToStore(work.unit)});
-      if (work.price !== price) updates.push({...known, old_price: work.price});
+    const {name, unit} = work ?? row;
+    const known = {name: name.trim(), price};
+    changes.push({work_type_id: work?.id ?? null, ...known, unit: unitToStore(unit)});
+    if (work && work.price !== price) {
+      updates.push({work_type_id: work.id, ...known, old_price: work.price});
     }
   }
   return {changes, updates};
