@@ -15,8 +15,9 @@ import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore, ToldLine} from './corrections';
-import {correctDraft, correctedQty, isCorrected, toldBefore} from './corrections';
+import {correctDraft, correctedQty, toldBefore} from './corrections';
 import type {Dictation} from './dictation';
+import {isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
 
 type CorrectionProps = {

@@ -11,8 +11,8 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
 import {correctDraft, openCorrections, toldBefore} from './corrections';
-import {openDictation} from './dictation';
-import {isDoneElsewhere} from './draft';
+import {openDictation, storeDraft} from './dictation';
+import {changedLine, isDoneElsewhere} from './draft';
 
 test('a correction of material waits for its record, and writes nothing off', () => {
   const {db, deps, socket, cable, card, dictate, book} = openToldDays();
@@ -177,4 +177,21 @@ test('material that was told in portions leads to each of them, which opens with
   const params = {editId: noon.id, lineId: noon.card, qty: '3', room: 'Зал'};
   const {entry} = openOutput(db, params, '2026-03-10')!.start;
   expect(entry).toMatchObject({qty: {[socket]: '5'}, wo: {[cable]: '3'}, note: 'Зал'});
+});
+
+test('a correction that was left without saving stays open, whatever else its record gets', () => {
+  const {db, deps, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5], [breaker, 2]], [])()); // prettier-ignore
+  const works = [socket, breaker].map((id): Told[0] => [id, 7, {is_correction: true}]);
+  const day = dictate('2026-03-10T17:00:00.000Z', works, [])();
+  const [record] = listOutputs(db);
+  const gone = changedLine(day.start.items, 0, {corrects: {record: record!.id}});
+  storeDraft(db, day.job.id, {...day.start, items: gone}, deps);
+  const back = openDictation(db, day.job.id)!.start;
+  storeDraft(db, day.job.id, {...back, items: changedLine(back.items, 1, {corrects: {record: record!.id}})}, deps); // prettier-ignore
+  deps.at('2026-03-10T18:00:00.000Z');
+  const items = [{object_work_id: socket, qty: 5}, {object_work_id: breaker, qty: 7}]; // prettier-ignore
+  updateOutput(db, record!.id, {...record!, items, writeoffs: []}, deps);
+  const left = openCorrections(db, openDictation(db, day.job.id)!.start.items);
+  expect(left.map(({work_match}) => work_match)).toEqual([socket]);
 });

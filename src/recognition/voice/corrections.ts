@@ -9,10 +9,9 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {capturedOn, jobCrew, listJobs, namedDay} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
-import {recordNow} from '#/ledger/trash/versions';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation} from './dictation';
-import {openDictation, storeDraft} from './dictation';
+import {isCorrected, openDictation, storeDraft} from './dictation';
 import type {VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
@@ -151,13 +150,6 @@ export function toldBefore(
   const [first, second] = known;
   const isClear = first?.isFit && first.reasons !== second?.reasons;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
-}
-
-/** He went to its record and has saved that, or says that it is right. */
-export function isCorrected(db: Database, {isRecorded = false, corrects}: ToldLine): boolean {
-  const {record} = corrects ?? {};
-  const hasChanged = (kind: 'output' | 'writeoff') => recordNow(db, kind, record!) !== record;
-  return isRecorded || (record !== undefined && (hasChanged('output') || hasChanged('writeoff')));
 }
 
 /** Corrections that stand nowhere yet. */

@@ -22,8 +22,9 @@ import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {recordNow} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
-import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine} from './draft';
 import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
 import {withoutReplaced, withWorks} from './followed-writeoffs';
 
@@ -97,7 +98,8 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
-    items: atPricesNow(stored.items, lists.works),
+    items: backAgain(db, atPricesNow(stored.items, lists.works)),
+    writeoffs: backAgain(db, stored.writeoffs),
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
@@ -107,6 +109,21 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
   const isCrewObject = isBrigadeObject(db, object.id);
   const opened = {job, result, object, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** He went to its record and has saved that, or says that it is right. */
+export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceLine): boolean {
+  const {record} = corrects ?? {};
+  const hasChanged = (kind: 'output' | 'writeoff') => recordNow(db, kind, record!) !== record;
+  return isRecorded || (record !== undefined && (hasChanged('output') || hasChanged('writeoff')));
+}
+
+/** Whoever came back without saving has corrected nothing, whatever is saved there later. */
+function backAgain<Line extends VoiceLine>(db: Database, lines: readonly Line[]): Line[] {
+  return lines.map(line => {
+    const {record, ...corrects} = line.corrects ?? {};
+    return record && !isCorrected(db, line) ? {...line, corrects} : line;
+  });
 }
 
 /** More of a work costs what it cost earlier on that day, whatever the price list says. */

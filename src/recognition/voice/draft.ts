@@ -120,7 +120,9 @@ export function recognisedDraft(
     const spoken = item.spoken_price || null;
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
-    const corrects = isCorrection ? {was: item.was_qty || null, room: item.was_room} : undefined;
+    const corrects = isCorrection
+      ? {was: item.was_qty || null, room: item.was_room ?? null}
+      : undefined;
     return {
       key,
       include: !(corrects && work),
