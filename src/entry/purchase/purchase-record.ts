@@ -32,9 +32,10 @@ export interface PurchaseParams {
   /** The recognition job that is entered by hand here. */
   jobId?: string;
   date?: string;
-  /** A material of the edited purchase, and the quantity that it is to have. */
+  /** A material of the edited purchase, and the quantity and the price that it is to have. */
   materialId?: string;
   qty?: string;
+  price?: string;
 }
 
 /** What the form starts from. */
@@ -61,7 +62,7 @@ export interface OpenedPurchase {
 /** Null when the purchase to edit is gone. */
 export function openPurchase(
   db: Database,
-  {objectId, buyId, editId, jobId, date, materialId, qty: corrected}: PurchaseParams,
+  {objectId, buyId, editId, jobId, date, materialId, qty: corrected, price}: PurchaseParams,
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
@@ -70,7 +71,9 @@ export function openPurchase(
     const lines = opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
     // Of several lines nobody knows which is meant.
     if (!corrected || lines.length !== 1) return opened;
-    lines[0]!.qty = corrected;
+    const [line] = lines;
+    line!.qty = corrected;
+    line!.price = price ?? line!.price;
     return {...opened!, isToldAnew: true};
   }
   const item = buyId ? getBuyItem(db, buyId) : null;

@@ -1,12 +1,13 @@
 import {router} from 'expo-router';
-import {dayInWords, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, kopecksToInput, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {correctionOf} from './corrected-purchase';
+import type {Correction} from './corrected-purchase';
+import {correctionOf, isCorrected} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 
 type CorrectedLineProps = {
@@ -23,13 +24,14 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const db = useWorkspaceDb();
   const unit = material?.unit ?? line.unit;
   const [found] = useDbQuery(() => correctionOf(db, line, unit, day), [db, line, unit, day]);
-  const [was, is] = [found?.was ?? 0, found?.is ?? 0].map(qty => qtyWithUnit(qty, unit));
-  if (found && found.was === found.is) return <Muted>{`Исправлено: ${is}.`}</Muted>;
+  if (found && isCorrected(found)) {
+    return <Muted>{`Исправлено: ${qtyWithUnit(found.is, unit)}.`}</Muted>;
+  }
   const about = line.corrects?.isReturn ? 'Возврат уменьшает закупку' : 'Вы поправляете закупку';
-  const correct = ({purchase, is: next}: NonNullable<typeof found>) => {
-    const qty = qtyToInput(next);
-    onChange({qty, countedIn: unit, corrects: {purchase}});
-    const params = {editId: purchase, materialId: line.target, qty};
+  const correct = ({purchase, is, priced}: NonNullable<typeof found>) => {
+    const [qty, price] = [qtyToInput(is), kopecksToInput(priced)];
+    onChange({qty, price, countedIn: unit, corrects: {purchase}});
+    const params = {editId: purchase, materialId: line.target, qty, price};
     router.push({pathname: '/purchase/new', params});
   };
   return (
@@ -39,8 +41,18 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
           ? `${about}: ${dayInWords(found.day)}.`
           : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
       </Muted>
-      {found && <Button title={`Исправить: ${was} → ${is}`} onPress={() => correct(found)} />}
+      {found && (
+        <Button title={`Исправить: ${changeOf(found, unit)}`} onPress={() => correct(found)} />
+      )}
       <Button title="Это новая покупка" kind="secondary" onPress={onNew} />
     </>
   );
+}
+
+function changeOf({was, is, price, priced}: Correction, unit: string): string {
+  const figures = [
+    was !== is && [was, is].map(qty => qtyWithUnit(qty, unit)),
+    price !== priced && [price, priced].map(formatRub),
+  ];
+  return figures.flatMap(change => (change ? change.join(' → ') : [])).join(', ');
 }

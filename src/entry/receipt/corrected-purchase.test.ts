@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
 import {receiptItem} from '../../../tests/server/receipts';
+import {kopecksToInput} from '#/domain';
+import {openPurchase} from '#/entry/purchase/purchase-record';
 import {correctionOf, openCorrections} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 import {receiptLines, takenLines} from './receipt-lines';
@@ -18,7 +20,8 @@ function openSacks() {
   ] as const;
   for (const [doc_date, qty] of days) buy(card.id, qty, 20_00, null, {doc_date});
   const say = (said: Said, corrects?: ReceiptLine['corrects']) => {
-    const item = receiptItem({material_match: card.id, unit: 'кг', is_correction: true, ...said});
+    const told = {material_match: card.id, unit: 'кг', is_correction: true, price: 0, ...said};
+    const item = receiptItem(told);
     const [line] = receiptLines([item], [card], false);
     return {...line!, ...(corrects && {corrects})};
   };
@@ -34,6 +37,19 @@ test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is:
 ])('a told correction or a return means a purchase: %s', (_, said, corrects, [day, was, is]) => {
   const {say, find} = openSacks();
   expect(find(say(said, corrects))).toMatchObject({day, was, is});
+});
+
+test.each<[string, Said, [number, number]]>([
+  ['both were wrong', {qty: 90, was_qty: 30, price: 7_00}, [90, 7_00]],
+  ['only the price was', {qty: 0, price: 25_00}, [30, 25_00]],
+  ['the price was right', {qty: 25, price: 0}, [25, 20_00]],
+])('a told price is corrected, too: %s', (_, said, [is, priced]) => {
+  const {db, card, say, find} = openSacks();
+  const found = find(say(said))!;
+  expect(found).toMatchObject({day: '2026-03-05', was: 30, is, price: 20_00, priced});
+  const params = {editId: found.purchase, materialId: card.id, qty: String(is)};
+  const opened = openPurchase(db, {...params, price: kopecksToInput(priced)}, '2026-03-07')!;
+  expect(opened.start.lines).toMatchObject([{qty: String(is), price: kopecksToInput(priced)}]);
 });
 
 test('sacks that are corrected or given back count as their card does', () => {

@@ -1,26 +1,39 @@
 import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
-import type {Quantity} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {countsAs, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {recordNow} from '#/ledger/trash/versions';
-import {readQty} from '#/ui/numbers/typed-numbers';
+import {readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {ReceiptLine} from './receipt-lines';
 import {unitOf} from './receipt-lines';
 
-/** Of a material a purchase has so much, and is to have another quantity. */
-interface Correction {
+interface Bought {
   purchase: string;
   day: string;
   was: Quantity;
-  is: Quantity;
+  price: Money;
 }
 
-function purchasesWith(db: Database, material: string): Omit<Correction, 'is'>[] {
+/** Of a material a purchase has so much at a price, and is to have another quantity or price. */
+export interface Correction extends Bought {
+  is: Quantity;
+  priced: Money;
+}
+
+export const isCorrected = ({was, is, price, priced}: Correction): boolean =>
+  was === is && price === priced;
+
+function purchasesWith(db: Database, material: string): Bought[] {
   const {id, doc_date, created_at, deleted_at} = purchases;
+  const {qty, price} = purchaseItems;
   return db
-    .select({purchase: id, day: doc_date, was: sql<number>`round(sum(${purchaseItems.qty}), 3)`})
+    .select({
+      ...{purchase: id, day: doc_date},
+      was: sql<Quantity>`round(sum(${qty}), 3)`,
+      price: sql<Money>`cast(round(sum(${qty} * ${price}) / sum(${qty})) as integer)`,
+    })
     .from(purchases)
     .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, id))
     .where(
@@ -47,28 +60,33 @@ export function correctionOf(
 ): Correction | null {
   const {purchase, was: named = null, isReturn} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
+  const said = isReturn ? 0 : (readAmount(line.price).value ?? 0);
+  // «Кабель был не по девяносто» leaves the quantity, and most corrections the price.
+  const corrected = (found: Bought, is: Quantity): Correction => {
+    return {...found, is: qty > 0 ? is : found.was, priced: said || found.price};
+  };
   const known = purchasesWith(db, line.target);
   if (purchase) {
     const id = recordNow(db, 'purchase', purchase);
-    const was = known.find(one => one.purchase === id)?.was ?? 0;
+    const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: 0};
     // Whatever he has typed there is right.
-    return {purchase: id, day, was, is: id === purchase ? qty : was};
+    return id === purchase ? corrected(now, qty) : {...now, is: now.was, priced: now.price};
   }
   const before = known.filter(one => one.day <= day);
   const having = (isMeant: (was: Quantity) => boolean) =>
     before.filter(one => isMeant(one.was)).at(-1);
   if (isReturn) {
     const found = having(was => was >= qty) ?? before.at(-1);
-    return found ? {...found, is: Math.max(0, roundQty(found.was - qty))} : null;
+    return found ? corrected(found, Math.max(0, roundQty(found.was - qty))) : null;
   }
   if (named && countsAs(unitOf(line), unit)) {
     const old = roundQty(named * (line.perPack ?? 1));
     const found = having(was => was === old) ?? having(was => was === qty);
-    return found ? {...found, is: qty} : null;
+    return found ? corrected(found, qty) : null;
   }
   const last = before.at(-1);
   // Not one sack but two are 60 kilos where 30 stand.
-  return last ? {...last, is: named ? roundQty((last.was * qty) / named) : qty} : null;
+  return last ? corrected(last, named ? roundQty((last.was * qty) / named) : qty) : null;
 }
 
 /** The lines whose correction doesn't stand in the books yet. */
@@ -82,6 +100,6 @@ export function openCorrections(
     if (!line.corrects || line.target === 'skip') return false;
     const unit = materials.find(({id}) => id === line.target)?.unit ?? line.unit;
     const found = correctionOf(db, line, unit, day);
-    return !found || found.was !== found.is;
+    return !found || !isCorrected(found);
   });
 }
