@@ -158,6 +158,25 @@ test('a record that has a work twice is corrected in the line that he means', ()
   expect([found(null).clear, found(null).known]).toMatchObject([undefined, [{}, {}]]);
 });
 
+test.each([
+  ['the sum of a room', 'зал', 16, [6, 11]],
+  ['one of its portions', 'зал', 9, [9, 9]],
+  ['the sum of the day', undefined, 24, [6, 11]],
+])('without the old figure the nearest is meant: %s', (_, room, qty, right) => {
+  const {db, socket, dictate, book} = openToldDays();
+  const tell = (volume: number, where: string) =>
+    book(dictate('2026-03-09T10:00:00.000Z', [[socket, volume]], [], {room: where})());
+  tell(8, 'кухня');
+  tell(10, 'зал');
+  tell(5, 'зал');
+  const told = {work_date: '2026-03-09', room};
+  const correction: Told = [[socket, qty, {is_correction: true}]];
+  const day = dictate('2026-03-10T10:00:00.000Z', correction, [], told)();
+  const {known} = toldBefore(db, day, day.start.items[0]!);
+  const ofHall = known.filter(one => one.room === 'Зал');
+  expect(ofHall.map(({is}) => is.qty)).toEqual(right);
+});
+
 test('material that was told in portions leads to each of them, which opens with the new figure', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());

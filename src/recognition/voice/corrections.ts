@@ -108,6 +108,10 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Kno
 
 const sumOf = (lines: readonly Known[]) => roundQty(lines.reduce((sum, {qty}) => sum + qty, 0));
 
+/** The first of those that are as near. */
+const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
+  figures.reduce((best, one) => (Math.abs(one - qty) < Math.abs(best - qty) ? one : best));
+
 /**
  * All that a correction of the work or the material may speak of, the likeliest first: what has the figure that he
  * says was wrong, then what is of the object, the room and the day that he names. The first is `clear` where no other
@@ -130,8 +134,11 @@ export function toldBefore(
     const ofDay = all.filter(({day, object_id}) => day === one.day && object_id === one.object_id);
     const ofRoom = ofDay.filter(other => zoneKey(other.room) === zoneKey(one.room));
     // «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more.
-    const hasFigure = [[one], ofRoom, ofDay].some(lines => sumOf(lines) === was);
-    const qty = hasFigure ? roundQty(one.qty + named - was!) : named;
+    const sums = [[one], ofRoom, ofDay].map(sumOf);
+    const hasFigure = was !== null && sums.includes(was);
+    // Who doesn't name the old figure is rarely far from it.
+    const old = was ?? nearest(named, room ? sums.slice(0, 2) : sums);
+    const qty = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
     const reasons = [
       hasFigure,
       one.object_id === site.id,
