@@ -208,6 +208,15 @@ export function dueTotal(parts: BilledParts): Money {
   return kopecks(sentTotal(parts) + parts.notReported);
 }
 
+/** Who is paid on the spot enters the money first, and it looks like an advance until the work is there, too. */
+export function missingWork({
+  received,
+  billedParts,
+}: Pick<BilledObjectFinance, 'received' | 'billedParts'>): string {
+  const isMissing = isWorthReminding(received) && dueTotal(billedParts) === 0;
+  return isMissing ? ' · работа не внесена' : '';
+}
+
 /** Work counts where it is recorded, also while the customer still has to be sent a new version of its bill. */
 function revenue(parts: BilledParts): Money {
   return kopecks(dueTotal(parts) - parts.unrecorded);

@@ -64,6 +64,15 @@ describe('the money of an object', () => {
     expect(money(finance, {}, {overdue}).cells[cell]).toBe(text);
   });
 
+  const billed = (notReported: number) => ({...nothing.billedParts, notReported});
+  test.each<[Partial<Finance>, Partial<MoneyData>, string]>([
+    [{}, {}, 'получено 5 000 ₽ · работа не внесена'],
+    [{billedParts: billed(100)}, {}, 'получено 5 000 ₽'],
+    [{}, {crews: {...noCrews, member}}, 'выплачено заказчиком 5 000 ₽'],
+  ])('says that paid work is missing: %j', (finance, data, text) => {
+    expect(money({received: 5000_00, ...finance}, {}, data).received).toBe(text);
+  });
+
   test.each([
     [{}, 'получено 1 ₽'],
     [{end_date: '2026-05-01'}, 'получено 1 ₽ · по договору … - 01.05.2026'],

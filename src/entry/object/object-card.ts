@@ -3,6 +3,7 @@ import {
   formatDate,
   formatRub,
   isWorthReminding,
+  missingWork,
   plural,
   qtyWithUnit,
   roundQty,
@@ -56,7 +57,9 @@ export function objectMoney(
     labor:
       labor > 0 ? `Бригадам (труд): −${formatRub(labor)} - по принятым записям, уже в марже` : null,
     received: [
-      `${crews.member ? 'выплачено заказчиком' : 'получено'} ${formatRub(received)}`,
+      crews.member
+        ? `выплачено заказчиком ${formatRub(received)}`
+        : `получено ${formatRub(received)}${missingWork(finance)}`,
       ...(start_date || end_date ? [`по договору ${dayOr(start_date)} - ${dayOr(end_date)}`] : []),
     ].join(' · '),
     warnings,

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {memo} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import type {BilledObjectFinance} from '#/domain';
-import {dueTotal, formatRub} from '#/domain';
+import {dueTotal, formatRub, missingWork} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -74,7 +74,9 @@ export const ObjectRow = memo(function ObjectRow({
         </View>
         <ShareBar share={share(finance.received, due)} color={palette.plus} />
         <View style={styles.foot}>
-          <Muted>{`получено ${formatRub(finance.received)} из ${formatRub(due)}`}</Muted>
+          <Muted>
+            {`получено ${formatRub(finance.received)} из ${formatRub(due)}${mark ? '' : missingWork(finance)}`}
+          </Muted>
           <Muted>{`маржа ${formatRub(finance.margin)}`}</Muted>
         </View>
       </Card>
