@@ -44,7 +44,9 @@ export function moveQuestion(
 ): string {
   const {missing, changed} = pricesOfMove(plan);
   const paragraphs = [
-    [`Выработка уйдёт на «${name}» тем же числом, материал спишется с него и склада.`],
+    [
+      `Выработка уйдёт на «${name}» тем же числом, материал спишется с него и склада. Что взято на прежнем объекте, уйдёт вместе с ней, если там нет своего.`,
+    ],
     changed.length > 0 && [
       `Цены по прайсу «${name}»:`,
       ...changed.map(
