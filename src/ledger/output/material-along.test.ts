@@ -206,6 +206,17 @@ test.each<[string, (books: Books) => void, lies: number[], costs: number[]]>([
     ON_DACHA,
   ],
   [
+    'nothing where the purchase has gone ahead',
+    ({buy, work, save, movePurchase}) => {
+      buy(30, 'house');
+      work(10);
+      movePurchase('dacha');
+      save('dacha', 10);
+    },
+    [0, 0, 20, 0],
+    ON_DACHA,
+  ],
+  [
     'nothing more once the purchase is deleted',
     ({buy, work, save, deletePurchase}) => {
       buy(50);
