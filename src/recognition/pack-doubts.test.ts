@@ -1,5 +1,4 @@
 import {expect, test} from 'vitest';
-import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openBooks} from '../../tests/books/books';
 import {packDoubts} from './pack-doubts';
@@ -15,8 +14,7 @@ test.each<[string, name: string, unit: string, qty: number, before: number, isAs
   const material_id = material({name, unit});
   buy(material_id, 500, 20_00);
   createManualWriteoff(db, {material_id, qty: before, object_id: null}, deps);
-  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
-  const doubts = packDoubts(db, materials, [{material_id, qty}]);
+  const doubts = packDoubts(db, [{material_id, qty}]);
   expect(doubts.map(({text}) => text.replaceAll('\u00a0', ' '))).toEqual(
     isAsked ? ['«Клей 25 кг»: 3 кг. Если это 3 уп. по 25 кг, нужно 75 кг.'] : [],
   );

@@ -1,6 +1,7 @@
 import {and, eq, isNull, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {writeoffs} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
+import {materials, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {isWeighed, packSize, qtyWithUnit, roundQty} from '#/domain';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -15,13 +16,15 @@ interface PackDoubt extends WriteoffIssue {
 }
 
 /** Names typed or told quantities that may count sacks, unless so little of the material was used before. */
-export function packDoubts(
-  db: Database,
-  materials: ReadonlyMap<string, {name: string; unit: string}>,
-  lines: readonly WriteoffLine[],
-): PackDoubt[] {
+export function packDoubts(db: Database, lines: readonly WriteoffLine[]): PackDoubt[] {
+  const {id, name, unit} = materials;
+  const named = isOneOf(
+    id,
+    lines.map(line => line.material_id),
+  );
+  const cards = db.select({id, name, unit}).from(materials).where(named).all();
   return lines.flatMap(({material_id, qty}) => {
-    const card = materials.get(material_id);
+    const card = cards.find(one => one.id === material_id);
     if (!card || !isWeighed(card.unit) || !Number.isInteger(qty) || qty <= 0) return [];
     const {name, unit} = card;
     const pack = packSize(name, unit) ?? boughtPack(db, material_id);

@@ -1,8 +1,10 @@
 import {useState} from 'react';
 import {formatQty, parseQty} from '#/domain';
 import {listMaterials} from '#/ledger/stock/materials';
+import {packDoubts} from '#/recognition/pack-doubts';
 import {transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -49,11 +51,22 @@ export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial
 
   function give() {
     if (!object || !material) return;
-    const lines = [{material_id: material, qty: parseQty(qty) ?? 0, part}];
-    model.give({brigade: crew.label, object_id: object, source_object_id: source, lines}, () => {
-      setQty('');
-      setMaterial(null);
-    });
+    const line = {material_id: material, qty: parseQty(qty) ?? 0, part};
+    const given = {brigade: crew.label, object_id: object, source_object_id: source, lines: [line]};
+    const onPress = () =>
+      model.give(given, () => {
+        setQty('');
+        setMaterial(null);
+      });
+    // All that is left is seldom whole sacks.
+    const typed = line.qty === limit ? [] : [line];
+    const doubts = packDoubts(w.db, typed);
+    askDespite(
+      'Проверьте количество',
+      doubts.map(({text}) => text),
+      {text: 'Передать всё равно', onPress},
+      {mend: 'Исправить'},
+    );
   }
 
   return (

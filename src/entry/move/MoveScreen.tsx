@@ -10,8 +10,10 @@ import type {MoveInput} from '#/ledger/stock/moves';
 import {createMove, updateMove} from '#/ledger/stock/moves';
 import {freeOwn, placesOf} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
+import {packDoubts} from '#/recognition/pack-doubts';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -99,6 +101,17 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     if (edited) updateMove(db, edited.id, input, seedDeps);
     else createMove(db, input, seedDeps);
   });
+  const saveCounted = (input: MoveInput) => {
+    // All that is left is seldom whole sacks.
+    const typed = edited || input.qty === available ? [] : [input];
+    const doubts = packDoubts(db, typed);
+    askDespite(
+      'Проверьте количество',
+      doubts.map(({text}) => text),
+      {text: 'Переместить всё равно', onPress: () => save(input)},
+      {mend: 'Исправить'},
+    );
+  };
   const availableText = material && qtyWithUnit(Math.max(0, available), material.unit);
   const held = material ? reserveOf(db, from, material.id).own : 0;
   return (
@@ -154,7 +167,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
         place={to}
         day={date.iso}
         disabled={!move}
-        onPress={() => move && save(move)}
+        onPress={() => move && saveCounted(move)}
       />
       {edited && (
         <DeleteRecordButton kind="move" id={edited.id} objectId={null} date={edited.move_date} />

@@ -69,7 +69,7 @@ export function useOutputWriteoffs(
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
         ...normDoubts(materials, norms, added),
-        ...[...packDoubts(db, materials, typed), ...again].map(issue => issue.text),
+        ...[...packDoubts(db, typed), ...again].map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],
     };

@@ -27,7 +27,7 @@ export function useStockAt(
   const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
   return {
     warnings: [
-      ...[...(day ? packDoubts(db, byId, lines) : []), ...byWork].map(issue => issue.text),
+      ...[...(day ? packDoubts(db, lines) : []), ...byWork].map(issue => issue.text),
       ...writeoffWarnings(db, byId, lines, place, returned),
     ],
     record: byWork[0]?.record,

@@ -103,7 +103,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     [db, object.id, materials, draft.items, draft.writeoffs, date.iso, stock],
   );
   const doubts = useMemo(
-    () => [...staleWriteoffs(db, materials, draft), ...toldInPacks(db, materials, draft)],
+    () => [...staleWriteoffs(db, materials, draft), ...toldInPacks(db, draft)],
     [db, materials, draft],
   );
   const warnings = [...doubts, ...issues];

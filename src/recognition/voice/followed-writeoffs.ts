@@ -208,17 +208,13 @@ function toldWith({items, writeoffs, keepsRest}: VoiceConfirmDraft): readonly Vo
 }
 
 /** Names what was said or typed and may count sacks. */
-export function toldInPacks(
-  db: Database,
-  materials: readonly Material[],
-  draft: VoiceConfirmDraft,
-): WriteoffIssue[] {
+export function toldInPacks(db: Database, draft: VoiceConfirmDraft): WriteoffIssue[] {
   const norms = normMaterials(db, workOf(draft.items));
   const told = writtenOff(draft).flatMap(line => {
     const isTold = line.material_id && !normBehind(line, draft.writeoffs, norms);
     return isTold ? {material_id: line.material_id!, qty: qtyOf(line)} : [];
   });
-  return packDoubts(db, new Map(materials.map(card => [card.id, card])), told);
+  return packDoubts(db, told);
 }
 
 /** Names what stayed though the work that it was said or typed for is another by now. */

@@ -1,5 +1,4 @@
 import type {Database} from '#/db/database';
-import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
@@ -10,7 +9,6 @@ import {materialLines, termsOf} from '#/team/owner/apply/request-terms';
 export function packedLines(db: Database, request: OwnerRequest, choices: MaterialChoices = {}) {
   const {kind, status, member_id} = request;
   if (kind === 'purchase' || status !== 'pending') return new Map<number, never>();
-  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const cardOf = cardsOfLines(db, member_id);
   // Its own material leaves the owner's stock alone.
   const isOwners = termsOf(request).terms !== 'member';
@@ -19,7 +17,7 @@ export function packedLines(db: Database, request: OwnerRequest, choices: Materi
     lines.flatMap(line => {
       const choice = choices[line.key];
       const material_id = choice && 'existing' in choice ? choice.existing : cardOf(line);
-      const [doubt] = material_id ? packDoubts(db, cards, [{material_id, qty: line.qty}]) : [];
+      const [doubt] = material_id ? packDoubts(db, [{material_id, qty: line.qty}]) : [];
       return doubt ? [[line.key, doubt] as const] : [];
     }),
   );
