@@ -140,8 +140,7 @@ export function priceLine(row: ReviewRow): string {
   if (awaitsPrice(row)) return 'Какая цена верная?';
   if (row.flags.includes('no_price')) return 'Цены нет - впишите';
   if (lacksUnit(row)) return formatRub(row.price);
-  const updated =
-    row.status === 'change' ? row.current : row.accept && !row.asNew ? row.candidate : null;
+  const updated = knownWork(row);
   if (!updated || updated.price === row.price) return pricePerUnit(row);
   return `${formatRub(updated.price)} → ${pricePerUnit({price: row.price, unit: updated.unit})}`;
 }

@@ -28,7 +28,7 @@ import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasUnbooked, isBuysOnly, isDoneElsewhere, mainButton, unheededPrices} from './draft';
+import {hasUnbooked, hasWork, mainButton, unheededPrices} from './draft';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
 
@@ -118,7 +118,7 @@ export function FinishDictation({
     askDespite('Внесите и это', texts, proceed, left[0] && wayTo(left[0].button));
   };
   const askAboutPrices = () => {
-    if (isBuysOnly(draft) || isDoneElsewhere(draft)) return post(draft);
+    if (!hasWork(draft)) return post(draft);
     const unheeded = dictation.isCrewObject ? [] : unheededPrices(draft);
     if (unheeded.length === 0) return askToBookAt(draft);
     if (!attempt(() => rehearse(db, tx => void book(tx, draft)))) return;

@@ -34,8 +34,8 @@ import type {Dictation, PricedWork} from './dictation';
 import {openCorrections} from './corrections';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {included, isBuysOnly, isDoneElsewhere, liveId, writtenOff} from './draft';
-import {restOf, workOf} from './followed-writeoffs';
+import {hasWork, included, liveId, switchedOff, writtenOff} from './draft';
+import {withWorks, workOf} from './followed-writeoffs';
 
 type Live = readonly {id: string}[];
 
@@ -193,13 +193,12 @@ export function postDictation(
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
   const {job, object} = dictation;
-  const [waiting, used] = [openCorrections(db, draft.items), openCorrections(db, draft.writeoffs)];
-  const rest = restOf(db, object.id, draft, waiting, used);
+  const rest = restOf(db, object.id, draft);
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
     saveVoiceBuys(tx, object.id, buys, deps);
-    if (isBuysOnly(draft) || isDoneElsewhere(draft)) return;
+    if (!hasWork(draft)) return;
     if (!workDate) throw new DomainError('Проверьте дату работ');
     const used = writtenOff(draft).map(line => writeoffLine(line, materials));
     const writeoffs = beyondSpent(used, spent);
@@ -210,6 +209,31 @@ export function postDictation(
   confirmJob(db, job.id, book, deps, rest);
   const photos = included(draft.items).length === 0 ? draft.photos : [];
   return rest ? photos : [...jobFiles(job), ...photos];
+}
+
+/** What stays once the draft is booked: corrections that wait, and what is left for another day or object. */
+function restOf(
+  db: Database,
+  objectId: string,
+  draft: VoiceConfirmDraft,
+): VoiceConfirmDraft | null {
+  const others = draft.keepsRest ? switchedOff(draft.items) : [];
+  const otherUse = others.length > 0 ? switchedOff(draft.writeoffs) : [];
+  const items = [
+    ...others.map(line => ({...line, include: true})),
+    ...openCorrections(db, draft.items),
+  ];
+  const writeoffs = [
+    ...otherUse
+      .filter(({normOf}) => !normOf)
+      .map(line => ({...line, include: true, qtyFor: undefined})),
+    ...openCorrections(db, draft.writeoffs),
+  ];
+  if (items.length + writeoffs.length === 0) return null;
+  const {date, wentToEnter} = draft;
+  const empty = {items: [], photos: [], note: '', buys: []};
+  const restOf = others.length > 0 ? objectId : undefined;
+  return withWorks(db, {...empty, date, wentToEnter, writeoffs, restOf}, items, []);
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

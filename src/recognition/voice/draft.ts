@@ -240,9 +240,9 @@ export function hasRest({items}: VoiceConfirmDraft): boolean {
 }
 
 /** There is more in it than the books have: here, for another day or object, or to be bought. */
-export function hasUnbooked({items, writeoffs, buys, keepsRest}: VoiceConfirmDraft): boolean {
-  const isOfOther = keepsRest === true && switchedOff(items).length > 0;
-  return isOfOther || included([...items, ...buys]).length + writtenOff({writeoffs}).length > 0;
+export function hasUnbooked(draft: VoiceConfirmDraft): boolean {
+  const isOfOther = draft.keepsRest === true && switchedOff(draft.items).length > 0;
+  return isOfOther || hasWork(draft) || included(draft.buys).length > 0;
 }
 
 /** What is switched on, but for material that only a work needed which isn't there any more. */
@@ -255,9 +255,9 @@ export function isIdle({normOf, qty}: VoiceWriteoffLine): boolean {
   return normOf !== undefined && readQty(qty).value === 0;
 }
 
-/** Without a day: nothing is worked or written off on it. */
-export function isBuysOnly(draft: VoiceConfirmDraft): boolean {
-  return included(draft.items).length + writtenOff(draft).length === 0 && hasBuys(draft);
+/** Something is worked or written off on its day. */
+export function hasWork(draft: VoiceConfirmDraft): boolean {
+  return included(draft.items).length + writtenOff(draft).length > 0;
 }
 
 /** All that is left to do with it is done elsewhere. */
@@ -267,8 +267,6 @@ export function isDoneElsewhere(draft: VoiceConfirmDraft): boolean {
   return isElsewhere && !hasUnbooked(draft);
 }
 
-const hasBuys = ({buys}: VoiceConfirmDraft) => included(buys).length > 0;
-
 /** `waiting` counts the corrections that stand nowhere yet. */
 export function mainButton(
   draft: VoiceConfirmDraft,
@@ -276,13 +274,14 @@ export function mainButton(
   waiting = 0,
 ): {title: string; disabled: boolean} {
   if (isDoneElsewhere(draft)) return {title: 'Готово', disabled: waiting > 0};
-  if (isBuysOnly(draft)) return {title: 'Добавить в «Купить»', disabled: false};
-  const isWorked = included(draft.items).length > 0;
-  const isSpent = writtenOff(draft).length > 0;
-  const [alone, withBuys] =
-    isWorked || !isSpent ? ['Провести выработку', 'Провести'] : ['Списать материал', 'Списать'];
+  const hasBuys = included(draft.buys).length > 0;
+  if (hasBuys && !hasWork(draft)) return {title: 'Добавить в «Купить»', disabled: false};
+  const isSpentOnly = included(draft.items).length === 0 && hasWork(draft);
+  const [alone, withBuys] = isSpentOnly
+    ? ['Списать материал', 'Списать']
+    : ['Провести выработку', 'Провести'];
   return {
-    title: hasBuys(draft) ? `${withBuys} и добавить в «Купить»` : alone,
-    disabled: !hasDate || !(isWorked || isSpent),
+    title: hasBuys ? `${withBuys} и добавить в «Купить»` : alone,
+    disabled: !hasDate || !hasWork(draft),
   };
 }

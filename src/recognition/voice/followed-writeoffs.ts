@@ -160,33 +160,6 @@ function onlyNew<Line extends VoiceWorkLine | VoiceWriteoffLine>(
   });
 }
 
-/**
- * The draft that stays once this one is booked: corrections that wait, and what is left for another day or object.
- * Null without any.
- */
-export function restOf(
-  db: Database,
-  objectId: string,
-  draft: VoiceConfirmDraft,
-  waiting: readonly VoiceWorkLine[],
-  used: readonly VoiceWriteoffLine[],
-): VoiceConfirmDraft | null {
-  const others = draft.keepsRest ? switchedOff(draft.items) : [];
-  const items = [...others.map(line => ({...line, include: true})), ...waiting];
-  if (items.length + used.length === 0) return null;
-  const writeoffs = [
-    ...switchedOff(others.length > 0 ? draft.writeoffs : [])
-      .filter(({normOf}) => !normOf)
-      .map(line => ({...line, include: true, qtyFor: undefined})),
-    ...used,
-  ];
-  const {date, wentToEnter} = draft;
-  const empty = {items: [], photos: [], note: '', buys: []};
-  const restOf = others.length > 0 ? objectId : undefined;
-  const rest = {...empty, date, wentToEnter, writeoffs, restOf};
-  return withWorks(db, rest, items, []);
-}
-
 /** A quantity that was typed no longer follows the work, and material that was named comes before the norm's. */
 export function withWriteoff(
   lines: readonly VoiceWriteoffLine[],
