@@ -14,10 +14,10 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
-import type {ToldBefore, ToldLine} from './corrections';
-import {correctDraft, correctedQty, toldBefore} from './corrections';
-import type {Dictation} from './dictation';
-import {isCorrected} from './dictation';
+import type {ToldBefore} from './corrections';
+import {correctDraft, toldBefore} from './corrections';
+import type {Dictation, ToldLine} from './dictation';
+import {correctedQty, isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
 
 type CorrectionProps = {

@@ -106,7 +106,7 @@ export function FinishDictation({
   const askToPost = () =>
     askDespite(
       'На том ли объекте?',
-      otherSite ? [otherSite.text] : [],
+      otherSite && hasUnbooked(draft) ? [otherSite.text] : [],
       {text: 'Оставить здесь', onPress: askAboutMoney},
       // A correction may be all that he told of the other one.
       otherSite?.button && !draft.items.some(line => line.corrects) ? wayTo(otherSite.button) : {},

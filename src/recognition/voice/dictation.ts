@@ -1,19 +1,22 @@
-import {and, desc, eq, isNull, lt} from 'drizzle-orm';
+import {eq, inArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {outputItems, outputs} from '#/db/schema/ledger';
-import {llmJobs} from '#/db/schema/records';
-import type {CalledAlso, Money} from '#/domain';
-import {formatRub, isIsoDate, kopecksToInput, localDay} from '#/domain';
+import {isOneOf} from '#/db/one-of';
+import {objectWorks} from '#/db/schema/ledger';
+import type {CalledAlso, Money, Quantity} from '#/domain';
+import {dayFrom, formatRub, isIsoDate, kopecksToInput, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
   capturedOn,
   getJob,
   jobContext,
+  jobCrew,
   jobDraft,
   jobResult,
+  listJobs,
   liveJob,
+  namedDay,
   saveJobDraft,
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -24,8 +27,9 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {recordNow} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
-import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine} from './draft';
-import {atPricesNow, isConfirmDraft, recognisedDraft} from './draft';
+import {readQty} from '#/ui/numbers/typed-numbers';
+import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import {atPricesNow, included, isConfirmDraft, recognisedDraft} from './draft';
 import {withoutReplaced, withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
@@ -41,9 +45,6 @@ export interface Dictation {
   /** The user has been here before. */
   hasDraft: boolean;
 }
-
-/** Of one day. */
-const MOST_PORTIONS = 12;
 
 export interface PricedWork extends CalledAlso {
   /** The line of the object's price list. */
@@ -61,6 +62,11 @@ export function pricedWorks(db: Database, objectId: string): PricedWork[] {
 
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
 export function openDictation(db: Database, jobId: string): Dictation | null {
+  const told = readDictation(db, jobId);
+  return told && !told.hasDraft ? {...told, start: asBefore(db, told)} : told;
+}
+
+function readDictation(db: Database, jobId: string): Dictation | null {
   const job = getJob(db, jobId);
   const context = job && jobContext(job);
   // What a crew member dictates for an owner never goes into his own books.
@@ -88,13 +94,8 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     recognised.items,
     heard,
   );
-  const fresh = {
-    ...asTold,
-    items: asTold.items.map(line => atPriceBefore(db, line, asTold.date)),
-    // No volume has changed since it was told.
-    writeoffs: writeoffs.map(({qtyFor: _, ...line}) => line),
-    note: asTold.note || roomBefore(db, job, object.id, result),
-  };
+  // No volume has changed since it was told.
+  const fresh = {...asTold, writeoffs: writeoffs.map(({qtyFor: _, ...line}) => line)};
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
@@ -126,52 +127,112 @@ function backAgain<Line extends VoiceLine>(db: Database, lines: readonly Line[])
   });
 }
 
-/** More of a work costs what it cost earlier on that day, whatever the price list says. */
-function atPriceBefore(db: Database, line: VoiceWorkLine, day: string): VoiceWorkLine {
-  const {isFurther, work_match} = line;
-  if (!isFurther || !work_match) return line;
-  const [before] = db
-    .select({price: outputItems.price})
-    .from(outputItems)
-    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
-    .where(
-      and(
-        eq(outputItems.object_work_id, work_match),
-        eq(outputs.work_date, day),
-        isNull(outputs.deleted_at),
-        isNull(outputItems.deleted_at),
-      ),
-    )
-    .orderBy(desc(outputs.created_at))
-    .limit(1)
-    .all();
-  return before ? {...line, price: kopecksToInput(before.price)} : line;
+/** «После обеда ещё семь» was done where he had told of before on that day, and costs what it cost there. */
+function asBefore(db: Database, dictation: Dictation): VoiceConfirmDraft {
+  const {start, object} = dictation;
+  let {note} = start;
+  const items = start.items.map(line => {
+    if (!line.isFurther) return line;
+    const before = toldSoFar(db, dictation, line)
+      .filter(({day, object_id}) => day === start.date && object_id === object.id)
+      .sort((a, b) => (a.told_at < b.told_at ? 1 : -1));
+    note ||= before.find(({room}) => room)?.room ?? '';
+    const price = before.find(one => one.price)?.price;
+    return price ? {...line, price: kopecksToInput(price)} : line;
+  });
+  return {...start, items, note};
 }
 
-/** «После обеда ещё семь» was done where he had told of before, on that day. */
-function roomBefore(
-  db: Database,
-  {created_at}: Job,
-  objectId: string,
-  {items}: VoiceOutputResult,
-): string {
-  const further = items.flatMap(line => (line.is_further ? line.work_match : []));
-  if (further.length === 0) return '';
-  const told = db
-    .select()
-    .from(llmJobs)
-    .where(and(eq(llmJobs.kind, 'voice_output'), lt(llmJobs.created_at, created_at)))
-    .orderBy(desc(llmJobs.created_at))
-    .limit(MOST_PORTIONS)
-    .all();
-  const rooms = told.flatMap(job => {
-    const isOfDay = localDay(job.created_at) === localDay(created_at);
-    if (!isOfDay || jobContext(job)?.object_id !== objectId) return [];
-    const {data: before} = VoiceOutputResultSchema.safeParse(jobResult(job));
-    const same = before?.items.filter(line => further.includes(line.work_match)) ?? [];
-    return same.flatMap(line => line.room ?? before?.room ?? []);
+/** A line that may correct what was told before. */
+export type ToldLine = VoiceLine &
+  Partial<Omit<VoiceWorkLine & VoiceWriteoffLine, keyof VoiceLine>>;
+
+/** A work or a material that was told before, or typed. */
+export interface ToldSoFar {
+  /** Of the record, or of the telling that isn't booked yet. */
+  id: string;
+  /** Of several that it has of one work: «шесть розеток и два выключателя» may be one. */
+  line: string;
+  /** The work in the price list there, or the material. */
+  card: string;
+  object_id: string;
+  object: string;
+  day: string;
+  room: string | null;
+  qty: Quantity;
+  /** What its other lines have of the same. */
+  beside: Quantity;
+  told_at: string;
+  /** Of a work that is booked. */
+  price?: Money | null;
+  /** Material that was written off without a work. */
+  by_hand?: number;
+  /** The line of the telling that isn't booked yet. */
+  waiting?: ToldLine;
+}
+
+/** Before the day that he speaks of. */
+const LAST_DAYS = 14;
+
+const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
+
+export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
+
+/** A work has a line in the price list of each object; a material is the same everywhere. */
+function everywhere(db: Database, card: string): string[] {
+  const {id, work_type_id} = objectWorks;
+  const work = db.select({work_type_id}).from(objectWorks).where(eq(id, card));
+  const lines = db.select({id}).from(objectWorks).where(inArray(work_type_id, work)).all();
+  return [...new Set([card, ...lines.map(line => line.id)])];
+}
+
+function recorded(db: Database, {job, result}: Dictation, cards: readonly string[]): ToldSoFar[] {
+  const said = capturedOn(job);
+  const since = dayFrom(namedDay(result.work_date, said), -LAST_DAYS);
+  // What was booked from the correcting telling itself is none that it corrects.
+  return db.all<ToldSoFar>(sql`
+    SELECT told.id, line, card, object_id, name AS object, day, room, qty, price, told_at, by_hand,
+      round(sum(qty) OVER (PARTITION BY told.id, card) - qty, 3) AS beside
+    FROM (
+      SELECT o.id, i.id AS line, object_work_id AS card, object_id, work_date AS day, note AS room, qty, price,
+        o.created_at AS told_at, 0 AS by_hand, llm_raw
+      FROM output_items i JOIN outputs o ON o.id = output_id WHERE i.deleted_at IS NULL
+      UNION ALL
+      SELECT ifnull(o.id, w.id), w.id, material_id, w.object_id, ifnull(work_date, for_date), note, qty, NULL,
+        ifnull(o.created_at, w.created_at), o.id IS NULL, llm_raw
+      FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
+    ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
+    WHERE ${isOneOf(sql`card`, cards)} AND day BETWEEN ${since} AND ${said}
+      AND llm_raw IS NOT ${job.result_json}`);
+}
+
+/** Earlier days that nobody has confirmed yet, the first of them first. */
+export function waitingBefore(db: Database, {id, created_at}: Job): Job[] {
+  const days = listJobs(db, ['done']).filter(job => job.kind === 'voice_output' && !jobCrew(job));
+  const before = days.filter(job => job.id !== id && job.created_at <= created_at);
+  return before.sort((a, b) => (a.created_at < b.created_at ? -1 : 1));
+}
+
+/** Without a network, what is corrected may wait beside its correction. */
+function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): ToldSoFar[] {
+  return waitingBefore(db, job).flatMap(({id, created_at: told_at}) => {
+    const told = readDictation(db, id);
+    if (!told) return [];
+    const {items, writeoffs, date: day, note} = told.start;
+    const {id: object_id, name: object} = told.object;
+    return included<ToldLine>([...items, ...writeoffs]).flatMap(line => {
+      const [card, room, qty] = [cardOf(line), line.room ?? note, correctedQty(line)];
+      if (!cards.includes(card)) return [];
+      const at = {id, line: String(line.key), card, object_id, object, day, room};
+      return {...at, qty, beside: 0, told_at, waiting: line};
+    });
   });
-  return rooms[0] ?? '';
+}
+
+/** In any room and on any object. */
+export function toldSoFar(db: Database, dictation: Dictation, line: ToldLine): ToldSoFar[] {
+  const cards = everywhere(db, cardOf(line));
+  return [...recorded(db, dictation, cards), ...unbooked(db, dictation, cards)];
 }
 
 /** False, and nothing stored, once the job is booked or discarded. */
