@@ -105,3 +105,14 @@ test.each<[string, string, number, number, boolean]>([
   const doubt = sumDoubt({purchase, items}, lines, atPaidSum(items, lines), cards);
   expect(doubt?.paid).toBe(asked ? lineAmount(old, 420_00) + dear.price : undefined);
 });
+
+test('sacks that go over to the card in kilos still cost what was paid', () => {
+  const tape = {material_id: 'tape', qty: 2, price: 150_00};
+  const items = [{material_id: 'sack', qty: 6, price: 900_00}, tape];
+  const lines = [{...items[0]!, material_id: 'filler', qty: 120}, tape];
+  const kept = atPaidSum(items, lines);
+  expect(kept).toMatchObject([{material_id: 'filler', qty: 120, price: 45_00}, tape]);
+  const purchase = {total: 5700_00, source: 'manual', llm_raw: null};
+  const cards = [{id: 'filler', unit: 'кг'}];
+  expect(sumDoubt({purchase, items}, lines, kept, cards)).toMatchObject({paid: 5700_00});
+});

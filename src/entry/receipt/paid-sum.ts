@@ -73,15 +73,22 @@ interface BoughtLine extends PricedLine {
   material_id?: string | null;
 }
 
-/** Each line with what it was before: a quantity that is counted anew leaves the price. */
+/**
+ * Each line with what it was before: a quantity that is counted anew leaves the price, also where it goes over to
+ * another card.
+ */
 function withOld<Line extends BoughtLine>(before: readonly BoughtLine[], lines: readonly Line[]) {
   const left = [...before];
-  return lines.map(line => {
-    const isSame = (old: BoughtLine) =>
-      old.material_id === line.material_id && old.price === line.price;
-    const at = left.findIndex(isSame);
-    return {line, old: at < 0 ? undefined : left.splice(at, 1)[0]};
-  });
+  const olds = new Map<Line, BoughtLine>();
+  for (const isOtherCard of [false, true]) {
+    for (const line of lines) {
+      const at = left.findIndex(
+        old => old.price === line.price && (isOtherCard || old.material_id === line.material_id),
+      );
+      if (at >= 0 && !olds.has(line)) olds.set(line, left.splice(at, 1)[0]!);
+    }
+  }
+  return lines.map(line => ({line, old: olds.get(line)}));
 }
 
 /** What each part has in the sum, to the kopeck. */
