@@ -6,6 +6,7 @@ import {
   inviteCrew,
   joinByLink,
   openCrew,
+  openCrewAtWork,
   openHouse,
   openOwner,
   openWorker,
@@ -397,4 +398,40 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     await expect(chip(owner, 'принято')).toBeVisible();
     expect(await books(owner)).toMatchObject({material: 8 * 47, stock: 92});
   });
+});
+
+test('sacks that a crew has sent as kilos are corrected where they are accepted', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  const glue = {name: 'Клей 25 кг', unit: 'кг', is_consumable: false};
+  await owner.evaluate(card => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const [house] = expoDb.getAllSync<{id: string}>("SELECT id FROM objects WHERE name = 'Дом'");
+    const items = [{material_id: ledger.createMaterial(db, card, deps), qty: 200, price: 20_00}];
+    const bought = {doc_date: '2026-03-09', object_id: house!.id, items};
+    ledger.createManualPurchase(db, bought, deps);
+  }, glue);
+  await worker.evaluate(card => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const {object_id} = expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!;
+    const material_id = ledger.createMaterial(db, card, deps);
+    const items = [{material_id, qty: 100, price: 20_00}];
+    const got = {doc_date: '2026-03-09', object_id, items};
+    ledger.createManualPurchase(db, got, deps);
+    ledger.createManualWriteoff(db, {material_id, qty: 3, object_id}, deps);
+  }, glue);
+  await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 2/).click();
+  await button(owner, 'Принять').last().click();
+  await answer(owner, /3\sкг\. Если это 3 уп\. по 25\sкг, нужно 75\sкг/, 'Исправить: это упаковки');
+  await expectShown(owner, '75 кг');
+  await button(owner, 'Принять').last().click();
+  const used = () => owner.evaluate(() => app.expoDb.getAllSync('SELECT qty FROM writeoffs'));
+  await expect.poll(used).toEqual([{qty: 75}]);
 });
