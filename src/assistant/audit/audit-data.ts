@@ -36,13 +36,14 @@ import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
-import {daysWithoutWork, workWithoutMaterial} from './missing-material';
+import {daysWithoutWork, readDays, workWithoutMaterial} from './missing-material';
 
 /** All but what takes too long for one step. */
 type Readers = {
   [Part in keyof Omit<AuditData, 'purchases' | 'usualPrices' | 'repeated'>]: (
     db: Database,
     objects: readonly ObjectAccount[],
+    days: ReturnType<typeof readDays>,
   ) => AuditData[Part];
 };
 
@@ -51,8 +52,8 @@ const READERS: Readers = {
   materials: readMaterials,
   workTypes: readWorkTypes,
   objectPrices: readObjectPrices,
-  outputs: (db, objects) => workWithoutMaterial(db).map(withNames(objects)),
-  manualWriteoffs: (db, objects) => daysWithoutWork(db).map(withNames(objects)),
+  outputs: (db, objects, days) => workWithoutMaterial(db, days).map(withNames(objects)),
+  manualWriteoffs: (db, objects, days) => daysWithoutWork(db, days).map(withNames(objects)),
   objects: readOverpaid,
   zeroCost: zeroCostWriteoffs,
   refunds: (db, objects) =>
@@ -92,10 +93,12 @@ export async function auditInSteps(
 
 function* readInSteps(db: Database): Generator<undefined, AuditData> {
   const objects = readAccounts(db);
+  yield;
+  const days = readDays(db);
   const data: Partial<AuditData> = {};
   for (const [part, read] of Object.entries(READERS)) {
     yield;
-    Object.assign(data, {[part]: read(db, objects)});
+    Object.assign(data, {[part]: read(db, objects, days)});
   }
   const repeated: AuditData['repeated'] = [];
   for (const read of REPEATED_ENTRIES) {

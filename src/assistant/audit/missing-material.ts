@@ -1,7 +1,7 @@
-import type {SQL} from 'drizzle-orm';
 import {and, eq, inArray, isNotNull, isNull, lte, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
 import {
   consumptionNorms,
   materials,
@@ -41,11 +41,10 @@ const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, d
  * of its own. Whoever has seen what they ask for has left it out on purpose, and a crew may bring its own.
  * Only the device that the work was entered on knows.
  */
-export function workWithoutMaterial(db: Database): Work[] {
+export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)): Work[] {
   const wanted = wantedMaterial(db);
   if (wanted.length === 0) return [];
-  const hasWork = workedDays(db);
-  const spent = spentOf(db, wanted, usesWithoutOutput(db));
+  const spent = spentOf(db, wanted, free);
   const isSpent = (use: Use) => spent.has(keyOf(use));
   const works = new Map(
     wanted.map(({id, object_id, date}) => [id, {id, object_id, work_date: date}]),
@@ -62,9 +61,10 @@ export function workWithoutMaterial(db: Database): Work[] {
  * The days without work for which material was written off by hand, and not for the work of a day beside them. What a
  * crew has written off was for work that it enters itself.
  */
-export function daysWithoutWork(db: Database): Pick<Use, 'object_id' | 'date'>[] {
-  const hasWork = workedDays(db);
-  const free = usesWithoutOutput(db);
+export function daysWithoutWork(
+  db: Database,
+  {hasWork, free} = readDays(db),
+): Pick<Use, 'object_id' | 'date'>[] {
   const lone = free.filter(use => !use.isFromReport && !hasWork(use));
   const spent = spentOf(db, lone.flatMap(beside).filter(hasWork), free);
   const isOfWork = (use: Use) =>
@@ -79,6 +79,11 @@ export function daysWithoutWork(db: Database): Pick<Use, 'object_id' | 'date'>[]
   return Array.from(days.values(), ([{object_id, date}]) => ({object_id, date}));
 }
 
+/** The days with work, and what was written off without any. */
+export function readDays(db: Database) {
+  return {hasWork: workedDays(db), free: usesWithoutOutput(db)};
+}
+
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
 function wantedMaterial(db: Database): (Use & {id: string})[] {
   const writtenOff = db
@@ -91,11 +96,17 @@ function wantedMaterial(db: Database): (Use & {id: string})[] {
     .select({record_id})
     .from(teamVersions)
     .where(and(eq(entity, 'outputs'), eq(record_id, id), eq(made_here, 0)));
-  const isUnchecked = and(eq(material_checked, false), notExists(enteredElsewhere));
   const works = db
     .select({id, object_id, date})
     .from(outputs)
-    .where(and(isNull(outputs.deleted_at), isUnchecked, notExists(writtenOff)))
+    .where(
+      and(
+        isNull(outputs.deleted_at),
+        eq(material_checked, false),
+        notExists(writtenOff),
+        notExists(enteredElsewhere),
+      ),
+    )
     .orderBy(storageOrder(outputs))
     .all();
   if (works.length === 0) return [];
@@ -141,11 +152,6 @@ function workedDays(db: Database): (day: Use) => boolean {
     .all();
   const daysOf = new Map(worked.map(({id, days}) => [id, new Set(days)]));
   return ({object_id, date}) => daysOf.get(object_id)?.has(date) ?? false;
-}
-
-/** The values of a group: fetching them row by row takes several times as long. */
-function packed<Value = string>(values: SQL) {
-  return sql`json_group_array(${values})`.mapWith((text: string) => JSON.parse(text) as Value[]);
 }
 
 /** What was written off on objects by hand or for a bill. Tools aren't among it: they wear out on any day. */

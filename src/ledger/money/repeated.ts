@@ -3,6 +3,7 @@ import {and, asc, between, count, eq, gt, isNotNull, isNull, ne, or, sql} from '
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
 import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
@@ -200,16 +201,14 @@ function soonAgainForOneSum(db: Database): string[] {
   const isOwn = or(eq(is_customer_supplied, false), isOwnObject(object_id));
   const day = sql`json_array(${id}, julianday(${doc_date}))`;
   return db
-    .select({days: sql<string>`json_group_array(${day})`})
+    .select({days: packed<[id: string, day: number]>(day)})
     .from(purchases)
     .where(and(isNull(purchases.deleted_at), isOwn))
     .groupBy(unindexed(object_id), total, is_customer_supplied)
     .having(isRepeated)
     .all()
     .flatMap(({days}) => {
-      const ofOneSum = (JSON.parse(days) as [id: string, day: number][]).sort(
-        (a, b) => a[1] - b[1],
-      );
+      const ofOneSum = days.sort((a, b) => a[1] - b[1]);
       const isSoon = (at: number) => ofOneSum[at]![1] - ofOneSum[at - 1]![1] <= DAYS_APART;
       return ofOneSum
         .filter((_, at) => (at > 0 && isSoon(at)) || (at + 1 < ofOneSum.length && isSoon(at + 1)))

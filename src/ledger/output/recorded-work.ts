@@ -1,9 +1,7 @@
 import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
 import {storedJson} from '#/db/stored-json';
 import {outputItems, outputs} from '#/db/schema/ledger';
-import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
   crewInNote,
@@ -127,6 +125,7 @@ function recordsOf(db: Database, entered: NewWork) {
 
 /** The works that he called more of what he had told before. */
 function toldAsFurther({llm_raw}: Pick<Output, 'llm_raw'>): string[] {
+  if (!llm_raw) return [];
   const {data} = VoiceOutputResultSchema.safeParse(storedJson(llm_raw));
   return data?.items.flatMap(line => (line.is_further && line.work_match) || []) ?? [];
 }
@@ -182,14 +181,13 @@ function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums):
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */
 export function repeatedWork(db: Database, objectId?: string): RepeatedEntry[] {
   const {id, object_id, work_date: date, total: amount, note, llm_raw, created_at} = outputs;
+  const isWanted = and(isNull(outputs.deleted_at), objectId ? eq(object_id, objectId) : undefined);
   const ofOneSum = db
-    .select({rows: sql<string>`json_group_array(${storageOrder(outputs)})`})
+    .select({object_id, date, amount})
     .from(outputs)
-    .where(and(isNull(outputs.deleted_at), objectId ? eq(object_id, objectId) : undefined))
+    .where(isWanted)
     .groupBy(object_id, date, amount)
-    .having(gt(count(), 1))
-    .all()
-    .flatMap(({rows}) => JSON.parse(rows) as number[]);
+    .having(gt(count(), 1));
   const {output_id, object_work_id, qty} = outputItems;
   const lines = db
     .select({packed: sql`json_group_array(json_array(${object_work_id}, ${qty}))`})
@@ -201,7 +199,7 @@ export function repeatedWork(db: Database, objectId?: string): RepeatedEntry[] {
   const records = db
     .select({id, object_id, date, amount, note, llm_raw, works})
     .from(outputs)
-    .where(isOneOf(storageOrder(outputs), ofOneSum))
+    .where(and(isWanted, sql`(${object_id}, ${date}, ${amount}) in ${ofOneSum}`))
     .orderBy(created_at)
     .all()
     .filter(record => toldAsFurther(record).length === 0);
