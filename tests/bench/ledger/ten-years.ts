@@ -157,7 +157,9 @@ class Contractor {
       return {object_work_id, qty, price: 15_000, amount: qty * 15_000};
     });
     const total = items.reduce((sum, item) => sum + item.amount, 0);
-    const output = {object_id, work_date: dayOf(when), source: 'manual', total};
+    // Who types his work sees what the norms ask for.
+    const seen = {source: 'manual', material_checked: 1};
+    const output = {object_id, work_date: dayOf(when), total, ...seen};
     const output_id = this.add('outputs', when, output);
     for (const item of items) this.add('output_items', when, {output_id, ...item});
     times(index % 5 === 0 ? 1 : 2, () => this.writeOff(when, object_id, output_id));
@@ -241,7 +243,7 @@ class Contractor {
       ...this.spread(OTHER_CASH, (when, object, i) => {
         const money =
           i % 2 === 0
-            ? {kind: 'in', category: 'customer_payment', amount: 28_000_000}
+            ? {kind: 'in', category: 'customer_payment', amount: 5_500_000}
             : {kind: 'out', category: 'fuel', amount: 300_000};
         this.pay(when, {...money, object_id: on(object), purchase_id: null});
       }),
