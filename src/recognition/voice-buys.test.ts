@@ -44,6 +44,18 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   expect(drafts[1]).toMatchObject({key: 1, who: 'self', ...draft});
 });
 
+test.each<[string, Partial<VoiceOutputBuy>, boolean]>([
+  ['the same again', {qty: 100}, false],
+  ['it without a quantity', {}, false],
+  ['more of it', {qty: 150}, true],
+  ['it for the customer to bring', {qty: 100, who: 'customer'}, true],
+  ['something else', {name: 'Щит'}, true],
+])('%s is said of what the list has', (_, said, include) => {
+  const listed = [{name: 'гофра', material_id: null, qty: 100, who: 'self' as const}];
+  const [draft] = voiceBuyDrafts([{...line, ...said}], [], TODAY, listed);
+  expect(draft!.include).toBe(include);
+});
+
 test('a due day is chosen among the near ones and the one that is set', () => {
   const near = [
     {value: 'none', label: 'Без срока'},

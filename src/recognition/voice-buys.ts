@@ -2,8 +2,17 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {CalledAlso} from '#/domain';
-import {countsAs, dayFrom, formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
-import type {BuySide} from '#/ledger/buying/buy-list';
+import {
+  countsAs,
+  dayFrom,
+  formatDate,
+  isIsoDate,
+  normalizeName,
+  parseQty,
+  roundQty,
+  toIsoDate,
+} from '#/domain';
+import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -14,6 +23,8 @@ export interface VoiceBuyDraft {
   /** Its place among the recognised lines. */
   key: number;
   include: boolean;
+  /** The list has as much of it already. */
+  isListed?: boolean;
   name: string;
   material_id: string | null;
   /** As typed; empty for none. */
@@ -39,11 +50,17 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
   return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
 }
 
-/** «4 мешка» of what is kept in kilos is a remark: whatever is bought of it will do. */
+type Listed = Pick<BuyRow, 'name' | 'material_id' | 'qty' | 'who'>;
+
+/**
+ * «4 мешка» of what is kept in kilos is a remark: whatever is bought of it will do. What is `listed` for the object
+ * is said again each evening until it is bought.
+ */
 export function voiceBuyDrafts(
   lines: readonly VoiceOutputBuy[],
   materials: readonly (CalledAlso & {id: string; unit: string})[],
   today: string,
+  listed: readonly Listed[] = [],
 ): VoiceBuyDraft[] {
   return lines.map((line, key) => {
     const name = line.name.trim();
@@ -53,9 +70,16 @@ export function voiceBuyDrafts(
     // Models write 0 for what nobody has said.
     const qty = line.qty ? qtyToInput(roundQty(line.qty)) : '';
     const said = !isCounted && `${qty} ${line.unit}`.trim();
+    const isListed = listed.some(
+      item =>
+        item.who === line.who &&
+        (card ? item.material_id === card.id : normalizeName(item.name) === normalizeName(name)) &&
+        (qty === '' || (item.qty ?? Infinity) >= line.qty!),
+    );
     return {
       key,
-      include: name !== '',
+      include: name !== '' && !isListed,
+      ...(isListed && {isListed}),
       name,
       material_id: card?.id ?? null,
       qty: isCounted ? qty : '',
@@ -92,7 +116,7 @@ export function saveVoiceBuys(
   deps: ServiceDeps,
 ): number {
   const included = drafts.filter(draft => draft.include);
-  for (const {qty: typed, key: _key, include: _include, ...item} of included) {
+  for (const {qty: typed, key: _key, include: _include, isListed: _, ...item} of included) {
     const qty = typed.trim() ? parseQty(typed) : undefined;
     if (qty === null || (qty !== undefined && qty <= 0)) {
       throw new DomainError(`Проверьте количество: «${item.name}»`);

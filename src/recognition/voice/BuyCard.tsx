@@ -27,7 +27,7 @@ export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCar
     <Card>
       <Toggle
         label={name || 'Без названия'}
-        hint={[hint, line.note].filter(Boolean).join(' · ')}
+        hint={[line.isListed ? 'уже в списке' : hint, line.note].filter(Boolean).join(' · ')}
         bold
         value={line.include}
         onChange={include => onChange(key, {include})}

@@ -5,6 +5,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks} from '#/db/schema/ledger';
 import type {CalledAlso, Money, Quantity} from '#/domain';
 import {dayFrom, formatRub, isIsoDate, kopecksToInput, roundQty} from '#/domain';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
@@ -79,6 +80,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     works: pricedWorks(db, object.id),
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
+    listed: listOpenBuy(db).filter(item => item.object_id === object.id),
     packOf: (id: string) => boughtPack(db, id),
   };
   // By the lines of the object it was recorded on, which a day that was moved has left.

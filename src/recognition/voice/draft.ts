@@ -6,6 +6,7 @@ import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {cardMeant} from '#/recognition/matching';
+import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
@@ -103,13 +104,15 @@ interface LiveLists {
   works: readonly {id: string; price: Money}[];
   materials: readonly (CalledAlso & {id: string; unit: string})[];
   buyable: readonly (CalledAlso & {id: string; unit: string})[];
+  /** What is to be bought for the object already. */
+  listed?: readonly BuyRow[];
   /** What a pack of a material holds that has no size in its name. */
   packOf?: (materialId: string) => Quantity | null;
 }
 
 export function recognisedDraft(
   result: VoiceOutputResult,
-  {works, materials, buyable, packOf}: LiveLists,
+  {works, materials, buyable, listed, packOf}: LiveLists,
   recordedOn: string,
 ): VoiceConfirmDraft {
   const items = result.items.map((item, key) => {
@@ -160,7 +163,7 @@ export function recognisedDraft(
       reason: [reason, asSaid].filter(Boolean).join(', '),
     };
   });
-  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);
+  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, listed);
   const isMoneyTold = [result.paid, result.bought].some(told => told?.length);
   const date = namedDay(result.work_date, recordedOn);
   return {
