@@ -53,29 +53,33 @@ export function serverLine(
   ].join(' · ');
 }
 
-const sumOf = (rows: readonly GivenRow[], {object_id, material_id}: GivenSummaryLine) =>
-  rows
-    .filter(row => row.object_id === object_id && row.material_id === material_id)
-    .reduce((sum, row) => sum + row.in_transit, 0);
-
-/** What would come back of all that the crew holds on an object, and what it hasn't received yet. */
+/** What would come back of all that the crew holds on an object, and what is on its way. */
 export function takeBackText(
   held: readonly GivenSummaryLine[],
   rows: readonly GivenRow[] | null,
 ): string {
+  const onItsWay = (line: GivenSummaryLine, way: 'in_transit' | 'returned_pending') =>
+    (rows ?? [])
+      .filter(row => row.object_id === line.object_id && row.material_id === line.material_id)
+      .reduce((sum, row) => sum + row[way], 0);
   const named = (qtyOf: (line: GivenSummaryLine) => number) =>
     held.flatMap(line => {
       const qty = roundQty(qtyOf(line));
       return qty > 0 ? `${line.name}: ${qtyWithUnit(qty, line.unit)}` : [];
     });
-  const onItsWay = named(line => sumOf(rows ?? [], line));
+  const [given, returned] = (['in_transit', 'returned_pending'] as const).map(way =>
+    named(line => onItsWay(line, way)).join(', '),
+  );
   return [
-    ...named(line => line.balance - sumOf(rows ?? [], line)),
+    ...named(
+      line => line.balance - onItsWay(line, 'in_transit') - onItsWay(line, 'returned_pending'),
+    ),
     'Что бригаде ещё нужно, передайте ей снова.',
-    ...(onItsWay.length > 0
-      ? [`Бригада ещё не приняла: ${onItsWay.join(', ')}. Это вернёт «${CANCEL}» внизу.`]
-      : []),
-  ].join('\n');
+    given && `Бригада ещё не приняла: ${given}. Это вернёт «${CANCEL}» внизу.`,
+    returned && `Бригада уже возвращает: ${returned}. Нажмите «Принять возврат» внизу.`,
+  ]
+    .filter(Boolean)
+    .join('\n');
 }
 
 /** Why nothing of what stands at the crew can be taken back from the object. */

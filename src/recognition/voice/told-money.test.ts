@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp} from '#/ledger/money/cash';
+import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
@@ -98,10 +99,13 @@ test('a purchase is known by its sum or that of one material, without a sum by i
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
 });
 
-test('a return that was told is done once its purchase is corrected, not by another one', () => {
+test.each<[string, ToldSum]>([
+  ['a return', {words: 'вернул два мешка', is_return: true}],
+  ['another sum', {words: 'не 500, а 300', sum: 300_00, was_sum: 500_00}],
+])('%s that was told of a purchase is done once that is corrected', (_, line) => {
   const {db, deps, material, buy} = openBooks();
   const [glue, wentToEnter] = [material(), {'bought 0': '2026-03-10T09:00:00.000Z'}];
-  const told = answered({bought: [{words: 'вернул два мешка', is_return: true}]});
+  const told = answered({bought: [line]});
   const left = () => toldMoney(db, told, 'bought', ON_SITE, {wentToEnter}).length;
   deps.at('2026-03-09T09:00:00.000Z');
   const id = buy(glue, 5, 100_00);

@@ -124,8 +124,10 @@ export function toldMoney(
     const key = `${told} ${index}`;
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
+    const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
     const isDone =
-      since && (rest.is_return ? isPurchaseCorrected(db, since) : hasCome(db, told, since, others));
+      since &&
+      (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, others));
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const days = sum === null ? 0 : sameDays;
