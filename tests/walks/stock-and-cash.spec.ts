@@ -186,10 +186,14 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   page,
 }) => {
   await openBooks(page);
-  const enter = async (direction: 'Приход' | 'Расход', amount: string) => {
+  const enter = async (
+    direction: 'Приход' | 'Расход',
+    amount: string,
+    isOther = direction === 'Расход',
+  ) => {
     await page.evaluate(() => app.router.push('/cash/new'));
     await radio(page, direction).click();
-    if (direction === 'Расход') await radio(page, 'Прочее').click();
+    if (isOther) await radio(page, 'Прочее').click();
     await radio(page, 'Дом').click();
     await page.getByLabel('Сумма, ₽').fill(amount);
     await exactly(page, 'Сохранить').dblclick();
@@ -214,4 +218,7 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await enter('Расход', '20900');
   await answer(page, /Это возврат заказчику\?/, 'Да, уменьшить платёж');
   await expectRows(page, 'Пришло 0 ₽', 'Ушло 11 200 ₽');
+  await enter('Приход', '4000', true);
+  await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
+  await expect(button(page, /^Оплата.*4 000/)).toBeVisible();
 });

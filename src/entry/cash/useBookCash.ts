@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {dayInWords, formatDate, formatRub, localDay, refundId} from '#/domain';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
@@ -18,7 +19,7 @@ import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 
 /**
  * For the button that books a new operation. Where its like stands in the books already, or it looks like a
- * customer's money given back, the user is asked first.
+ * customer's money, received or given back, the user is asked first.
  */
 export function useBookCash(): (input: CashInput) => void {
   const db = useWorkspaceDb();
@@ -42,6 +43,18 @@ export function useBookCash(): (input: CashInput) => void {
           like,
           bookKnowing(tx => acceptRepeated(tx, entry, seedDeps)),
         );
+      if (
+        input.kind === 'in' &&
+        input.category === 'other' &&
+        object_id &&
+        !isBrigadeObject(db, object_id)
+      ) {
+        const payment = {...input, category: 'customer_payment'} as const;
+        return askWhetherPaid(
+          () => book(tx => void createCashOp(tx, payment, seedDeps)),
+          () => book(create),
+        );
+      }
       if (refundsAmong(db, [input]).length === 0) return book(create);
       askWhetherReturned(
         amount,
@@ -65,6 +78,18 @@ function askAgain(op: CashOp, book: () => void): void {
         onPress: () => router.push(route),
       },
       {text: 'Записать ещё раз', style: 'destructive', onPress: book},
+      {text: 'Отмена', style: 'cancel'},
+    ],
+  );
+}
+
+function askWhetherPaid(pay: () => void, other: () => void): void {
+  appAlert(
+    'Это деньги заказчика?',
+    'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит.',
+    [
+      {text: 'Да, оплата заказчика', onPress: pay},
+      {text: 'Нет, прочее', onPress: other},
       {text: 'Отмена', style: 'cancel'},
     ],
   );

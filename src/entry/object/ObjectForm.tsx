@@ -45,6 +45,9 @@ export function ObjectForm({form, submitTitle, onSubmit, ownerFields}: ObjectFor
               keyboardType="phone-pad"
               {...field('customer_phone')}
             />
+            <Muted>
+              Каждому заказчику - свой объект: отчёты, оплаты и долг считаются по объекту.
+            </Muted>
           </>
         )}
         <Field label="Прораб" {...field('foreman_name')} />
