@@ -22,6 +22,9 @@ it('compares works by the beginnings of the words that matter', () => {
   expect(words('Ещё проложил 120 метров кабеля на 220в')).toEqual(['проложил', 'кабеля', '220в']);
   expect([similar('шов', 'шовный'), similar('провод', 'прокладка')]).toEqual([true, false]);
   expect(matchScore('кабель кабель', 'Прокладка кабеля')).toBe(2);
+  const places = ['на даче', 'за дачей', 'в бане', 'у Иры', 'в поле'];
+  const found = places.map(said => matchScore(said, 'Дача, баня Ира'));
+  expect(found).toEqual([1, 1, 1, 1, 0]);
 });
 
 it('offers the chosen work first, then the best few in the order of the list', () => {

@@ -59,10 +59,16 @@ export function words(text: string): string[] {
     .filter(word => word.length >= SHORTEST_WORD && /\D/.test(word) && !STOP_WORDS.has(word));
 }
 
-/** «штробил» and «штроба» are one word. */
+/** Without the ending of a short word: it is among the letters that are compared. */
+const stem = (word: string): string =>
+  word.length > COMPARED_LETTERS + 1 ? word : word.replace(/[аеиоуыйьюя]+$/, '');
+
+/** «штробил» and «штроба» are one word, and so are «на даче» and «Дача». */
 export function similar(a: string, b: string): boolean {
-  const letters = Math.min(COMPARED_LETTERS, a.length, b.length);
-  return letters >= SHORTEST_WORD && a.slice(0, letters) === b.slice(0, letters);
+  const [one, other] = [stem(a), stem(b)];
+  const letters = Math.min(COMPARED_LETTERS, one.length, other.length);
+  const isAlike = letters >= SHORTEST_WORD && one.slice(0, letters) === other.slice(0, letters);
+  return isAlike || (one !== '' && one === other);
 }
 
 export function matchScore(said: string, workName: string): number {

@@ -86,9 +86,24 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
   await test.step('money for the crew is entered where its debt is', async () => {
     await button(owner, 'Платёж / расход').first().click();
     await owner.getByRole('radio', {name: 'Расход'}).click();
+    await field(owner, 'Сумма, ₽').fill('100');
     await owner.getByRole('radio', {name: 'Выплата бригаде'}).click();
     await button(owner, 'Отчёты бригад и долг').click();
     await expectShown(owner, 'Долг бригадам', 'принято, ждёт отчёта бригады 486 ₽');
+    await button(owner, 'Выплатить').click();
+    await expect(field(owner, 'Сумма, ₽')).toHaveValue('100');
+    await button(owner, 'Отмена').click();
+
+    await openHouse(owner);
+    await button(owner, 'Платёж / расход').first().click();
+    await owner.getByRole('radio', {name: 'Расход'}).click();
+    await owner.getByRole('radio', {name: 'Прочее'}).click();
+    await field(owner, 'Сумма, ₽').fill('200');
+    await field(owner, 'Комментарий').fill('аванс электрикам');
+    await button(owner, 'Сохранить').click();
+    await answer(owner, 'Это выплата бригаде «Электрики»?', 'Да, внести выплатой');
+    await expect(field(owner, 'Сумма, ₽')).toHaveValue('200');
+    await expectShown(owner, 'Выплата · Электрики');
   });
 
   await test.step('the crew bills it in the report that came back, and has no second one', async () => {

@@ -23,6 +23,7 @@ import {ScrolledTo} from '#/ui/kit/ScrolledTo';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspace} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {useRemarks} from '#/widgets/forms/useRemarks';
 import {whereabouts} from '#/widgets/places/place-options';
 import {debtRows, nothingOwed} from './debts';
@@ -63,6 +64,7 @@ export function BrigadeReportsScreen({object, ...begun}: ReportsParams) {
   const workspace = useWorkspace();
   const [space] = useDbQuery(() => teamSpace(workspace.db), [workspace.db]);
   const session = useMemo(() => space && ownerSession(workspace), [workspace, space]);
+  useLossQuestion(!session && Boolean(begun.amount));
   if (session) {
     const key = [session.account, space, object].join();
     return <ReportsDesk key={key} session={session} object={object || undefined} begun={begun} />;
@@ -132,8 +134,14 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
     const amount = left.get(report_id) ?? total;
     return {...target, preset: {object_id, report_id, amount}, debt: amount, unbilled: []};
   }
+  const payTo = loaded && payoutsOn ? paying : null;
+  // Without a network it can't be entered yet.
+  useLossQuestion(Boolean(begun.amount) && payTo === null);
   const closing = (set: (nothing: null) => void) => ({
-    onCancel: () => set(null),
+    onCancel() {
+      set(null);
+      setBegun({});
+    },
     onDone() {
       set(null);
       setBegun({});
@@ -187,12 +195,12 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
           onPay={mayPay ? crew => setPaying({crew}) : undefined}
         />
       )}
-      {paying && loaded && payoutsOn && (
+      {payTo && (
         <ScrolledTo>
           <PayoutForm
             db={db}
-            target={targetOf(paying)}
-            begun={paying.report ? {} : begun}
+            target={targetOf(payTo)}
+            begun={payTo.report ? {} : begun}
             {...closing(setPaying)}
           />
         </ScrolledTo>

@@ -5,6 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
+import {paidBefore} from '#/ledger/money/repeated';
 import {cancelPayment} from '#/team/owner/payouts/payments';
 import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
@@ -76,6 +77,14 @@ it.each([
   const spent = {kind: 'out', category: 'other', amount: 500_00, op_date, note} as const;
   createCashOp(phone.db, spent, phone.deps);
   expect(phone.ask(499_00) !== undefined).toBe(isAsked);
+});
+
+it('finds a payout that is entered once more as an expense, over however many objects it was spread', async () => {
+  const {phone} = await phoneAndDesk();
+  phone.pay([60_00, 40_00]);
+  const spent = {kind: 'out', category: 'other', op_date: DAY} as const;
+  const found = [100_00, 60_00].map(amount => paidBefore(phone.db, {...spent, amount})?.amount);
+  expect(found).toEqual([100_00, undefined]);
 });
 
 it('puts a payout in the place of the expense that it was, and lowers the debt once', async () => {

@@ -2,14 +2,15 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {dayInWords, formatDate, formatRub, localDay, refundId} from '#/domain';
+import {dayInWords, formatDate, formatRub, kopecksToInput, localDay, refundId} from '#/domain';
+import {crewNamed} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
-import {opLike, purchaseLike} from '#/ledger/money/repeated';
+import {opLike, paidBefore} from '#/ledger/money/repeated';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -37,7 +38,7 @@ export function useBookCash(): (input: CashInput) => void {
           create(tx);
           accept(tx);
         });
-      const like = opLike(db, input) ?? purchaseLike(db, input);
+      const like = opLike(db, input) ?? paidBefore(db, input);
       if (like)
         return askAgain(
           like,
@@ -55,6 +56,15 @@ export function useBookCash(): (input: CashInput) => void {
           () => book(create),
         );
       }
+      const crew = input.category === 'other' && crewNamed(db, input.note ?? '');
+      if (crew && input.kind === 'out') {
+        const params = {crew: crew.id, amount: kopecksToInput(amount), date};
+        const pay = () => {
+          closing.begin();
+          router.replace({pathname: '/team/reports', params});
+        };
+        return askWhetherPayout(crew.name, pay, () => book(create));
+      }
       if (refundsAmong(db, [input]).length === 0) return book(create);
       askWhetherReturned(
         amount,
@@ -66,9 +76,9 @@ export function useBookCash(): (input: CashInput) => void {
 
 function askAgain(op: CashOp, book: () => void): void {
   const {id, category, amount, op_date, created_at, purchase_id} = op;
-  const route = purchase_id
-    ? purchaseRoute(purchase_id)
-    : ({pathname: '/cash/new', params: {editId: id}} as const);
+  const edit = {pathname: '/cash/new', params: {editId: id}} as const;
+  const byHand = category === 'brigade_payout' ? '/team/reports' : edit;
+  const route = purchase_id ? purchaseRoute(purchase_id) : byHand;
   appAlert(
     `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
     [cashCategoryLabel(category), `от ${formatDate(op_date)}`, formatRub(amount)].join(' · '),
@@ -93,6 +103,14 @@ function askWhetherPaid(pay: () => void, other: () => void): void {
       {text: 'Отмена', style: 'cancel'},
     ],
   );
+}
+
+function askWhetherPayout(crew: string, pay: () => void, spend: () => void): void {
+  appAlert(`Это выплата бригаде «${crew}»?`, 'Расход «Прочее» долг ей не уменьшит.', [
+    {text: 'Да, внести выплатой', onPress: pay},
+    {text: 'Нет, это расход', onPress: spend},
+    {text: 'Отмена', style: 'cancel'},
+  ]);
 }
 
 function askWhetherReturned(amount: Money, lower: () => void, spend: () => void): void {

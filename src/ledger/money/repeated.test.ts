@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
-import {opLike, purchaseLike, repeatedEntries} from './repeated';
+import {opLike, paidBefore, repeatedEntries} from './repeated';
 
 const DAY = '2026-03-10';
 
@@ -61,7 +61,7 @@ it.each<[string, Partial<CashInput>, boolean]>([
   const {db, house, material, buy} = openPaid();
   const purchase_id = buy(material(), 10, 260_00, house);
   const expense = {kind: 'out', category: 'other', amount: 260_000, op_date: DAY} as const;
-  const found = purchaseLike(db, {...expense, ...told});
+  const found = paidBefore(db, {...expense, ...told});
   expect(found?.purchase_id).toBe(isFound ? purchase_id : undefined);
 });
 

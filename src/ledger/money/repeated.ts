@@ -56,12 +56,19 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   return op ?? null;
 }
 
-/** A purchase of that day and sum: its payment is told again as an expense. */
-export function purchaseLike(db: Database, {kind, amount, op_date}: CashInput): CashOp | null {
+/** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
+export function paidBefore(
+  db: Database,
+  {kind, category, amount, op_date}: CashInput,
+): CashOp | null {
+  const payout =
+    category === 'other' &&
+    crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
   const isLike = and(eq(cashOps.op_date, op_date), eq(cashOps.amount, amount));
-  const isBought = and(isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
-  const [op] = db.select().from(cashOps).where(and(isLike, isBought)).limit(1).all();
-  return (kind === 'out' && op) || null;
+  const isBought = and(isLike, isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
+  const isPaid = payout ? eq(cashOps.id, payout.op) : isBought;
+  const [op] = db.select().from(cashOps).where(isPaid).limit(1).all();
+  return kind === 'out' && op ? {...op, amount} : null;
 }
 
 /**
@@ -87,6 +94,7 @@ function crewPayouts(db: Database) {
       ...{crew, brigade, date},
       amount: sql<Money>`sum(${amount})`,
       enteredAt: sql<string>`min(${created_at})`,
+      op: sql<string>`min(${cashOps.id})`,
     })
     .from(teamPayouts)
     .innerJoin(cashOps, eq(cashOps.id, teamPayouts.cash_op_id))
