@@ -119,6 +119,7 @@ test.each([
     {was_room: 'кухня', room: 'ванная', qty: 0},
     ['Дом Кухня 12 → Ванная 12'],
   ],
+  ['the right room alone', {room: 'ванная', was_qty: 12, qty: 12}, ['Дом Кухня 12 → Ванная 12']],
   [
     'a figure with its room',
     {was_room: 'кухня', room: 'ванная', qty: 11},

@@ -49,7 +49,11 @@ export function toldBefore(
     const hasFigure = was !== null && sums.includes(was);
     // Who doesn't name the old figure is rarely far from it.
     const old = was ?? nearest(named, room ? sums.slice(0, 2) : sums);
-    const qty = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
+    const right = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
+    const qty = named && right > 0 ? right : one.qty;
+    // Where no figure is wrong, the room was.
+    const isMoved =
+      wrongRoom || (line.work_match && [null, named].includes(was) && qty === one.qty);
     const reasons = [
       hasFigure,
       one.object_id === site.id,
@@ -58,7 +62,7 @@ export function toldBefore(
     ];
     return {
       ...one,
-      is: {qty: named && qty > 0 ? qty : one.qty, room: (wrongRoom && rightRoom) || one.room},
+      is: {qty, room: (isMoved && rightRoom) || one.room},
       isFit: hasFigure || was === null,
       reasons: reasons.map(Number).join(''),
     };
