@@ -45,18 +45,15 @@ import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
 import {WriteoffCard} from './WriteoffCard';
 
-type Steps = {
+type ConfirmVoiceProps = {
+  id: string;
   /** For a work that the price list of an owner's object lacks. */
   proposeWork: AddWorkGuarded;
-};
-
-type ConfirmVoiceProps = Steps & {
-  id: string;
   /** Shown instead for what a crew member has dictated for an owner. */
   forOwner: ReactElement;
 };
 
-export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) {
+export function ConfirmVoiceScreen({id, forOwner, proposeWork}: ConfirmVoiceProps) {
   const db = useWorkspaceDb();
   const [dictation, readAgain] = useDbQuery(() => openDictation(db, id), [db, id], {still: true});
   const [job] = useState(() => getJob(db, id));
@@ -66,7 +63,7 @@ export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) 
       key={dictation.object.id}
       dictation={dictation}
       onMoved={readAgain}
-      {...steps}
+      proposeWork={proposeWork}
     />
   ) : (
     <NothingToConfirm
@@ -77,7 +74,7 @@ export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) 
   );
 }
 
-type PersonalProps = Steps & {
+type PersonalProps = Pick<ConfirmVoiceProps, 'proposeWork'> & {
   dictation: Dictation;
   /** It belongs to another object now. */
   onMoved: () => void;

@@ -107,7 +107,7 @@ interface LiveLists {
   /** What is to be bought for the object already. */
   listed?: readonly BuyRow[];
   /** What a pack of a material holds that has no size in its name. */
-  packOf?: (materialId: string) => Quantity | null;
+  packOf: (materialId: string) => Quantity | null;
 }
 
 export function recognisedDraft(
@@ -147,7 +147,7 @@ export function recognisedDraft(
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
     const card = cardMeant(used.material_match, material_name, materials);
     const counted = (said: {qty: Quantity; unit: string}) =>
-      card ? countedOn(card, said, () => packOf?.(card.id) ?? null) : said;
+      card ? countedOn(card, said, () => packOf(card.id)) : said;
     const {qty, unit} = counted(used);
     const was = used.was_qty ? counted({...used, qty: used.was_qty}).qty : null;
     const asSaid = qty === used.qty ? '' : `вы сказали ${qtyWithUnit(used.qty, used.unit)}`;
