@@ -97,7 +97,8 @@ export function payoutQuestion(
   const before = payoutLike(db, memberIds(target.crews), day, total);
   if (before) {
     const {enteredAt, expense} = before;
-    const what = expense ? 'Расход «Прочее»' : crewName(target);
+    const spent = ['Расход «Прочее»', expense?.note].filter(Boolean).join(': ');
+    const what = expense ? spent : crewName(target);
     const {op_date, amount} = expense ?? {op_date: day, amount: total};
     const advice = expense ? ' Если это она и есть, выплата заменит этот расход.' : '';
     const like = `${what} · от ${formatDate(op_date)} · ${formatRub(amount)}.${advice}`;
