@@ -17,8 +17,9 @@ const OUTPUTS = 60_000;
 const FREE_WRITEOFFS = 12_000;
 const PURCHASES = 20_000;
 const PURCHASE_LINES = 5;
-const OTHER_CASH = 10_000;
+const OTHER_CASH = 5000;
 const REPORTS_OF_OBJECT = 6;
+const PAYMENTS_OF_REPORT = 4;
 /** Of the price list, and so the lines of a report. */
 const WORKS_DONE = 20;
 const RECOGNITION_JOBS = 20_000;
@@ -183,7 +184,7 @@ class Contractor {
   }
 
   private pay(when: Moment, op: Row): void {
-    this.add('cash_ops', when, {op_date: dayOf(when), ...op});
+    this.add('cash_ops', when, {op_date: dayOf(when), purchase_id: null, ...op});
   }
 
   private report(object: number, from: Moment, to: Moment): void {
@@ -203,6 +204,10 @@ class Contractor {
       const billed = {qty_fact: qty, qty_billed: qty, price_fact: 15_000, price_billed: 15_000};
       this.add('report_lines', to, {report_id, ...line, ...billed});
     }
+    const payment = {kind: 'in', category: 'customer_payment', object_id};
+    times(PAYMENTS_OF_REPORT, () =>
+      this.pay(to, {...payment, amount: Math.round(total / PAYMENTS_OF_REPORT)}),
+    );
   }
 
   /** What is left when an object is done goes back to the warehouse. */
@@ -240,13 +245,9 @@ class Contractor {
       ...this.spread(PURCHASES, (when, object, i) =>
         this.buy(when, i % 2 === 0 ? null : on(object)),
       ),
-      ...this.spread(OTHER_CASH, (when, object, i) => {
-        const money =
-          i % 2 === 0
-            ? {kind: 'in', category: 'customer_payment', amount: 5_500_000}
-            : {kind: 'out', category: 'fuel', amount: 300_000};
-        this.pay(when, {...money, object_id: on(object), purchase_id: null});
-      }),
+      ...this.spread(OTHER_CASH, (when, object) =>
+        this.pay(when, {kind: 'out', category: 'fuel', amount: 300_000, object_id: on(object)}),
+      ),
       ...this.spread(RECOGNITION_JOBS, when => {
         const result_json = JSON.stringify({transcript: 'розетка '.repeat(50)});
         const used = {status: 'done', result_json, deleted_at: timestamp(when)};
