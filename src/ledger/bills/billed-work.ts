@@ -69,8 +69,8 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
     db,
     own.map(({objectId, from, to}) => [objectId, from, after(to)]),
   );
-  const counted = own.map((report, i) => {
-    return {...report, recorded: work[i]!, held: contents.get(report.id)!.work};
+  const counted = own.map(({id, objectId, from, to}, i) => {
+    return {id, objectId, from, to, recorded: work[i]!, held: contents.get(id)!.work};
   });
   // The work of few bills has changed since, and it takes long to tell how.
   const isOther = ({recorded, held}: (typeof counted)[number]) =>
@@ -79,12 +79,11 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
     db,
     counted.filter(isOther).map(({id}) => id),
   );
-  return counted.map(({held: {amount, lines}, recorded, ...report}) => {
-    const {unrecorded, risen} = changed.get(report.id) ?? {unrecorded: 0, risen: 0};
+  return counted.map(({id, objectId, from, to, recorded, held: {amount, lines}}) => {
+    const {unrecorded, risen} = changed.get(id) ?? {unrecorded: 0, risen: 0};
     const held = {amount: kopecks(amount + risen), lines};
-    const isLess = lostOf(recorded, held) > 0;
-    const beyond = workBeyond(recorded, held);
-    return {...report, recorded, beyond, unrecorded: isLess ? unrecorded : 0};
+    const lost = lostOf(recorded, held) > 0 ? unrecorded : 0;
+    return {id, objectId, from, to, recorded, beyond: workBeyond(recorded, held), unrecorded: lost};
   });
 }
 

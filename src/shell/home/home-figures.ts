@@ -86,7 +86,12 @@ export function readLooseEnds(db: Database): LooseEnds {
       work === 0 && material === 0 ? [] : {id, work, material},
     ),
     zeroCost: zeroCostWriteoffs(db),
-    materialToBill: sumKopecks(own.map(({id}) => unbilledMaterial(db, id, billed.get(id) ?? []))),
+    // Where the customer has paid ahead, his balance knows it already.
+    materialToBill: sumKopecks(
+      own.map(
+        ({id}) => balances.get(id)!.material || unbilledMaterial(db, id, billed.get(id) ?? []),
+      ),
+    ),
   };
 }
 
