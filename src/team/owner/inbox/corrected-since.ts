@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputs, purchases} from '#/db/schema/ledger';
 import {teamApplied, teamInbox} from '#/db/schema/team';
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {formatRub, qtyWithUnit, sumKopecks} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -21,6 +21,8 @@ const GONE = 'У вас этой записи уже нет: она удален
 /** By request. */
 type Billed = ReadonlyMap<string, Pick<MemberReportLine, 'kind' | 'total' | 'lines'>>;
 
+type Volumes = ReadonlyMap<string, Quantity>;
+
 /** What has become of the records that the owner has corrected or deleted, by request. */
 type Corrected = ReadonlyMap<string, readonly string[]>;
 
@@ -32,10 +34,10 @@ export function correctedSince(
   const billed = new Map(lines.flatMap(line => (line.counted ? [[line.request_id, line]] : [])));
   const corrected = correctedAmong(db, [...billed.keys()]);
   if (corrected.size === 0) return new Map();
-  const evened = evenedWork(db, billed, corrected);
+  const unpaid = unpaidWork(db, billed, corrected);
   return new Map(
     [...corrected].flatMap(([id, ids]) => {
-      const text = difference(db, billed.get(id)!, ids, evened);
+      const text = difference(db, billed.get(id)!, ids, unpaid);
       return text ? [[id, text] as const] : [];
     }),
   );
@@ -64,23 +66,22 @@ function correctedAmong(db: Database, requests: readonly string[]): Corrected {
 }
 
 /**
- * The works of which the crew bills as much as was done, over all its reports: what one that is accepted has
- * too much of is taken off a later record, and the owner's books then have both as they were done.
+ * By work, how much more was done than the crew bills over all its reports: what one that is accepted has too much
+ * of is taken off later records, and the owner's books then have them all as they were done.
  */
-function evenedWork(db: Database, billed: Billed, corrected: Corrected): ReadonlySet<string> {
+function unpaidWork(db: Database, billed: Billed, corrected: Corrected): Volumes {
   const [request] = viewsWhere(db, isOneOf(teamInbox.request_id, [...corrected.keys()]));
-  if (!request) return new Set();
+  if (!request) return new Map();
   const ofCrew = isOneOf(teamInbox.member_id, crewsOfPerson(db, request.member_id));
   const before = new Map(
     viewsWhere(db, and(ofCrew, IS_BILLED)).flatMap(({id, kind, lines}) =>
       kind === 'work' && !billed.has(id) ? [[id, {kind, total: 0, lines}] as const] : [],
     ),
   );
-  const gaps = [
+  return summedQty([
     ...gapsIn(db, billed, corrected),
     ...gapsIn(db, before, correctedAmong(db, [...before.keys()])),
-  ];
-  return new Set([...summedQty(gaps)].flatMap(([work, gap]) => (gap === 0 ? work : [])));
+  ]);
 }
 
 function gapsIn(db: Database, billed: Billed, corrected: Corrected) {
@@ -107,11 +108,15 @@ function difference(
   db: Database,
   {kind, total, lines}: Pick<MemberReportLine, 'kind' | 'total' | 'lines'>,
   ids: readonly string[],
-  evened: ReadonlySet<string>,
+  unpaid: Volumes,
 ): string | null {
   if (kind !== 'work') return ids.length === 0 ? GONE : otherTotal(db, total, ids);
+  const isEvened = (work: string, gap: Quantity) => {
+    const left = unpaid.get(work) ?? gap;
+    return left === 0 || (gap > 0 && left < 0);
+  };
   const others = volumes(db, lines, ids).filter(
-    ({work, sent, done}) => done !== sent && !evened.has(work),
+    ({work, sent, done}) => done !== sent && !isEvened(work, done - sent),
   );
   if (others.length === 0) return null;
   if (ids.length === 0) return GONE;

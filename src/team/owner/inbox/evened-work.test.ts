@@ -62,8 +62,8 @@ const [FIRST, NEXT, LAST] = ['2026-03-07', '2026-03-08', '2026-03-09'] as const;
 test.each<[string, done: number, accepted: number, corrected: number, isRight: boolean]>([
   ['what was too much is taken off the next record', 20, 5, 10, true],
   ['a record that was none, too', 0, 1, 26, true],
-  ['less is taken off than was too much', 20, 8, 10, false],
-  ['nothing was taken off', 20, 10, 12, false],
+  ['less is taken off than was too much, the rest later', 20, 8, 10, true],
+  ['more is taken off than was too much', 20, 3, 10, false],
 ])('%s', async (_, done, accepted, corrected, isRight) => {
   const {accept, bill, correct} = await openDays();
   const first = await bill(await accept(FIRST, 25), FIRST);
