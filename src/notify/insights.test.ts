@@ -4,6 +4,7 @@ import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
 import {materials} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
+import {teamState} from '#/db/schema/team';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
@@ -122,6 +123,17 @@ test('a payment that two devices have entered is named until it is gone or right
   expect(titles()).toEqual([named]);
   acceptRepeated(db, repeatedPayments(db)[0]!, deps);
   expect(titles()).toEqual([]);
+});
+
+test('a purchase that stands there twice is named once another device is known', () => {
+  const {db, material, buy, titles} = openHome();
+  const laminate = material({name: 'Ламинат'});
+  for (const _ of [1, 2]) buy(laminate, 10, 1_900_00);
+  expect(titles()).toEqual([]);
+  const other_device = 1;
+  const state = db.insert(teamState).values({id: 1, other_device});
+  state.onConflictDoUpdate({target: teamState.id, set: {other_device}}).run();
+  expect(titles()).toMatchObject([expect.stringContaining('Записано 2 раза: Закупка 19 000 ₽')]);
 });
 
 test('receipts that were photographed wait until they are dealt with', () => {

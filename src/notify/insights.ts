@@ -9,7 +9,7 @@ import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
-import type {Money} from '#/domain';
+import type {AuditTarget, Money} from '#/domain';
 import {
   crewInNote,
   daysSince,
@@ -35,17 +35,17 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
-import {repeatedPayments} from '#/ledger/money/repeated';
+import {repeatedEntries, repeatedPayments} from '#/ledger/money/repeated';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, listObjects} from '#/ledger/objects/objects';
-import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {elsewhere, hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
-  | {label: string; route: 'material'; materialId: string}
+  | {label: string; route: 'record'; target: AuditTarget}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string};
 
 /** A task for today that the books themselves point to. */
@@ -93,7 +93,7 @@ export function collectInsights(
   return [
     ...crewRecords(db),
     ...customerComments(db),
-    ...paidTwice(db),
+    ...enteredTwice(db),
     ...waitingReceipts(db),
     ...missingIncome(db, now, config),
     ...waitingMoney(db, now, config, balances),
@@ -167,13 +167,16 @@ function customerComments(db: Database): InsightCard[] {
   }));
 }
 
-/** Two devices may each have entered it while they had no network: the next bill would then count as paid. */
-function paidTwice(db: Database): InsightCard[] {
-  return withoutAccepted(db, repeatedPayments(db)).flatMap(entry => {
-    const object = getObject(db, entry.object_id!);
-    if (!object) return [];
-    const {id, title, detail: hint} = repeatedEntry({...entry, object_name: object.name});
-    const action = {label: 'Открыть объект', route: 'object', objectId: object.id} as const;
+/**
+ * Two devices may each have entered it while they had no network. A payment would leave the next bill paid, and a
+ * payout the crew unpaid.
+ */
+function enteredTwice(db: Database): InsightCard[] {
+  const entries = hadOtherDevice(db) ? repeatedEntries(db) : repeatedPayments(db);
+  return withoutAccepted(db, entries).map(entry => {
+    const object_name = getObject(db, entry.object_id ?? '')?.name ?? '';
+    const {id, title, detail: hint} = repeatedEntry({...entry, object_name});
+    const action = {label: 'Открыть запись', route: 'record', target: entry.target} as const;
     return {kind: 'repeated_payment', key: id, title, hint, action};
   });
 }
@@ -225,7 +228,11 @@ function missingIncome(
       ...(found
         ? {
             hint: `${found}.`,
-            action: {label: 'Открыть материал', route: 'material', materialId: first.id},
+            action: {
+              label: 'Открыть материал',
+              route: 'record',
+              target: {screen: 'material', id: first.id},
+            },
           }
         : {
             hint: `Похоже, не внесён чек или списан не тот материал. Внесите приход или поправьте списание. ${PERHAPS_ENTERED}.`,

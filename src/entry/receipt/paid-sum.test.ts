@@ -90,6 +90,7 @@ test.each<[string, string, number, number, boolean]>([
   ['sticks of 2,5 m', 'м', 16, 40, true],
   ['sticks of 2 m', 'п.м', 6, 12, true],
   ['packs of tiles', 'м²', 10, 14.4, true],
+  ['smaller packs', 'м²', 17, 20.4, true],
   ['cans of 2,7 l', 'л', 3, 8.1, true],
   ['a few metres more', 'м', 100, 120, false],
   ['fewer metres', 'м', 40, 16, false],

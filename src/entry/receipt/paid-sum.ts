@@ -133,8 +133,10 @@ function isRecounted(
 ): boolean {
   return withOld(before, lines).some(({line, old = line}) => {
     const unit = cards.find(({id}) => id === line.material_id)?.unit ?? '';
-    const least = isMeasure(unit) && Number.isInteger(old.qty) ? MEASURED : RECOUNTED;
-    return line.price > 0 && line.qty >= least * old.qty;
+    const wasWhole = isMeasure(unit) && Number.isInteger(old.qty);
+    // 17 packs of 1,2 m² are 20,4.
+    const least = !wasWhole ? RECOUNTED : Number.isInteger(line.qty) ? MEASURED : 1;
+    return line.price > 0 && line.qty > old.qty && line.qty >= least * old.qty;
   });
 }
 

@@ -1,6 +1,7 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {useEffect, useMemo} from 'react';
+import {targetRoute} from '#/assistant/audit/findings';
 import {seedDeps} from '#/db/app-db';
 import {keptReading} from '#/db/kept-reading';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -24,8 +25,8 @@ function routeOf({action}: InsightCard): Href {
       return '/receipt';
     case 'receipt_later':
       return {pathname: '/receipt', params: {later: '1'}};
-    case 'material':
-      return {pathname: '/material/[id]', params: {id: action.materialId}};
+    case 'record':
+      return targetRoute(action.target);
     case 'object':
       return {pathname: '/object/[id]', params: {id: action.objectId}};
     case 'requests':
