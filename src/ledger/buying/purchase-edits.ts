@@ -1,4 +1,4 @@
-import {and, asc, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
@@ -33,7 +33,7 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
-import {expensesOf, postPurchase} from './purchases';
+import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
 import {materialOf} from './same-purchase';
 import {undoFirst, whereLeft} from './used-up';
 
@@ -56,16 +56,7 @@ export function getPurchaseForEdit(db: Database, purchaseId: string): PurchaseFo
     .where(and(eq(purchaseItems.purchase_id, purchaseId), isNull(purchaseItems.deleted_at)))
     .orderBy(storageOrder(purchaseItems))
     .all();
-  const photos = db
-    .select({uri: purchasePhotos.uri})
-    .from(purchasePhotos)
-    .where(and(eq(purchasePhotos.purchase_id, purchaseId), isNull(purchasePhotos.deleted_at)))
-    .orderBy(asc(purchasePhotos.position), storageOrder(purchasePhotos))
-    .all()
-    .map(({uri}) => uri);
-  // Purchases of early versions name their one photo themselves.
-  if (photos.length === 0 && purchase.photo_uri) photos.push(purchase.photo_uri);
-  return {purchase, items, photos};
+  return {purchase, items, photos: purchasePhotosOf(db, [purchaseId])(purchase)};
 }
 
 function livePurchase(db: Database, purchaseId: string): PurchaseForEdit {

@@ -1,10 +1,13 @@
+import {and, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
-import {incomingCustomer, incomingOwn, isIsoDate, normalizeName, roundQty} from '#/domain';
+import {groupBy, incomingCustomer, incomingOwn, isIsoDate, normalizeName, roundQty} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -68,6 +71,23 @@ export const MATERIAL_MISSING = 'Выберите материал для каж
 
 export type Purchase = typeof purchases.$inferSelect;
 export type PurchaseItem = typeof purchaseItems.$inferSelect;
+
+/** The photos of each purchase in their order; one of an early version only names one itself. */
+export function purchasePhotosOf(
+  db: Database,
+  purchaseIds: readonly string[],
+): (purchase: Pick<Purchase, 'id' | 'photo_uri'>) => string[] {
+  const {purchase_id, uri, position, deleted_at} = purchasePhotos;
+  const rows = db
+    .select({purchase_id, uri})
+    .from(purchasePhotos)
+    .where(and(isOneOf(purchase_id, purchaseIds), isNull(deleted_at)))
+    .orderBy(position, storageOrder(purchasePhotos))
+    .all();
+  const photos = groupBy(rows, row => row.purchase_id);
+  return ({id, photo_uri}) =>
+    photos.get(id)?.map(photo => photo.uri) ?? (photo_uri ? [photo_uri] : []);
+}
 
 function assertLine(db: Database, line: PurchaseLine, {byOwner}: ServiceDeps): void {
   if (!(line.qty > 0)) throw new DomainError('Количество должно быть больше нуля');

@@ -1,23 +1,15 @@
 import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, desc, eq, gte, isNotNull, isNull, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {isOneOf} from '#/db/one-of';
-import {
-  cashOps,
-  materials,
-  materialUses,
-  outputs,
-  purchasePhotos,
-  purchases,
-  writeoffs,
-} from '#/db/schema/ledger';
+import {cashOps, materials, materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {DayRange} from '#/domain';
-import {groupBy, isWithin, writeoffDay} from '#/domain';
+import {isWithin, writeoffDay} from '#/domain';
+import {purchasePhotosOf} from '#/ledger/buying/purchases';
 import {outputDetails} from '#/ledger/output/outputs';
 import {WAREHOUSE} from '#/ledger/stock/place-names';
-import type {FeedEvent, PurchaseEvent, WriteoffEvent} from './events';
+import type {FeedEvent, WriteoffEvent} from './events';
 import {purchasePreviews} from './events';
 
 export interface FeedScope extends DayRange {
@@ -101,21 +93,6 @@ export function purchaseEvents(db: Database, scope: FeedScope, newest?: number):
     place,
     event: {kind: 'purchase', ...row, photos: photosOf(row), items: previewOf(row.id)},
   }));
-}
-
-/** The photos of each purchase as they were added; an old purchase has only its one address. */
-export function purchasePhotosOf(
-  db: Database,
-  purchaseIds: readonly string[],
-): (purchase: Pick<PurchaseEvent, 'id' | 'photo_uri'>) => string[] {
-  const rows = db
-    .select({purchase_id: purchasePhotos.purchase_id, uri: purchasePhotos.uri})
-    .from(purchasePhotos)
-    .where(and(isOneOf(purchasePhotos.purchase_id, purchaseIds), isNull(purchasePhotos.deleted_at)))
-    .orderBy(storageOrder(purchasePhotos))
-    .all();
-  const photos = groupBy(rows, row => row.purchase_id);
-  return ({id, photo_uri}) => photos.get(id)?.map(({uri}) => uri) ?? (photo_uri ? [photo_uri] : []);
 }
 
 export const writeoffFields = {

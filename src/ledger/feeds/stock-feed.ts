@@ -12,6 +12,7 @@ import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
 import {dayFrom, groupBy, isWithin, localDay, roundQty, writeoffDay} from '#/domain';
+import {purchasePhotosOf} from '#/ledger/buying/purchases';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {handoverEvents} from './crew-events';
@@ -26,7 +27,7 @@ import type {
 import {groupByDay} from './events';
 import {getJournal, journalTotals} from './journal';
 import {movesAt, movesOfMaterial} from './move-events';
-import {purchaseFields, purchasePhotosOf, warehouseEvents, writeoffFields} from './record-events';
+import {purchaseFields, warehouseEvents, writeoffFields} from './record-events';
 
 export const STOCK_KINDS = [
   {value: 'all', label: 'Все'},
