@@ -194,9 +194,12 @@ export function reportRevenueParts(
   });
 }
 
-export function getHomeMoney(db: Database, period: Period): HomeMoney {
-  const reports = readReportsInForce(db);
-  const balances = objectBalances(db, reports);
+export function getHomeMoney(
+  db: Database,
+  period: Period,
+  reports: readonly CountedReport[] = readReportsInForce(db),
+  balances = objectBalances(db, reports),
+): HomeMoney {
   return {...periodMoney(db, period, reports), ...openBalances(db, balances)};
 }
 
@@ -274,10 +277,7 @@ export function objectBalances(
 export const waitsForBill = ({owner, unbilled, due, received}: CustomerAccount): boolean =>
   owner === undefined && unbilled > 0 && isWorthReminding(due - received);
 
-export function openBalances(
-  db: Database,
-  balances: ReadonlyMap<string, ObjectBalance>,
-): OpenBalances {
+function openBalances(db: Database, balances: ReadonlyMap<string, ObjectBalance>): OpenBalances {
   const crewObjects = brigadeMoneyOfObjects(db);
   const own = [...balances].filter(([id]) => !crewObjects.has(id));
   const ofCrews = [...balances.keys()].filter(id => crewObjects.has(id));

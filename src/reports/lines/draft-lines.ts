@@ -1,4 +1,4 @@
-import {and, asc, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, isNotNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materials, workTypes} from '#/db/schema/ledger';
@@ -23,6 +23,7 @@ import {hasAgreedTo} from '#/ledger/bills/billing';
 import {materialLines, recordedMaterial} from '#/ledger/bills/material-lines';
 import type {ObjectMarkup} from '#/ledger/bills/markup';
 import {objectMarkup} from '#/ledger/bills/markup';
+import {isLiveLineOf, reportsOfDays} from '#/reports/records/records';
 import {asSent} from './as-sent';
 import {inRoomsOfToday} from './moved-rooms';
 import {workRows} from './period-model';
@@ -56,7 +57,7 @@ export function reportDraft(
   reportId?: string,
   unsaved?: UnsavedEdits,
 ): DraftLines {
-  const id = reportId ?? lastChangedReport(db, objectId, period);
+  const id = reportId ?? reportsOfDays(db, objectId, period)[0]?.id;
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const storedAt = id && linesStoredAt(db, id);
@@ -137,27 +138,11 @@ export function startLines(db: Database, objectId: string, period: Period): Repo
   return linesToStore(lines, includeMaterials);
 }
 
-function lastChangedReport(db: Database, objectId: string, {from, to}: Period): string | undefined {
-  return db
-    .select({id: reports.id})
-    .from(reports)
-    .where(
-      and(
-        eq(reports.object_id, objectId),
-        isNull(reports.deleted_at),
-        eq(reports.period_from, from),
-        eq(reports.period_to, to),
-      ),
-    )
-    .orderBy(desc(reports.updated_at), desc(reports.id))
-    .get()?.id;
-}
-
 function linesStoredAt(db: Database, reportId: string): string | undefined {
   return db
     .select({at: reportLines.created_at})
     .from(reportLines)
-    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
+    .where(isLiveLineOf(reportId))
     .get()?.at;
 }
 
@@ -184,7 +169,7 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
     .innerJoin(reports, eq(reports.id, reportLines.report_id))
     .leftJoin(workTypes, eq(workTypes.id, reportLines.source_id))
     .leftJoin(materials, eq(materials.id, reportLines.source_id))
-    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
+    .where(isLiveLineOf(reportId))
     .orderBy(asc(storageOrder(reportLines)))
     .all();
   const isFromElsewhere = rows.some(({line}) => line.kind === 'work' && line.zone === null);

@@ -47,6 +47,9 @@ export const periodOf = ({period_from, period_to}: Report): Period => ({
 export const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
 
+export const isLiveLineOf = (reportId: string) =>
+  and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at));
+
 export function getReportHead(db: Database, id: string): Report | null {
   const report = db
     .select()
@@ -187,10 +190,7 @@ export function writeLines(
   deps: ServiceDeps,
 ): {total_fact: Money; total_billed: Money} {
   const totals = totalsToStore(lines);
-  tx.update(reportLines)
-    .set({deleted_at: deps.now()})
-    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
-    .run();
+  tx.update(reportLines).set({deleted_at: deps.now()}).where(isLiveLineOf(reportId)).run();
   const rows = lines.map((line, place) => {
     const made = stamp(deps);
     return {
@@ -308,25 +308,24 @@ export function createReport(
   });
 }
 
-/** The report of exactly these days, a sent one before drafts. Part of the caller's transaction. */
+/** The reports of exactly these days, the last changed first. */
+export function reportsOfDays(db: Database, objectId: string, {from, to}: Period) {
+  return db
+    .select({id: reports.id, sent_at: reports.sent_at})
+    .from(reports)
+    .where(and(isLiveReportOf(objectId), eq(reports.period_from, from), eq(reports.period_to, to)))
+    .orderBy(desc(reports.updated_at), desc(reports.id))
+    .all();
+}
+
+/** That of exactly these days, a sent one before drafts. Part of the caller's transaction. */
 export function reportForPeriod(
   tx: Database,
   objectId: string,
   period: Period,
   deps: ServiceDeps,
 ): string {
-  const found = tx
-    .select({id: reports.id, sent_at: reports.sent_at})
-    .from(reports)
-    .where(
-      and(
-        isLiveReportOf(objectId),
-        eq(reports.period_from, period.from),
-        eq(reports.period_to, period.to),
-      ),
-    )
-    .orderBy(desc(reports.updated_at), desc(reports.id))
-    .all();
+  const found = reportsOfDays(tx, objectId, period);
   const report = found.find(({sent_at}) => sent_at !== null) ?? found[0];
   return report?.id ?? insertDraft(tx, objectId, period, deps);
 }
@@ -355,7 +354,7 @@ function billedText(tx: Database, reportId: string): string {
   return tx
     .select({kind, zone, name, unit, qty_fact, qty_billed, price_billed})
     .from(reportLines)
-    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
+    .where(isLiveLineOf(reportId))
     .all()
     .filter(line => line.qty_billed !== 0 || line.kind === 'material')
     .map(({qty_fact: used, ...line}) => JSON.stringify([line, line.qty_billed === 0 && used]))
@@ -392,10 +391,7 @@ export function deleteDraft(db: Database, id: string, deps: ServiceDeps): void {
     const moment = atOneMoment(deps);
     const deleted_at = moment.now();
     saveReport(tx, id, {deleted_at}, moment);
-    tx.update(reportLines)
-      .set({deleted_at})
-      .where(and(eq(reportLines.report_id, id), isNull(reportLines.deleted_at)))
-      .run();
+    tx.update(reportLines).set({deleted_at}).where(isLiveLineOf(id)).run();
     storeIntro(tx, id, NO_INTRO, deps);
     storeHandedOver(tx, id, null, deps);
     tx.update(cashOps)

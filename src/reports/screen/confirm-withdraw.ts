@@ -7,7 +7,6 @@ import type {LinkCloser} from '#/reports/sending/link-closing';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {requestWithdrawal} from '#/reports/sending/sent-reports';
 import {askToWithdraw, tellAcceptedMeanwhile, tellLinkStaysOpen} from '#/reports/session/questions';
-import {keloClient} from '#/server/clients';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 
@@ -23,7 +22,7 @@ export function confirmWithdraw(
   db: Database,
   {id, ...report}: WithdrawnReport,
   after: () => void,
-  client: LinkCloser = keloClient(),
+  client: LinkCloser,
 ): void {
   askToWithdraw(appAlert, report, () => {
     if (!attempt(() => requestWithdrawal(db, id, seedDeps))) return;

@@ -15,8 +15,8 @@ import {readReportsInForce} from '#/ledger/bills/billing';
 import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
+  getHomeMoney,
   objectBalances,
-  openBalances,
   periodMoney,
   zeroCostWriteoffs,
 } from '#/ledger/money/home-money';
@@ -58,7 +58,7 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const balances = objectBalances(db, reports, finances);
   const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
   const [month, monthBefore] = [monthPeriod(now), monthPeriod(before)];
-  const money = {...periodMoney(db, month, reports), ...openBalances(db, balances)};
+  const money = getHomeMoney(db, month, reports, balances);
   const marginBefore = periodMoney(db, monthBefore, reports).margin;
   // Until its last day a month can have surpassed a whole one, but not fallen short of it.
   const isComparable =
