@@ -204,10 +204,10 @@ class Contractor {
       const billed = {qty_fact: qty, qty_billed: qty, price_fact: 15_000, price_billed: 15_000};
       this.add('report_lines', to, {report_id, ...line, ...billed});
     }
-    const payment = {kind: 'in', category: 'customer_payment', object_id};
-    times(PAYMENTS_OF_REPORT, () =>
-      this.pay(to, {...payment, amount: Math.round(total / PAYMENTS_OF_REPORT)}),
-    );
+    const amount = Math.round(total / PAYMENTS_OF_REPORT);
+    const payment = {kind: 'in', category: 'customer_payment', object_id, amount};
+    const apart = (to - from) / PAYMENTS_OF_REPORT;
+    times(PAYMENTS_OF_REPORT, i => this.pay(from + (i + 1) * apart, payment));
   }
 
   /** What is left when an object is done goes back to the warehouse. */
