@@ -20,6 +20,7 @@ import {changeSides, chargedNote} from '#/reports/lines/report-changes';
 import type {Report, SentPeriod} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
+import {isLinkLost} from '#/reports/sending/link-answers';
 import {acceptedByHand} from '#/reports/sending/sent-reports';
 import {LATE_WORK} from '#/reports/session/questions';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
@@ -191,6 +192,11 @@ const NAMELESS: ViewNote = {
 };
 const GIVE_NAME = {action: 'name', icon: 'user', title: 'Указать своё имя'} as const;
 
+const LOST_LINK: ViewNote = {
+  text: 'Ссылку отправил другой телефон: ответ заказчика сюда не придёт, и закрыть её отсюда нельзя. Согласие отметьте кнопкой «Заказчик принял», а об отмене и новой версии предупредите его сами.',
+  warning: true,
+};
+
 function draftNotes({dirty}: ReportSession): ViewNote[] {
   return [
     {
@@ -211,6 +217,7 @@ function sentNotes(
   if (payment && payment.billed > 0) {
     notes.push({text: paymentNote(payment)});
   }
+  if (isLinkLost(head) && !head.accepted_at) notes.push(LOST_LINK);
   // Two devices may have billed them, each before it heard of the other.
   if (overlap) {
     notes.push({

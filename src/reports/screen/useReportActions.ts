@@ -5,6 +5,7 @@ import {toIsoDate} from '#/domain';
 import {discountForm, readExtra} from '#/reports/editor/extra-form';
 import {addLine} from '#/reports/editor/line-changes';
 import {customerAcceptance} from '#/reports/sending/acceptance';
+import {isLinkLost} from '#/reports/sending/link-answers';
 import {acceptReport, MANUAL_ACCEPT, unacceptReport} from '#/reports/sending/sent-reports';
 import {askToDelete, askToUnaccept} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
@@ -34,7 +35,7 @@ export function useReportActions(desk: ReportDesk, id: string) {
   const act = (action: HeadAction, {outstanding}: ReportView) => {
     const {head} = desk.session();
     if (!head) return;
-    const {object_id: objectId, period_from: from, period_to: to, format} = head;
+    const {object_id: objectId, period_from: from, period_to: to} = head;
     switch (action) {
       case 'name':
         return router.push('/menu/profile');
@@ -57,7 +58,11 @@ export function useReportActions(desk: ReportDesk, id: string) {
       case 'unaccept':
         return askToUnaccept(appAlert, () => write(() => unacceptReport(db, id, seedDeps)));
       case 'withdraw': {
-        const report = {id, period: {from, to}, isLink: format === 'link'};
+        const report = {
+          id,
+          period: {from, to},
+          isLink: head.format === 'link' && !isLinkLost(head),
+        };
         return confirmWithdraw(db, report, desk.reload, client());
       }
     }

@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {newestComments} from '#/ledger/bills/link-comments';
@@ -28,7 +28,7 @@ export async function refreshLinkStatuses(
     .where(
       and(
         objectId ? eq(reports.object_id, objectId) : isNull(reports.accepted_at),
-        eq(reports.link_status, 'active'),
+        or(eq(reports.link_status, 'active'), isNull(reports.link_status)),
         isNotNull(reports.link_id),
         isNull(reports.deleted_at),
       ),
@@ -43,7 +43,7 @@ export async function refreshLinkStatuses(
 
 /**
  * Fetches what the customer has done with the report's open link. Fails when the server can't say;
- * false when there is nothing to hear: no open link, or one that the server doesn't know.
+ * false when there is nothing to hear: no open link, or one that was sent from elsewhere.
  */
 export async function hearCustomer(
   db: Database,
@@ -51,26 +51,38 @@ export async function hearCustomer(
   reportId: string,
 ): Promise<boolean> {
   const head = getReportHead(db, reportId);
-  if (!head?.link_id || head.link_status !== 'active') return false;
-  try {
-    noteAnswers(db, reportId, head.link_id, await client.reportLinkStatus(head.link_id));
-    return true;
-  } catch (error) {
-    if (error instanceof KeloError && error.status === 404) return false;
+  if (!head?.link_id || !['active', null].includes(head.link_status)) return false;
+  const answer = await client.reportLinkStatus(head.link_id).catch((error: unknown) => {
+    if (error instanceof KeloError && error.status === 404) return NOT_OURS;
     throw error;
-  }
+  });
+  noteAnswers(db, reportId, head.link_id, answer);
+  return answer !== NOT_OURS;
+}
+
+/** The server tells of a link only the phone or the account that sent it, and a copy takes neither along. */
+const NOT_OURS = {status: null, accepted_at: null, accepted_by: null, comments: []};
+
+type Answer = ReportLinkStatus | typeof NOT_OURS;
+
+/** Whether the customer's answers by the link don't come here, and it can't be closed from here. */
+export function isLinkLost({
+  link_url,
+  link_status,
+}: Pick<Report, 'link_url' | 'link_status'>): boolean {
+  return link_url !== null && link_status === null;
 }
 
 /**
  * A look is no edit of the bill. It dates from right after the state that it adds to: it outlasts that
  * state in a restored copy, and an edit on another device outlasts it, for it can be heard again.
  */
-function noteAnswers(db: Database, id: string, linkId: number, answer: ReportLinkStatus): void {
+function noteAnswers(db: Database, id: string, linkId: number, answer: Answer): void {
   const head = getReportHead(db, id);
   if (head?.link_id !== linkId) return;
   const {status, accepted_at, accepted_by, comments} = answer;
   const answers = {
-    ...(!isClosedElsewhere(db, head, status) && {link_status: status}),
+    ...(!isToldElsewhere(db, head, status) && {link_status: status}),
     ...(accepted_at !== null && {accepted_at, accepted_by}),
     ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
   };
@@ -86,11 +98,7 @@ export function rightAfter({updated_at}: Pick<Report, 'updated_at'>): string {
   return new Date(Date.parse(updated_at) + 1).toISOString();
 }
 
-/** The device that has closed the link tells in the report itself what has become of it. */
-function isClosedElsewhere(
-  db: Database,
-  {object_id}: Report,
-  status: ReportLinkStatus['status'],
-): boolean {
-  return status === 'revoked' && isObjectShared(db, object_id);
+/** The device that has sent or closed the link tells in the report itself what has become of it. */
+function isToldElsewhere(db: Database, {object_id}: Report, status: Answer['status']): boolean {
+  return (status === 'revoked' || status === null) && isObjectShared(db, object_id);
 }

@@ -18,7 +18,7 @@ import {verbalAcceptance} from './acceptance';
 import type {ReportFormat, SentVersion} from './sent-reports';
 
 const UNHEARD =
-  'Сервер не ответил: заказчик мог уже принять прошлую версию по ссылке. С новой версией ссылка закроется, и принять нужно будет заново.';
+  'Сервер не ответил: заказчик мог уже принять прошлую версию по ссылке. Новую ему нужно будет принять заново.';
 
 /** The report at the moment of the press, which is what goes out. */
 export interface PressedReport extends SeenReport {
