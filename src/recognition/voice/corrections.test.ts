@@ -131,6 +131,7 @@ test.each([
     ['Дом Кухня 12 → Кухня 14', 'Дом Зал 14 → Зал 16', 'Гараж  9 →  28'],
   ],
   ['a figure of another object', {was_qty: 9, qty: 8}, ['Гараж  9 →  8']],
+  ['a work that wasn’t done there', {room: 'кухня', qty: 0}, ['Дом Кухня 12 → Кухня 0']],
   ['an object that he names', {qty: 8, site: 'в гараже'}, ['Гараж  9 →  8']],
 ])('%s leads to what was told', (_, {site, ...corrected}: {qty: number; site?: string}, likely) => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
@@ -157,6 +158,15 @@ test('a record that has a work twice is corrected in the line that he means', ()
   };
   expect(found(6).clear).toMatchObject({qty: 6, beside: 2, is: {qty: 5}});
   expect([found(null).clear, found(null).known]).toMatchObject([undefined, [{}, {}]]);
+});
+
+test('a record is chosen only where something that he names is true of it', () => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-08T10:00:00.000Z', [[garageSocket, 9]], [], {}, garage)());
+  const told = {room: 'кухня', work_date: '2026-03-09'};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, {is_correction: true}]], [], told)();
+  const {known, clear} = toldBefore(db, day, day.start.items[0]!);
+  expect([known.length, clear]).toEqual([1, undefined]);
 });
 
 test.each([

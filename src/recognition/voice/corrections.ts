@@ -50,10 +50,13 @@ export function toldBefore(
     // Who doesn't name the old figure is rarely far from it.
     const old = was ?? nearest(named, room ? sums.slice(0, 2) : sums);
     const right = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
-    const qty = named && right > 0 ? right : one.qty;
-    // Where no figure is wrong, the room was.
+    const isSame = named === 0 ? was === null : right === one.qty;
+    // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
     const isMoved =
-      wrongRoom || (line.work_match && [null, named].includes(was) && qty === one.qty);
+      zoneKey(rightRoom) !== zoneKey(one.room) &&
+      Boolean(rightRoom && (wrongRoom || (line.work_match && isSame)));
+    const gone = isMoved ? one.qty : 0;
+    const qty = named === 0 ? gone : right > 0 ? right : one.qty;
     const reasons = [
       hasFigure,
       one.object_id === site.id,
@@ -62,7 +65,7 @@ export function toldBefore(
     ];
     return {
       ...one,
-      is: {qty, room: (isMoved && rightRoom) || one.room},
+      is: {qty, room: isMoved ? rightRoom! : one.room},
       isFit: hasFigure || was === null,
       reasons: reasons.map(Number).join(''),
     };
@@ -70,7 +73,7 @@ export function toldBefore(
   const rank = ({reasons, day, told_at}: (typeof found)[number]) => reasons + day + told_at;
   const known = found.sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
   const [first, second] = known;
-  const isClear = first?.isFit && first.reasons !== second?.reasons;
+  const isClear = first?.isFit && Number(first.reasons) > 0 && first.reasons !== second?.reasons;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
 
