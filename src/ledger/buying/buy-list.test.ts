@@ -373,6 +373,25 @@ describe('a purchase', () => {
   });
 });
 
+test('what was wanted before there was a card is brought by one that has its words', () => {
+  const {db, deps, material, buy, add, open} = openList();
+  for (const [name, qty] of [
+    ['скотч малярный', 3],
+    ['Плёнка', null],
+    ['Валик', 1],
+  ] as const) {
+    add({name, qty, unit: 'шт'});
+  }
+  const tape = material({name: 'Скотч малярный 48 мм', unit: 'шт'});
+  const first = buy(tape, 2, 100_00);
+  expect(listOpenBuy(db)).toMatchObject([{qty: 1}, {name: 'Плёнка'}, {name: 'Валик'}]);
+  buy(material({name: 'Плёнка укрывная 4х5', unit: 'м²'}), 20, 10_00);
+  buy(tape, 1, 100_00);
+  expect(open()).toEqual(['Валик']);
+  deletePurchase(db, first, deps);
+  expect(open()).toEqual(['Скотч малярный 48 мм', 'Валик']);
+});
+
 test('an item goes by the name that its material has now, and goes with its object', () => {
   const {db, deps, material, object, add, open} = openList();
   const [cable, site] = [material(), object()];

@@ -8,7 +8,7 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {roundQty} from '#/domain';
+import {holdsWords, roundQty, searchedWords, unitsAgree} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
@@ -197,11 +197,29 @@ export function closeBuyByPurchase(
   const isTicked = Boolean(item?.done_at && !item.done_purchase_id);
   // The user ticked it off before the purchase was recorded: that is still the one that brought it.
   if (item && isTicked) setBuyDone(db, item.id, false, deps);
+  knowByName(db, purchaseId, deps);
   giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
   if (!item || getBuyItem(db, item.id)?.done_at) return;
   if (!isTicked && boughtQty(db, purchaseId).has(item.material_id ?? '')) return;
   // Less of it or something else was bought, which the user has taken for enough.
   setBuyDone(db, item.id, true, deps, purchaseId);
+}
+
+/** «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. */
+function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const cards = tx
+    .selectDistinct({id: materials.id, name: materials.name, unit: materials.unit})
+    .from(purchaseItems)
+    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+    .where(eq(purchaseItems.purchase_id, purchaseId))
+    .all();
+  for (const {id, name, qty, unit} of listOpenBuy(tx).filter(item => item.material_id === null)) {
+    const card = cards.find(bought => holdsWords(bought.name, searchedWords(name)));
+    if (!card) continue;
+    const isCounted = unit === null || unitsAgree(unit, card.unit);
+    const known = {material_id: card.id, unit: card.unit, qty: isCounted ? qty : null};
+    write(tx, id, {...known, updated_at: deps.now()});
+  }
 }
 
 /** The purchase goes, and what it brought is wanted again. */

@@ -56,7 +56,7 @@ export function toldBefore(
       zoneKey(rightRoom) !== zoneKey(one.room) &&
       Boolean(rightRoom && (wrongRoom || (line.work_match && isSame)));
     const gone = isMoved ? one.qty : 0;
-    const qty = named === 0 ? gone : right > 0 ? right : one.qty;
+    const qty = named === 0 ? gone : right >= 0 ? right : one.qty;
     const reasons = [
       hasFigure,
       one.object_id === site.id,
