@@ -153,8 +153,7 @@ test('a purchase takes what was written off of it along to its right object', as
   await page.goto(`/purchase/new?editId=${id}`);
   await radio(page, 'Дача').click();
   await button(page, 'Сохранить изменения').click();
-  const asked = /«Дом» из этой закупки списано: Кабель 40\sм/;
-  await answer(page, asked, 'Перенести и списания');
+  await answer(page, /«Кабель»: списано 40\sм на «Дом», станет 40\sм на «Дача»/, 'Перенести');
   await expect(button(page, 'Сохранить изменения')).toBeHidden();
   expect(await books(page)).toEqual(['Кабель Дача 10', 'Коронка склад 1', '3500 ₽']);
 });

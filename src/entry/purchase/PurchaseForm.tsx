@@ -9,9 +9,8 @@ import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
+import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
-import type {CountedAlike} from '#/ledger/buying/counted-alike';
-import type {Along} from '#/ledger/buying/writeoffs-along';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -43,8 +42,8 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {askAboutFollowing} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
-import {askForWriteoffs} from './ask-for-writeoffs';
 import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import {
@@ -128,14 +127,14 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     askAboutSum(opened, typed.items, materials, lines => saveLines({...typed, items: lines}));
   const saveLines = (savable: NonNullable<typeof typed>) => {
     const input = purchaseInput(entry, savable);
-    const write = (along: readonly Along[] = [], alike: readonly CountedAlike[] = []) =>
+    const write = (following: readonly Following[] = []) =>
       save(() => {
-        book(tx => savePurchase(tx, opened, input, seedDeps, along, alike));
+        book(tx => savePurchase(tx, opened, input, seedDeps, following));
         const left = start.photos.filter(uri => !photos.includes(uri));
         left.forEach(uri => deleteUnusedPhoto(db, uri));
       });
     if (!edited) return bookOnce(input, write);
-    const store = () => askForWriteoffs(db, edited, input, write);
+    const store = () => askAboutFollowing(db, edited, input, write);
     const counted = countedAsBefore(items ?? [], lines, start.lines, materials);
     askAboutCount(countDoubts(db, {items: counted}, 'в закупке'), {
       text: 'Сохранить всё равно',

@@ -5,14 +5,12 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, nearestKopeck} from '#/domain';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {getBuyItem} from '#/ledger/buying/buy-list';
-import type {CountedAlike} from '#/ledger/buying/counted-alike';
-import {countAnew} from '#/ledger/buying/counted-alike';
+import type {Following} from '#/ledger/buying/following-records';
+import {changeFollowing} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import type {Along} from '#/ledger/buying/writeoffs-along';
-import {takeAlong} from '#/ledger/buying/writeoffs-along';
 import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -132,22 +130,20 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
 }
 
 /**
- * A new purchase also ticks off what it brought on the buy list, and is refused where another has. Write-offs
- * go `along` with a corrected one, and what was counted `alike` is counted anew.
+ * A new purchase also ticks off what it brought on the buy list, and is refused where another has. With a corrected
+ * one go the `following` records.
  */
 export function savePurchase(
   db: Database,
   {edited, buyId, enteredFor, jobId}: Omit<OpenedPurchase, 'date' | 'start'>,
   input: PurchaseInput,
   deps: ServiceDeps,
-  along: readonly Along[] = [],
-  alike: readonly CountedAlike[] = [],
+  following: readonly Following[] = [],
 ): string {
   return db.transaction(tx => {
     if (edited) {
       const id = updatePurchase(tx, edited.purchase.id, input, deps);
-      takeAlong(tx, along, input.object_id, deps);
-      countAnew(tx, alike, deps);
+      changeFollowing(tx, following, deps);
       return id;
     }
     const item = buyId ? getBuyItem(tx, buyId) : null;

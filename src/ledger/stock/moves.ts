@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
@@ -114,17 +114,15 @@ export function createMove(db: Database, input: MoveInput, deps: ServiceDeps): s
   });
 }
 
-export function getMove(db: Database, moveId: string): StockMove | null {
-  const move = db
-    .select()
-    .from(stockMoves)
-    .where(and(eq(stockMoves.id, moveId), isNull(stockMoves.deleted_at)))
-    .get();
-  return move ?? null;
+export function getMove(db: Database, moveId: string, {orWaiting = false} = {}): StockMove | null {
+  const move = db.select().from(stockMoves).where(eq(stockMoves.id, moveId)).get();
+  if (!move?.deleted_at) return move ?? null;
+  // A correction has left it with nothing to carry.
+  return orWaiting && move.asked_qty !== null ? move : null;
 }
 
-function changeableMove(db: Database, moveId: string): StockMove {
-  const move = getMove(db, moveId);
+function changeableMove(db: Database, moveId: string, which = {}): StockMove {
+  const move = getMove(db, moveId, which);
   if (!move) throw new DomainError('Перемещение уже удалено');
   if (isHandoverMove(db, moveId)) throw new DomainError(HANDOVER_MOVE);
   // In another version it would be taken for a move of the owner's own, and the work would take the material again.
@@ -219,7 +217,7 @@ export function updateMove(
   return db.transaction(tx => {
     // The new version is known by its time for that of the old one.
     const deps = atOneMoment(clock);
-    const old = changeableMove(tx, moveId);
+    const old = changeableMove(tx, moveId, {orWaiting: true});
     const isSame =
       old.material_id === input.material_id &&
       samePlace(old.from_object_id, input.from_object_id) &&

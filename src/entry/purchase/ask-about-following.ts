@@ -1,0 +1,61 @@
+import type {Database} from '#/db/database';
+import {groupBy, qtyWithUnit, roundQty} from '#/domain';
+import type {Following} from '#/ledger/buying/following-records';
+import {followingRecords} from '#/ledger/buying/following-records';
+import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import {samePlace} from '#/ledger/stock/places';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {appAlert} from '#/ui/dialogs/app-alert';
+
+const ADVICE =
+  'Если и там та же ошибка, исправьте её вместе с закупкой, иначе она попадёт в отчёт заказчику.';
+
+/** Goes on with what was written off or moved of the corrected purchase, if that was wrong, too. */
+export function askAboutFollowing(
+  db: Database,
+  saved: PurchaseForEdit,
+  next: Pick<PurchaseInput, 'object_id' | 'items'>,
+  goOn: (following: readonly Following[]) => void,
+): void {
+  const following = followingRecords(db, saved, next);
+  if (following.length === 0) return goOn([]);
+  const verbs = new Set(following.map(verbOf));
+  const verb = verbs.size === 1 ? verbOf(following[0]!) : 'Исправить';
+  const text = [...linesOf(db, following), ADVICE].join('\n');
+  appAlert(`${verb} и израсходованное?`, text, [
+    {text: 'Отмена', style: 'cancel'},
+    {text: verb, onPress: () => goOn(following)},
+    {text: 'Только закупку', onPress: () => goOn([])},
+  ]);
+}
+
+const isMoved = ({was, now}: Following) => !samePlace(was.object_id, now.object_id);
+
+function verbOf(one: Following): string {
+  const {was, now} = one;
+  if (isMoved(one)) return 'Перенести';
+  if (was.material_id !== now.material_id) return 'Заменить';
+  return now.qty > was.qty ? 'Пересчитать' : 'Уменьшить';
+}
+
+/** «Клей»: списано 2 шт, станет «Клей плиточный» 50 кг. */
+function linesOf(db: Database, following: readonly Following[]): string[] {
+  const names = objectNames(db);
+  const groups = groupBy(following, one =>
+    [one.was.material_id, one.kind === 'move', isMoved(one)].join(),
+  );
+  return Array.from(groups.values(), ([first, ...others]) => {
+    const [was, now] = (['was', 'now'] as const).map(side => {
+      const {material_id, object_id} = first[side];
+      const {name, unit} = getMaterialOrThrow(db, material_id);
+      const qty = [first, ...others].reduce((sum, one) => roundQty(sum + one[side].qty), 0);
+      const place = isMoved(first) ? ` на «${placeName(names, object_id)}»` : '';
+      return {name: `«${name}»`, qty: `${qtyWithUnit(qty, unit)}${place}`};
+    });
+    const verb = first.kind === 'move' ? 'перемещено' : 'списано';
+    const other = now!.name === was!.name ? '' : `${now!.name} `;
+    return `${was!.name}: ${verb} ${was!.qty}, станет ${other}${now!.qty}.`;
+  });
+}

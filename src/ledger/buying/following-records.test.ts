@@ -1,0 +1,278 @@
+import {expect, test} from 'vitest';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {createMove} from '#/ledger/stock/moves';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {expectPlacesMatchCards} from '../../../tests/books/books';
+import type {EditBooks} from '../../../tests/books/edited-books';
+import {editBooks} from '../../../tests/books/edited-books';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {changeFollowing, followingRecords} from './following-records';
+import {getPurchaseForEdit, updatePurchase} from './purchase-edits';
+
+type Happens = (books: EditBooks, wrong: string, right: string) => string;
+
+/** The purchase of 50 m was for another object; how much of it was written off goes along. */
+test.each<[string, Happens, number[]]>([
+  [
+    'all of it',
+    ({buy, writeOff}, wrong) => {
+      const purchase = buy(50, 900, wrong);
+      writeOff(50, wrong);
+      return purchase;
+    },
+    [50],
+  ],
+  [
+    'in two parts',
+    ({buy, writeOff}, wrong) => {
+      const purchase = buy(50, 900, wrong);
+      writeOff(20, wrong);
+      writeOff(10, wrong);
+      return purchase;
+    },
+    [10, 20],
+  ],
+  [
+    'none, while another purchase covers it',
+    ({buy, writeOff}, wrong) => {
+      const purchase = buy(50, 900, wrong);
+      buy(30, 900, wrong);
+      writeOff(30, wrong);
+      return purchase;
+    },
+    [],
+  ],
+  [
+    'none of what was used before it',
+    ({buy, writeOff}, wrong) => {
+      buy(30, 900, wrong);
+      writeOff(30, wrong);
+      return buy(50, 900, wrong);
+    },
+    [],
+  ],
+  [
+    'none that was used where it belongs',
+    ({buy, writeOff}, wrong, right) => {
+      const purchase = buy(50, 900, wrong);
+      writeOff(10, right);
+      return purchase;
+    },
+    [],
+  ],
+])('a purchase takes what was written off of it to its right object: %s', (_, happens, along) => {
+  const books = editBooks();
+  const {db, deps, cable, object, later, at, booked} = books;
+  const [wrong, right] = [object('Дом Репино'), object('Квартира Морская')];
+  const purchase = happens(books, wrong, right);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const input = {...saved.purchase, items: saved.items, object_id: right};
+  const found = followingRecords(db, saved, input);
+  expect(found.map(({was}) => was.qty)).toEqual(along);
+  expect(followingRecords(db, saved, {...input, object_id: null})).toEqual([]);
+
+  later();
+  const [lay, cost] = [at(cable, wrong)[0], booked().reduce((sum, use) => sum + use.cost, 0)];
+  updatePurchase(db, purchase, input, deps);
+  changeFollowing(db, found, deps);
+  const used = along.reduce((sum, qty) => sum + qty, 0);
+  expect(at(cable, wrong)[0]).toBe(lay + used - 50);
+  expect(at(cable, null)[0]).toBe(0);
+  expect(booked().reduce((sum, use) => sum + use.cost, 0)).toBe(cost);
+});
+
+/** 300 m were typed for 30, and 21 m went into work. */
+test.each<[string, number[], number[], number]>([
+  ['as much as lay there', [279], [9], 0],
+  ['in two parts', [200, 79], [9], 0],
+  ['no more than there was', [5], [5], 4],
+])('what was written off of a purchase goes down with it: %s', (_, written, stays, lies) => {
+  const {db, deps, cable, object, buy, writeOff, priced, work, later, at, booked} = editBooks();
+  const site = object('Дом');
+  const purchase = buy(300, 900, site);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 21}]});
+  for (const qty of written) writeOff(qty, site);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const [line] = saved.items;
+  const input = {...saved.purchase, items: [{...line!, qty: 30}]};
+  const along = followingRecords(db, saved, input);
+  later();
+  updatePurchase(db, purchase, input, deps);
+  changeFollowing(db, along, deps);
+  const byHand = booked().filter(use => use.output_id === null);
+  expect(byHand.map(({qty}) => qty)).toEqual(stays);
+  expect([null, site].map(place => at(cable, place)[0])).toEqual([0, lies]);
+});
+
+/** The wrong pipe was chosen on the receipt; some of it went into work, the rest was written off. */
+test('what was used of a purchase becomes what was bought in truth', () => {
+  const {db, deps, cable, material, object, buy, writeOff, priced, work, later, at, booked} =
+    editBooks();
+  const pipe = material({name: 'Труба'});
+  const site = object('Дом');
+  buy(5, 900, site);
+  const purchase = buy(20, 900, site);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 5}]});
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: cable, qty: 2}]});
+  writeOff(10, site);
+  writeOff(5, site);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const input = {...saved.purchase, items: [{...saved.items[0]!, material_id: pipe}]};
+  const along = followingRecords(db, saved, input);
+  updatePurchase(db, purchase, input, deps);
+  changeFollowing(db, along, deps);
+  const used = booked().map(use => [use.material_id === pipe, use.output_id !== null, use.qty]);
+  expect(used).toHaveLength(4);
+  expect(used).toEqual(
+    expect.arrayContaining([
+      [true, false, 5],
+      [true, false, 10],
+      [true, true, 2],
+      [false, true, 5],
+    ]),
+  );
+  expect([at(cable, site)[0], at(pipe, site)[0]]).toEqual([0, 3]);
+});
+
+/** Eight sacks of glue, entered as 8 kg; an hour passes before each further record. */
+function sacksBought(name = 'Клей 25 кг', unit = 'кг') {
+  const books = openWorkBooks('2026-03-10T06:00:00.000Z');
+  const {db, deps, material, object, buy} = books;
+  let hour = Date.parse(deps.now());
+  const later = () => deps.at(new Date((hour += 3_600_000)).toISOString());
+  const [glue, site] = [material({name, unit}), object()];
+  const purchase = buy(glue, 8, 500_00);
+  const writeOff = (qty: number) => {
+    later();
+    return createManualWriteoff(db, {material_id: glue, qty, object_id: site}, deps);
+  };
+  const corrected = (qty: number, price: number) => {
+    const saved = getPurchaseForEdit(db, purchase)!;
+    const items = [{material_id: glue, qty, price}];
+    return {saved, items, alike: followingRecords(db, saved, {...saved.purchase, items})};
+  };
+  const correct = () => {
+    const {alike, items} = corrected(200, 20_00);
+    later();
+    updatePurchase(db, purchase, {doc_date: '2026-03-10', items}, deps);
+    changeFollowing(db, alike, deps);
+  };
+  return {...books, glue, site, later, writeOff, corrected, correct};
+}
+
+test('what was used and moved of sacks is counted in kilos, as their purchase is', () => {
+  const {db, deps, glue, site, object, priced, work, later, writeOff, correct, at, card} =
+    sacksBought();
+  later();
+  const places = {from_object_id: null, to_object_id: site, move_date: '2026-03-10'};
+  createMove(db, {material_id: glue, qty: 3, ...places}, deps);
+  writeOff(2);
+  later();
+  work(site, priced(site), {writeoffs: [{material_id: glue, qty: 1}]});
+  later();
+  const garage = object('Гараж');
+  work(garage, priced(garage), {writeoffs: [{material_id: glue, qty: 1}]});
+  correct();
+  expect([at(glue, site)[0], at(glue, null)[0], card(glue)]).toEqual([0, 100, [100, 0, 20_00]]);
+  expectPlacesMatchCards(db);
+});
+
+test.each<
+  [string, name: string, unit: string, used: number[], to: [number, number], now: number[]]
+>([
+  ['sacks', 'Клей 25 кг', 'кг', [2, 0.5], [200, 20_00], [12.5, 50]],
+  ['of a size that only the correction tells', 'Клей', 'кг', [2], [200, 20_00], [50]],
+  ['more that was bought', 'Клей', 'кг', [2], [80, 500_00], []],
+  ['a slip', 'Клей 25 кг', 'кг', [2], [80, 50_00], []],
+  ['kilos, as there were no so many sacks', 'Клей 25 кг', 'кг', [5, 6], [200, 20_00], []],
+  ['metres, of a coil', 'Кабель', 'м', [2], [800, 5_00], []],
+])('what was used is taken for %s', (_, name, unit, used, [qty, price], now) => {
+  const {writeOff, corrected} = sacksBought(name, unit);
+  used.forEach(writeOff);
+  expect(corrected(qty, price).alike.map(({now}) => now.qty)).toEqual(now);
+});
+
+test('what was used before, or worked out by a norm, is no sack', () => {
+  const {db, deps, glue, site, buy, workType, priced, work, later, corrected, writeOff} =
+    sacksBought();
+  const laying = workType('Плитка');
+  upsertNorm(db, {work_type_id: laying, material_id: glue, qty_per_unit: 4}, deps);
+  later();
+  work(site, priced(site, 100, laying), {writeoffs: [{material_id: glue, qty: 4}]});
+  expect(corrected(200, 20_00).alike).toEqual([]);
+  writeOff(1);
+  later();
+  const next = getPurchaseForEdit(db, buy(glue, 4, 500_00))!;
+  expect(
+    followingRecords(db, next, {items: [{material_id: glue, qty: 100, price: 20_00}]}),
+  ).toEqual([]);
+});
+
+/** Six sacks on a card in pieces are 120 kg on that of the same putty; the sum that was paid tells so. */
+test.each([
+  ['the warehouse', false, 500_00],
+  ['the object', true, 500_00],
+  ['the object, by the customer', true, 0],
+])(
+  'sacks that were brought to %s and go over to a card in kilos are used in kilos',
+  (_, isOnSite, price) => {
+    const {db, deps, site, buy, material, workType, priced, work, later, card, at} = sacksBought();
+    const [sacks, kilos] = [
+      material({name: 'Шпаклёвка Vetonit мешок', unit: 'шт'}),
+      material({name: 'Шпаклёвка финишная', unit: 'кг'}),
+    ];
+    const filling = workType('Шпаклевание');
+    upsertNorm(db, {work_type_id: filling, material_id: sacks, qty_per_unit: 1.2}, deps);
+    const place = isOnSite ? site : null;
+    const is_customer_supplied = price === 0;
+    const purchase = buy(sacks, 6, price, place, {is_customer_supplied});
+    later();
+    if (!isOnSite) {
+      const places = {from_object_id: null, to_object_id: site, move_date: '2026-03-10'};
+      createMove(db, {material_id: sacks, qty: 2, ...places}, deps);
+    }
+    createManualWriteoff(db, {material_id: sacks, qty: 0.5, object_id: site}, deps);
+    later();
+    const writeoffs = [
+      {material_id: sacks, qty: 1.2},
+      {material_id: kilos, qty: 3},
+    ];
+    work(site, priced(site, 100, filling), {writeoffs});
+    const saved = getPurchaseForEdit(db, purchase)!;
+    const items = [{material_id: kilos, qty: 120, price: price / 20}];
+    const input = {...saved.purchase, items};
+    const following = followingRecords(db, saved, input);
+    const used = following.filter(({kind}) => kind !== 'move');
+    expect(used.map(({now}) => [now.material_id, now.qty])).toEqual([
+      [kilos, 24],
+      [kilos, 10],
+    ]);
+    later();
+    updatePurchase(db, purchase, input, deps);
+    changeFollowing(db, following, deps);
+    expect([card(sacks)[0], card(kilos)[0]]).toEqual([0, 83]);
+    expect(at(kilos, site)[is_customer_supplied ? 1 : 0]).toBe(isOnSite ? 83 : 3);
+    expectPlacesMatchCards(db);
+  },
+);
+
+test('one work takes two materials anew that were counted in sacks', () => {
+  const {db, deps, glue, site, buy, material, priced, work, later, card} = sacksBought();
+  const plaster = material({name: 'Ротбанд 30 кг', unit: 'кг'});
+  const both = [glue, plaster];
+  const items = both.map(material_id => ({material_id, qty: 4, price: 500_00}));
+  const purchase = buy(glue, 4, 500_00, site, {items});
+  later();
+  work(site, priced(site), {writeoffs: both.map(material_id => ({material_id, qty: 1}))});
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const kilos = [100, 120].map((qty, at) => ({...items[at]!, qty, price: 20_00}));
+  const input = {...saved.purchase, items: kilos};
+  const following = followingRecords(db, saved, input);
+  later();
+  updatePurchase(db, purchase, input, deps);
+  changeFollowing(db, following, deps);
+  expect(both.map(id => card(id)[0])).toEqual([83, 90]);
+});
