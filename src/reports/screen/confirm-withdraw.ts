@@ -3,10 +3,16 @@ import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
 import {getReportHead} from '#/reports/records/records';
 import {closeRetiredLinks} from '#/reports/sending/close-links';
+import {isLinkLost} from '#/reports/sending/link-answers';
 import type {LinkCloser} from '#/reports/sending/link-closing';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {requestWithdrawal} from '#/reports/sending/sent-reports';
-import {askToWithdraw, tellAcceptedMeanwhile, tellLinkStaysOpen} from '#/reports/session/questions';
+import {
+  askToWithdraw,
+  tellAcceptedMeanwhile,
+  tellLinkLost,
+  tellLinkStaysOpen,
+} from '#/reports/session/questions';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 
@@ -29,6 +35,7 @@ export function confirmWithdraw(
     void closeRetiredLinks(db, client, seedDeps).then(hasEnded => {
       const head = getReportHead(db, id);
       if (head?.accepted_at) tellAcceptedMeanwhile(appAlert, head.accepted_by, head.accepted_at);
+      else if (head && isLinkLost(head)) tellLinkLost(appAlert);
       else if (hasEnded && pendingLinkRevocations(db, id) > 0) tellLinkStaysOpen(appAlert);
       after();
     });

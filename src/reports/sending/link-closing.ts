@@ -2,10 +2,10 @@ import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {reportLinkRevocations as queue, reports} from '#/db/schema/records';
-import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {hearCustomer, rightAfter} from './link-answers';
+import {KeloError} from '#/server/errors';
+import {hearCustomer, isLinkLost, rightAfter} from './link-answers';
 import {isBeingWithdrawn, unqueueLinkRevocation} from './link-revocations';
 import {withdrawReport} from './sent-reports';
 
@@ -77,14 +77,18 @@ async function withdrawUnlessAccepted(
   deps: ServiceDeps,
 ): Promise<boolean> {
   const hear = () => hearCustomer(db, client, link.report_id);
-  const isHeard = await hear();
+  await hear();
   // Other books may have taken the place of these meanwhile, and use the link.
   if (!isBeingWithdrawn(db, link)) return false;
   const held = holderOf(db, link);
-  // A phone that is signed out doesn't know the links of the owner's other devices.
-  const mayAnswer = isHeard || (held !== null && isObjectShared(db, held.object_id));
-  if (mayAnswer && !held?.accepted_at) {
-    await close();
+  if (!held?.accepted_at) {
+    try {
+      await close();
+    } catch (error) {
+      // The user thought that it would be closed: knowing better, he can take the report back anew.
+      if (held && isLinkLost(held) && isRefusal(error)) return false;
+      throw error;
+    }
     await hear();
   }
   return db.transaction(tx => {
@@ -97,3 +101,5 @@ async function withdrawUnlessAccepted(
     return true;
   });
 }
+
+const isRefusal = (error: unknown) => error instanceof KeloError && error.status === 403;

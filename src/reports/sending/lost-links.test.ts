@@ -10,8 +10,8 @@ import {acceptReport, MANUAL_ACCEPT, requestWithdrawal, sendReport} from './sent
 
 const NUMBER = '+79000000001';
 
-/** The books of a phone that is gone, on a new one that has looked at its open links. */
-async function onNewPhone({signedIn = false} = {}) {
+/** The books of a phone that is gone, on a new one that has looked at its open links or not yet. */
+async function onNewPhone({signedIn = false, looks = true} = {}) {
   const old = await openLinkedReport();
   const {standIn, deps, id} = old;
   if (signedIn) {
@@ -22,7 +22,7 @@ async function onNewPhone({signedIn = false} = {}) {
   const phone = await testPhone(standIn, {contents: {deps}});
   takeCopy(old.db)(phone.db);
   const look = () => refreshLinkStatuses(phone.db, phone.client);
-  await look();
+  if (looks) await look();
   const head = () => getReportHead(phone.db, id)!;
   return {...old, ...phone, url, look, head};
 }
@@ -51,6 +51,16 @@ it.each<[string, (phone: NewPhone) => void, object]>([
   act(phone);
   expect(phone.head()).toMatchObject({...after, link_id: null});
   expect(pendingLinkRevocations(phone.db)).toBe(0);
+});
+
+it('taken back before anybody knew, its report goes on until the user has heard of it', async () => {
+  const {db, client, deps, id, head, url, opens} = await onNewPhone({looks: false});
+  requestWithdrawal(db, id, deps);
+  await flushLinkRevocations(db, client, deps);
+  expect(head()).toMatchObject({format: 'link', link_status: null});
+  expect([pendingLinkRevocations(db), await opens(url)]).toEqual([0, true]);
+  requestWithdrawal(db, id, deps);
+  expect(head()).toMatchObject({sent_at: null});
 });
 
 it('the account that sent it gives it back', async () => {

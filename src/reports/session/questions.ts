@@ -181,6 +181,13 @@ export function tellLinkStaysOpen(ask: Ask): void {
   );
 }
 
+export function tellLinkLost(ask: Ask): void {
+  ask(
+    'Ссылку отправил другой телефон',
+    'Закрыть её отсюда нельзя, поэтому отправка пока не отменена. Предупредите заказчика и отмените её ещё раз.',
+  );
+}
+
 export function tellAcceptedMeanwhile(ask: Ask, by: string | null, at: string): void {
   ask(
     'Заказчик уже принял отчёт',
