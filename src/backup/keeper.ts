@@ -56,12 +56,9 @@ export class BackupKeeper {
     });
 
   /** A copy is out of the app as a file. */
-  readonly markBackupDone = (
-    snapshot?: BackupSnapshot | null,
-    kind: 'local' | 'phone' = 'local',
-  ): void => {
+  readonly markBackupDone = (snapshot?: BackupSnapshot | null): void => {
     const {db, deps} = this.device;
-    recordBackupDelivered(db, kind, snapshot, deps);
+    recordBackupDelivered(db, 'local', snapshot, deps);
   };
 
   /** Deletes the archive in every case. */

@@ -1,4 +1,4 @@
-import {buildBackupZip, markBackupDone} from '#/backup/backups';
+import {buildBackupZip} from '#/backup/backups';
 import {appDb, seedDeps} from '#/db/app-db';
 import {canPickFolder} from '#/platform/can-pick-folder';
 import * as files from '#/platform/files';
@@ -7,6 +7,6 @@ import {FolderRunner} from './folder-runner';
 
 export const {chooseBackupFolder, runAutoBackup} = new FolderRunner(
   appDb,
-  {folders, canPickFolder, files, buildBackupZip, markBackupDone},
+  {folders, canPickFolder, files, buildBackupZip},
   seedDeps,
 );

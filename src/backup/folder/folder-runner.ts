@@ -3,7 +3,7 @@ import {BackupError, readableFailure} from '#/backup/backup-error';
 import type {BackupFiles} from '#/backup/device';
 import {clearUp} from '#/backup/device';
 import type {BackupSnapshot} from '#/backup/due';
-import {noteBackupFailure, shouldCreateBackup} from '#/backup/due';
+import {noteBackupFailure, recordBackupDelivered, shouldCreateBackup} from '#/backup/due';
 import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import {isFullDisk} from '#/db/engine-message';
@@ -19,7 +19,7 @@ export type FolderResult = 'no-folder' | 'skipped' | 'done';
 
 type Folders = Omit<typeof userFolder, 'askFolderAccess'>;
 
-export interface FolderServices extends Pick<BackupKeeper, 'buildBackupZip' | 'markBackupDone'> {
+export interface FolderServices extends Pick<BackupKeeper, 'buildBackupZip'> {
   folders: Folders;
   canPickFolder: boolean;
   files: BackupFiles;
@@ -63,7 +63,7 @@ export class FolderRunner {
     if (!force && !shouldCreateBackup(db, kind, deps.now())) return 'skipped';
     const name = autoBackupName(new Date(deps.now()));
     try {
-      services.markBackupDone(await deliver(services, folder, name), kind);
+      recordBackupDelivered(db, kind, await deliver(services, folder, name), deps);
     } catch (failure) {
       const error = readableFailure(failure);
       noteBackupFailure(db, kind, messageOf(error), deps);

@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, isNull, or} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {newestComments} from '#/ledger/bills/link-comments';
@@ -28,7 +28,6 @@ export async function refreshLinkStatuses(
     .where(
       and(
         objectId ? eq(reports.object_id, objectId) : isNull(reports.accepted_at),
-        or(eq(reports.link_status, 'active'), isNull(reports.link_status)),
         isNotNull(reports.link_id),
         isNull(reports.deleted_at),
       ),
