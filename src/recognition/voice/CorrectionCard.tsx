@@ -89,8 +89,11 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно ещё не разобрано или названо иначе. Исправьте его там: ${right}.`}</Muted>
           )}
-          {change && (
-            <Button title={`Исправить: ${change}`} onPress={() => void attempt(correct)} />
+          {(change || (told && !told.waiting)) && (
+            <Button
+              title={change ? `Исправить: ${change}` : 'Открыть запись'}
+              onPress={() => void attempt(correct)}
+            />
           )}
           <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
           <Button

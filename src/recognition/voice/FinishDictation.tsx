@@ -23,7 +23,7 @@ import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {previewWriteoffs} from './booking';
-import {postDictation, saidWork, unitDoubts} from './booking';
+import {postDictation, saidWork, lineDoubts} from './booking';
 import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
@@ -91,7 +91,7 @@ export function FinishDictation({
     askToBook({
       day: workDate,
       work: saidWork(db, dictation, said, workDate),
-      doubts: unitDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
+      doubts: lineDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       record: issues.find(issue => issue.record)?.record,

@@ -163,7 +163,7 @@ export function previewWriteoffs(
 }
 
 /** Names what is counted in another unit than it was said in, and was not counted anew. */
-export function unitDoubts(
+export function lineDoubts(
   draft: VoiceConfirmDraft,
   works: readonly PricedWork[],
   materials: readonly Material[],
@@ -173,10 +173,21 @@ export function unitDoubts(
     ...included(draft.items).map(line => [line, line.work_match, 'в прайсе'] as const),
     ...writtenOff(draft).map(line => [line, line.material_id, 'на складе'] as const),
   ];
-  return lines.flatMap(([{said: name, qty, unit: written}, id, list]) => {
+  const doubts = lines.flatMap(([{said: name, qty, unit: written}, id, list]) => {
     const counted = byId.get(id ?? '')?.unit;
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
+  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two.
+  const sameKey = ({work_match, room, qty}: VoiceWorkLine) => [work_match, room, qty].join();
+  const ofWork = included(draft.items).filter(line => line.work_match && !line.isFurther);
+  const twice = [...groupBy(ofWork, sameKey).values()].filter(same => same.length > 1);
+  return [
+    ...doubts,
+    ...twice.map(([{said, qty, work_match}]) => {
+      const {name, unit} = byId.get(work_match!) ?? {name: said, unit: ''};
+      return `«${name}»: ${qty} ${unit} стоит здесь дважды. Если это одно и то же, снимите галку с одной строки.`;
+    }),
+  ];
 }
 
 /**

@@ -160,6 +160,18 @@ test('a record that has a work twice is corrected in the line that he means', ()
   expect([found(null).clear, found(null).known]).toMatchObject([undefined, [{}, {}]]);
 });
 
+test('what was booked on another object by mistake opens as it is', () => {
+  const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+  const tell = (at: string, work: string, qty: number, room: string, object?: string) =>
+    book(dictate(at, [[work, qty]], [], {room}, object)());
+  tell('2026-03-09T10:00:00.000Z', garageSocket, 24, 'коридор', garage);
+  tell('2026-03-08T10:00:00.000Z', socket, 25, 'кухня');
+  const told = {room: 'коридор', work_date: '2026-03-09', site: 'Дом'};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, {is_correction: true}]], [], told)();
+  const {clear} = toldBefore(db, day, day.start.items[0]!);
+  expect(clear).toMatchObject({object: 'Гараж', qty: 24, is: {qty: 24, room: 'Коридор'}});
+});
+
 test('a record is chosen only where something that he names is true of it', () => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
   book(dictate('2026-03-08T10:00:00.000Z', [[garageSocket, 9]], [], {}, garage)());

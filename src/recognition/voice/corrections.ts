@@ -55,19 +55,19 @@ export function toldBefore(
     const isMoved =
       zoneKey(rightRoom) !== zoneKey(one.room) &&
       Boolean(rightRoom && (wrongRoom || (line.work_match && isSame)));
-    const gone = isMoved ? one.qty : 0;
+    const isElsewhere = one.object_id !== site.id;
+    const gone = isMoved || isElsewhere ? one.qty : 0;
     const qty = named === 0 ? gone : right >= 0 ? right : one.qty;
-    const reasons = [
-      hasFigure,
-      one.object_id === site.id,
+    const fitting = [
+      !isElsewhere,
       Boolean(room && one.room) && !isOtherRoom(one.room, room),
       one.day === result.work_date,
-    ];
+    ].filter(Boolean).length;
     return {
       ...one,
       is: {qty, room: isMoved ? rightRoom! : one.room},
       isFit: hasFigure || was === null,
-      reasons: reasons.map(Number).join(''),
+      reasons: `${Number(hasFigure)}${fitting}`,
     };
   });
   const rank = ({reasons, day, told_at}: (typeof found)[number]) => reasons + day + told_at;

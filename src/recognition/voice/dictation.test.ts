@@ -18,7 +18,7 @@ import {listTrash} from '#/ledger/trash/trash';
 import {linesTotal, unitDoubt} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation, previewWriteoffs, unitDoubts, workedLines} from './booking';
+import {postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, chosenWork, mainButton} from './draft';
@@ -283,13 +283,24 @@ describe('booking', () => {
   it('names what was said in another unit than the books count in, and is booked', () => {
     const {db, site, edited} = dictated();
     const doubts = (edits: Edits) =>
-      unitDoubts(edited(edits), pricedWorks(db, site), listMaterials(db));
+      lineDoubts(edited(edits), pricedWorks(db, site), listMaterials(db));
     const sacks = {qty: '2', unit: 'мешка'};
     expect(doubts({work: {unit: 'кг'}, used: sacks})).toEqual([
       '«Штробил», 2,5 м: вы сказали «кг», в прайсе «м» - пересчитайте количество в м.',
       '«Кабель», 2 м: вы сказали «мешка», на складе «м» - пересчитайте количество в м.',
     ]);
     expect(doubts({used: {...sacks, include: false}})).toEqual([]);
+  });
+
+  it('asks of a work that stands in a room twice alike', () => {
+    const {db, site, edited} = dictated();
+    const [work] = edited({}).items;
+    const doubts = (...more: Partial<typeof work>[]) => {
+      const items = [work!, ...more.map((other, i) => ({...work!, key: 9 + i, ...other}))];
+      return lineDoubts({...edited({}), items}, pricedWorks(db, site), listMaterials(db)).length;
+    };
+    expect(doubts({})).toBe(1);
+    expect(doubts({room: 'Кухня'}, {qty: '7'}, {include: false})).toBe(0);
   });
 
   it('asks for the material of what was said and not recognised', () => {
