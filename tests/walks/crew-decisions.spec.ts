@@ -249,7 +249,7 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   await button(owner, 'Согласен компенсировать эту закупку').click();
   await expectShown(owner, 'вы согласились компенсировать', 'возьмём из справочника');
   await button(owner, 'Принять').click();
-  await answer(owner, 'а раньше было 2 ₽', 'Провести всё равно');
+  await answer(owner, 'а раньше было 2 ₽', 'Принять как есть');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
   await owner.goBack();
   await shown(owner, 'Гофра - 50 м').click();

@@ -1,9 +1,9 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNull, notInArray, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNull, ne, notInArray, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
+import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {AuditData, Money} from '#/domain';
@@ -20,7 +20,8 @@ import {
   roundQty,
   sumKopecks,
 } from '#/domain';
-import type {PurchaseLine} from '#/ledger/buying/purchases';
+import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
@@ -218,4 +219,23 @@ export function slipDoubts(
     const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
     return `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`;
   });
+}
+
+/** What speaks against the prices of a purchase that is to be booked. */
+export function priceDoubts(
+  db: Database,
+  {items, is_customer_supplied}: PurchaseInput,
+  edited: PurchaseForEdit | null = null,
+): {free: string[]; slips: string[]} {
+  const bought = is_customer_supplied ? [] : items;
+  const ids = bought.flatMap(line => line.material_id ?? []);
+  const {id, name, unit} = materials;
+  const cards = db.select({id, name, unit}).from(materials).where(isOneOf(id, ids)).all();
+  const {material_id, purchase_id} = purchaseItems;
+  const others = edited ? ne(purchase_id, edited.purchase.id) : undefined;
+  const paid = pricesPaid(db, and(isOneOf(material_id, ids), others));
+  return {
+    free: freeDoubts(bought, cards, edited),
+    slips: slipDoubts(bought, cards, edited, paid),
+  };
 }

@@ -48,7 +48,10 @@ export function reportCard(props: ReportCardProps): ReactElement[] {
       <ReportRecord
         key={`${r.id} ${record.request_id}`}
         record={record}
-        doubt={doubts.get(record.request_id)?.text}
+        doubt={doubts
+          .get(record.request_id)
+          ?.map(({text}) => text)
+          .join('. ')}
       />
     )),
     ...(r.status === 'submitted' ? [<Decision key={`${r.id} decision`} {...props} />] : []),

@@ -40,6 +40,9 @@ export function reportStanding(r: OwnerReport): string {
   return `${period(r)} · ${REPORT_STATUS[r.status]}${day}`;
 }
 
+const SENT_TWICE =
+  'Если бригада прислала её дважды, отклоните эти записи, иначе они проведутся ещё раз и сумма станет долгом. ';
+
 const DOUBTS: [Doubt['kind'], about: string, advice: string][] = [
   [
     'asked',
@@ -59,9 +62,25 @@ const DOUBTS: [Doubt['kind'], about: string, advice: string][] = [
   [
     'recorded',
     'Эта работа уже записана',
-    'Если бригада прислала её дважды, отклоните эти записи, иначе они проведутся ещё раз и сумма станет долгом. ' +
+    SENT_TWICE +
       'Если вы внесли её сами, удалите свою запись и примите эти, иначе бригада не получит за неё. ' +
       'Если это сделано сверх записанного, принимайте.',
+  ],
+  [
+    'bought',
+    'Похожая закупка уже записана',
+    SENT_TWICE +
+      'Если вы внесли её сами, примите эти и удалите свою, иначе бригада не получит за неё.',
+  ],
+  [
+    'volume',
+    'Проверьте объём',
+    'Если это опечатка, верните отчёт, чтобы её поправить, иначе сумма станет долгом.',
+  ],
+  [
+    'price',
+    'Проверьте цену',
+    'Если это опечатка, верните отчёт, чтобы её поправить, иначе сумма станет долгом.',
   ],
   [
     'packed',
@@ -73,10 +92,12 @@ const DOUBTS: [Doubt['kind'], about: string, advice: string][] = [
 /** What speaks against accepting a report as it is. */
 export function doubtTexts(r: OwnerReport, doubts: Doubts): string[] {
   return DOUBTS.flatMap(([kind, about, advice]) => {
-    const records = r.lines.filter(line => doubts.get(line.request_id)?.kind === kind);
+    const of = (line: MemberReportLine) =>
+      doubts.get(line.request_id)?.filter(doubt => doubt.kind === kind) ?? [];
+    const records = r.lines.filter(line => of(line).length > 0);
     if (records.length === 0) return [];
-    const total = formatRub(sumKopecks(records.map(line => line.total)));
-    const reasons = records.flatMap(line => doubts.get(line.request_id)?.reason ?? []);
+    const total = formatRub(sumKopecks(records.map(line => (line.counted ? line.total : 0))));
+    const reasons = records.flatMap(of).flatMap(({reason}) => reason ?? []);
     const said = reasons.map(reason => ` «${reason}».`).join('');
     return `${about}: записей ${records.length}, бригаде за них ${total}.${said} ${advice}`;
   });

@@ -86,11 +86,21 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
 
   return {
     ...{loaded, error, busy, load, refresh},
-    accept: (report: OwnerReport, doubts: Doubts) =>
-      appAlert('Принять отчёт?', acceptQuestion(report, doubts), [
-        {text: 'Отмена', style: 'cancel'},
-        ...acceptButtons(report, rates => run(() => acceptNow(report.id, rates))),
-      ]),
+    accept(report: OwnerReport, doubts: Doubts) {
+      // What is doubted is hardly ever right, and the debt stays: the way back comes first then.
+      const isDoubted = doubts.size > 0;
+      const style = isDoubted ? 'destructive' : 'default';
+      const ways = acceptButtons(report, rates => run(() => acceptNow(report.id, rates)));
+      appAlert(
+        'Принять отчёт?',
+        acceptQuestion(report, doubts),
+        [
+          {text: 'Отмена', style: isDoubted ? 'default' : 'cancel'},
+          ...ways.map(way => ({...way, style}) as const),
+        ],
+        {cancelable: true},
+      );
+    },
     sendBack: ({id}: OwnerReport, reason: string, done: () => void) =>
       appAlert('Вернуть отчёт?', returnQuestion(reason), [
         {text: 'Отмена', style: 'cancel'},

@@ -1,14 +1,12 @@
 import {router} from 'expo-router';
-import {askAboutPrices} from '#/assistant/audit/ask-about-prices';
 import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
-import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
-import {boughtBefore, purchaseSent, recordedBefore} from '#/team/owner/apply/recorded-before';
-import {packedLines} from '#/team/owner/inbox/packed-lines';
+import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
+import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
@@ -29,63 +27,55 @@ export function askToAccept(
   run: Decisions['run'],
 ): void {
   const {db, client, space} = session;
-  const packed = packedLines(db, req, choices);
-  const correct = () =>
-    run(async () => client.team.ownerEdit(space, req.id, editInPacks(db, req, packed)));
-  askDespite(
-    'Проверьте списание',
-    Array.from(packed.values(), ({text}) => text),
-    {text: 'Принять как есть', onPress: () => askAboutRepeat(session, req, choices, run)},
-    {ways: [{text: 'Исправить: это упаковки', onPress: correct}]},
-  );
-}
+  let settle = () => {};
 
-function askAboutRepeat(
-  session: OwnerSession,
-  req: OwnerRequest,
-  choices: MaterialChoices,
-  run: Decisions['run'],
-): void {
-  const {db} = session;
-  const accept = (rates: AcceptedRates) => acceptNow(session, req, choices, rates);
-  const proceed = () => askForRates(req, rates => run(() => accept(rates)));
-  const recorded = recordedBefore(db, req);
-  if (recorded) {
-    const acceptAgain = async (rates: AcceptedRates) => {
-      await accept(rates);
-      const {object_id, date} = req;
-      if (date) acceptRepeated(db, {date, object_id, amount: recorded.total}, seedDeps);
-    };
-    return askAboutRecorded(
-      recorded,
-      {text: AGAIN, onPress: () => askForRates(req, rates => run(() => acceptAgain(rates)))},
-      {
-        advice: `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`,
-      },
+  function ask(doubt: AcceptanceDoubt, goOn: () => void): void {
+    const {text} = doubt;
+    const proceed = {text: 'Принять как есть', onPress: goOn};
+    if (doubt.kind === 'packed') {
+      const edit = () => client.team.ownerEdit(space, req.id, editInPacks(db, req, doubt.lines));
+      const correct = {text: 'Исправить: это упаковки', onPress: () => run(edit)};
+      askDespite('Проверьте списание', [text], proceed, {ways: [correct]});
+    } else if (doubt.kind === 'volume') {
+      askDespite('Проверьте объём', [text], proceed, {advice: MISTYPED});
+    } else if (doubt.kind === 'price') {
+      askDespite('Проверьте цену', [text], proceed, {advice: MISTYPED});
+    } else if (doubt.kind === 'recorded') {
+      const {total: amount} = doubt.recorded;
+      const onPress = () => {
+        const {object_id, date} = req;
+        settle = () => void (date && acceptRepeated(db, {date, object_id, amount}, seedDeps));
+        goOn();
+      };
+      const advice = `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`;
+      askAboutRecorded(doubt.recorded, {text: AGAIN, onPress}, {advice});
+    } else {
+      // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
+      const advice =
+        crewsShare(req) > 0
+          ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
+          : 'Если это одна и та же закупка, отклоните эту запись.';
+      const open = () => router.push(purchaseRoute(doubt.bought.purchases[0].id));
+      askAboutBought(
+        db,
+        doubt.bought,
+        [`\n${advice}`],
+        [
+          {text: 'Открыть закупку', onPress: open},
+          {text: AGAIN, style: 'destructive', onPress: goOn},
+        ],
+      );
+    }
+  }
+
+  function askAbout([doubt, ...others]: readonly AcceptanceDoubt[]): void {
+    if (doubt) return ask(doubt, () => askAbout(others));
+    askForRates(req, rates =>
+      run(async () => {
+        await acceptNow(session, req, choices, rates);
+        settle();
+      }),
     );
   }
-  const purchase = purchaseSent(db, req, choices);
-  if (!purchase) return proceed();
-  const askAgain = () => {
-    const bought = boughtBefore(db, req, purchase);
-    if (!bought) return proceed();
-    // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
-    const advice =
-      crewsShare(req) > 0
-        ? `${SENT_TWICE}Если вы внесли её сами, примите эту и удалите свою, иначе бригада не получит за неё.`
-        : 'Если это одна и та же закупка, отклоните эту запись.';
-    const open = () => router.push(purchaseRoute(bought.purchases[0].id));
-    askAboutBought(
-      db,
-      bought,
-      [`\n${advice}`],
-      [
-        {text: 'Открыть закупку', onPress: open},
-        {text: AGAIN, style: 'destructive', onPress: proceed},
-      ],
-    );
-  };
-  // What is accepted already can't be rejected any more.
-  if (req.status !== 'pending') return askAgain();
-  askAboutPrices(db, purchase, null, askAgain, {advice: MISTYPED});
+  askAbout(acceptanceDoubts(db)(req, choices));
 }

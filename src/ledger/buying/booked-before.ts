@@ -14,7 +14,14 @@ import {totalToStore} from '#/ledger/limits';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
 import type {Bought, BoughtMaterial} from './same-purchase';
-import {boughtKey, boughtMaterials, isSamePaper, likest, toldOnPaper} from './same-purchase';
+import {
+  boughtKey,
+  boughtMaterials,
+  daysBetween,
+  isSamePaper,
+  likest,
+  toldOnPaper,
+} from './same-purchase';
 
 /** A paper comes out of a pocket days later, and so does a purchase that is typed again. */
 export const DAYS_APART = 7;
@@ -22,35 +29,49 @@ export const DAYS_APART = 7;
 /** Sacks are bought by the week. */
 const HABIT_DAYS = 4 * DAYS_APART;
 
+type Entry = Pick<
+  Purchase,
+  'id' | 'object_id' | 'supplier' | 'doc_date' | 'total' | 'llm_raw' | 'created_at'
+>;
+
 /** What stands in the books of a purchase that is to be entered. */
 export interface BookedBefore {
   /** The same paper; what was told of the paper that is entered; or what is much like it. */
   what: 'receipt' | 'told' | 'similar';
-  purchases: readonly [Purchase, ...Purchase[]];
+  purchases: readonly [Entry, ...Entry[]];
 }
 
-/** `job` is what the purchase is entered from, if anything; those `leftOut` are known to be others. */
+/** A purchase that is booked before another one. */
+export type PurchaseAhead = PurchaseInput & Omit<Entry, 'total' | 'llm_raw'>;
+
+/**
+ * `job` is what the purchase is entered from, if anything; those `leftOut` are known to be others, and those `ahead`
+ * will stand in the books by then.
+ */
 export function bookedBefore(
   db: Database,
   input: PurchaseInput,
   job: Job | null = null,
   leftOut: readonly string[] = [],
+  ahead: readonly PurchaseAhead[] = [],
 ): BookedBefore | null {
-  const {doc_date, items, photo_uris, is_customer_supplied} = input;
-  const paper = {
-    isReceipt: job?.kind === 'receipt',
-    hasPhoto: Boolean(photo_uris?.length),
-    read: job?.result_json ?? null,
-    codes: [fiscalCode(job) ?? []].flat(),
-  };
-  const entered = compared({doc_date, total: totalToStore(items)}, items, paper);
-  const within = (days: number) =>
-    and(
-      isNearDay(purchases.doc_date, doc_date, days),
-      eq(purchases.is_customer_supplied, is_customer_supplied === true),
-    );
+  const entered = boughtBy(input, job);
+  const isCustomers = input.is_customer_supplied === true;
+  const coming = ahead
+    .filter(one => (one.is_customer_supplied === true) === isCustomers)
+    .map(one => ({...one, total: totalToStore(one.items), llm_raw: null, ...boughtBy(one, null)}));
+  const readNear = (days: number) => [
+    ...readBought(
+      db,
+      and(
+        isNearDay(purchases.doc_date, input.doc_date, days),
+        eq(purchases.is_customer_supplied, isCustomers),
+      ),
+    ),
+    ...coming.filter(one => daysBetween(one, entered) <= days),
+  ];
   const others = new Set(standing(db, 'purchase', leftOut));
-  const known = readBought(db, within(DAYS_APART)).filter(({id}) => !others.has(id));
+  const known = readNear(DAYS_APART).filter(({id}) => !others.has(id));
   const papers = known.filter(one => one.hasPaper);
   const similar =
     likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
@@ -59,7 +80,7 @@ export function bookedBefore(
   const told = what === 'similar' && entered.hasPaper ? known.filter(one => !one.hasPaper) : [];
   const [first, ...more] = toldOnPaper(entered, told);
   if (!first && !similar) return null;
-  if (isHabit(entered, readBought(db, within(HABIT_DAYS)))) return null;
+  if (isHabit(entered, readNear(HABIT_DAYS))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
   return similar ? {what, purchases: [similar]} : null;
 }
@@ -74,14 +95,14 @@ function isHabit(entered: Bought, known: readonly Bought[]): boolean {
 /** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */
 function comesBackTo(
   db: Database,
-  known: readonly (Purchase & Bought)[],
+  known: readonly (Entry & Bought)[],
   entered: Bought,
   job: Job | null,
 ) {
   if (job?.kind !== 'voice_receipt') return undefined;
   const jobs = jobsAnswered(db, known);
   const day = entered.day!;
-  const isMeant = ({doc_date, llm_raw, created_at}: Purchase) => {
+  const isMeant = ({doc_date, llm_raw, created_at}: Entry) => {
     const toldAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? created_at;
     const isToldLater = localDay(toldAt) !== localDay(job.created_at);
     return doc_date === day && isToldLater;
@@ -118,6 +139,15 @@ interface Paper {
   hasPhoto: boolean;
   read: string | null;
   codes: readonly string[];
+}
+
+function boughtBy({doc_date, items, photo_uris}: PurchaseInput, job: Job | null): Bought {
+  return compared({doc_date, total: totalToStore(items)}, items, {
+    isReceipt: job?.kind === 'receipt',
+    hasPhoto: Boolean(photo_uris?.length),
+    read: job?.result_json ?? null,
+    codes: [fiscalCode(job) ?? []].flat(),
+  });
 }
 
 /** Only the device that has read a paper knows what was printed. */

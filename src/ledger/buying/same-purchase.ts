@@ -127,7 +127,7 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   return isOfSum || holdsAll(entered, other) || holdsAll(other, entered);
 }
 
-const daysBetween = ({day}: Bought, other: Bought) =>
+export const daysBetween = ({day}: Bought, other: Bought) =>
   day && other.day ? Math.abs(daysSince(day, localNoon(other.day))) : 0;
 
 /** Of those that may be the same purchase the one of the nearest sum, and of the nearest day. */

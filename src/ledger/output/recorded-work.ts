@@ -32,7 +32,17 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
+  /** What will stand in the books by then. */
+  ahead?: readonly WorkAhead[];
 }
+
+type Entry = Pick<
+  Output,
+  'id' | 'object_id' | 'work_date' | 'created_at' | 'total' | 'note' | 'transcript' | 'llm_raw'
+>;
+
+/** Work that is booked before another one. */
+export type WorkAhead = Entry & OutputDetails;
 
 /** What stands in the books already of the work that is to be entered. */
 export interface RecordedWork extends Pick<NewWork, 'note'> {
@@ -80,7 +90,7 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
  * one has to hold all works of the other in their very volumes.
  */
 function recordsOf(db: Database, entered: NewWork) {
-  const {object_id, said_at, left_out = []} = entered;
+  const {object_id, said_at, left_out = [], ahead = []} = entered;
   const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
   const mayHold = or(inArray(outputs.work_date, days), later);
@@ -91,15 +101,20 @@ function recordsOf(db: Database, entered: NewWork) {
     .where(and(eq(outputs.object_id, object_id), mayHold, isNull(outputs.deleted_at)))
     .orderBy(outputs.created_at)
     .all()
-    .filter(({id, note}) => !known.includes(id) && !isOtherRoom(note, entered.note));
+    .filter(({id}) => !known.includes(id));
   const detailsOf = outputDetails(
     db,
     records.map(({id}) => id),
   );
   const here = volumes(entered);
   const jobs = jobsAnswered(db, records);
-  return records.flatMap(record => {
-    const {items, writeoffs} = detailsOf(record.id);
+  const candidates: WorkAhead[] = [
+    ...records.map(record => ({...record, ...detailsOf(record.id)})),
+    ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
+  ];
+  return candidates.flatMap(record => {
+    if (isOtherRoom(record.note, entered.note)) return [];
+    const {items, writeoffs} = record;
     const there = volumes({items, writeoffs});
     const isOfDay = days.includes(record.work_date);
     const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
@@ -159,11 +174,11 @@ const toldAgain = (there: Quantity, here: Quantity): Quantity =>
   isAboutSame(there, here) ? here : Math.min(there, here);
 
 /** A room that was told without its name stands in the user's words. */
-function whereInWords({note, transcript}: Output): string | null {
+function whereInWords({note, transcript}: Entry): string | null {
   return note || !transcript ? note : inQuotes(transcript);
 }
 
-function inWords(output: Output, {items, writeoffs}: OutputDetails, here: Sums): string {
+function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): string {
   const there = volumes({items, writeoffs});
   const lineOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
     const [recorded, told] = [there, here].map(sums => qtyWithUnit(sums.get(id)!, unit));

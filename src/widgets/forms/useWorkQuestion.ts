@@ -5,6 +5,7 @@ import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
+import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
@@ -72,7 +73,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       );
     };
     const askAboutFigures = (bookIt: Booking['book']) =>
-      askAboutCount(doubts, {
+      askAboutCount([...doubts, ...work.flatMap(one => volumeDoubts(db, one))], {
         text: 'Провести всё равно',
         onPress: () => askAboutMaterial(bookIt),
         ...refusal,

@@ -9,9 +9,13 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {uuid} from '../../../../tests/server/team-replies';
 import {itemLine, openOwnerBooks} from '../../../../tests/team/owner-books';
 import {idsOf} from './id-budget';
-import {boughtBefore, purchaseSent, recordedBefore} from './recorded-before';
+import {boughtBefore, purchaseSent, recordedBefore, workSent} from './recorded-before';
 
 const KITCHEN = {note: 'кухня'};
+const recorded = (db: Database, request: OwnerRequest) => {
+  const sent = workSent(db, request);
+  return sent && recordedBefore(db, request, sent);
+};
 
 test.each<[string, Partial<OwnerRequest>, Partial<OwnerRequest>, boolean]>([
   ['a day that comes again from an old phone', KITCHEN, KITCHEN, true],
@@ -23,10 +27,10 @@ test.each<[string, Partial<OwnerRequest>, Partial<OwnerRequest>, boolean]>([
 ])('asks about what is accepted already: %s', async (_, first, second, isAsked) => {
   const {db, work, apply} = openOwnerBooks();
   await apply(work(first));
-  const recorded = recordedBefore(db, work({status: 'pending', ...second}));
-  expect(recorded !== null).toBe(isAsked);
-  if (recorded)
-    expect(recorded.text).toMatch(/^9 марта · Бригада «Электрики».* · 900\s₽\nШтроба: 10\sм$/);
+  const found = recorded(db, work({status: 'pending', ...second}));
+  expect(found !== null).toBe(isAsked);
+  if (found)
+    expect(found.text).toMatch(/^9 марта · Бригада «Электрики».* · 900\s₽\nШтроба: 10\sм$/);
 });
 
 test('asks about what the owner has entered himself, and never about the record of the request', () => {
@@ -35,7 +39,7 @@ test('asks about what the owner has entered himself, and never about the record 
   const items = work().lines.map(({ref, qty}) => ({object_work_id: ref!, qty}));
   const day = {object_id: house, work_date: '2026-03-09', items, writeoffs: [], note: 'Кухня'};
   const own = createOutput(db, day, deps);
-  expect(recordedBefore(db, request)).toMatchObject({records: [own], total: 900_00});
+  expect(recorded(db, request)).toMatchObject({records: [own], total: 900_00});
 
   const {db: books, deps: clock, house: site, work: sent} = openOwnerBooks();
   const arrived = sent();
@@ -44,10 +48,10 @@ test('asks about what the owner has entered himself, and never about the record 
   const ids = idsOf({id: arrived.id, gen: 0});
   // As another device of the owner's books it.
   createOutput(books, made, {...clock, newId: () => ids.shift()!});
-  expect(recordedBefore(books, arrived)).toBeNull();
+  expect(recorded(books, arrived)).toBeNull();
   const [output] = listOutputs(books);
   updateOutput(books, output!.id, {...made, note: 'зал'}, clock);
-  expect(recordedBefore(books, arrived)).toBeNull();
+  expect(recorded(books, arrived)).toBeNull();
 });
 
 const PAPER = {photo_uris: ['a']};

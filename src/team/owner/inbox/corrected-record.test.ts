@@ -86,9 +86,9 @@ async function openAccepted() {
   };
   const reported = async () => {
     const [report] = await team.memberReports(space, {status: 'submitted'});
-    return [...reportDoubts(db, report!.lines).values()].map(({text}) =>
-      text.replaceAll(/\s/g, ' '),
-    );
+    return [...reportDoubts(db, report!.lines).values()]
+      .flat()
+      .map(({text}) => text.replaceAll(/\s/g, ' '));
   };
   const ask = async (reason: string) => {
     await member.team.askUnaccept(space, (await look()).id, reason);
@@ -166,7 +166,7 @@ test('the crew asks a record in its report back, and the owner sees it there unt
   const asked = 'Бригада просит отменить приёмку: «9 м, лишний ноль»';
   expect(await reported()).toEqual([asked]);
   acts['corrects it down']();
-  expect(await reported()).toEqual([`${asked}. У вас в этой записи: Штроба - 9 м`]);
+  expect(await reported()).toEqual([asked, 'У вас в этой записи: Штроба - 9 м']);
   expect(await undo()).toBe('done');
   const undone = ['Приёмка отменена: «9 м, лишний ноль»'];
   expect(await reported()).toEqual(undone);

@@ -47,7 +47,7 @@ async function openDays() {
     await look();
     const [waits] = await team.memberReports(space, {status: 'submitted'});
     return {
-      doubts: [...reportDoubts(db, waits!.lines).values()].map(({text}) => text),
+      doubts: [...reportDoubts(db, waits!.lines).values()].flat().map(({text}) => text),
       accept: async () => {
         await team.acceptReport(space, report.id);
         await applyApprovedRequests(db, team, space, context);

@@ -3,48 +3,41 @@ import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {recordedBefore} from '#/team/owner/apply/recorded-before';
-import {hasOpenUndo} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, materialFirst} from '#/team/owner/apply/request-terms';
+import type {AcceptanceDoubt} from './acceptance-doubts';
+import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
-import {packedLines} from './packed-lines';
 import {viewsWhere} from './stored-requests';
 
 /** Why a record of a waiting report may be billed wrongly. */
 export interface Doubt {
   /**
-   * The crew wants it back, its acceptance was undone and nothing else, the owner's books differ or hold that work
-   * already, or its material may be counted in sacks.
+   * The crew wants it back, its acceptance was undone and nothing else, or the owner's books differ; or what is asked
+   * before any record is accepted.
    */
-  kind: 'asked' | 'undone' | 'corrected' | 'recorded' | 'packed';
+  kind: 'asked' | 'undone' | 'corrected' | AcceptanceDoubt['kind'];
   text: string;
   /** The crew's own words. */
   reason?: string | null;
 }
 
 /** By request. */
-export type Doubts = ReadonlyMap<string, Doubt>;
+export type Doubts = ReadonlyMap<string, readonly Doubt[]>;
 
 export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): Doubts {
-  const doubts = new Map<string, Doubt>();
-  for (const [id, text] of correctedSince(db, lines)) doubts.set(id, {kind: 'corrected', text});
-  const billed = lines.flatMap(line => (line.counted ? line.request_id : []));
-  for (const request of viewsWhere(db, isOneOf(teamInbox.request_id, billed))) {
-    const doubt = undoDoubt(request) ?? recordedDoubt(db, request) ?? packedDoubt(db, request);
-    if (!doubt) continue;
-    const text = [doubt.text, doubts.get(request.id)?.text].filter(Boolean).join('. ');
-    doubts.set(request.id, {...doubt, text});
+  const doubts = new Map<string, readonly Doubt[]>();
+  for (const [id, text] of correctedSince(db, lines)) doubts.set(id, [{kind: 'corrected', text}]);
+  // An acceptance books also what the crew doesn't bill.
+  const listed = lines.filter(line => line.counted || line.status === 'pending');
+  const ids = listed.map(line => line.request_id);
+  const doubtsOf = acceptanceDoubts(db);
+  for (const request of materialFirst(viewsWhere(db, isOneOf(teamInbox.request_id, ids)))) {
+    const asked = request.status === 'pending' ? doubtsOf(request) : [];
+    const known = doubts.get(request.id) ?? [];
+    const all = [undoDoubt(request) ?? [], known, asked].flat();
+    if (all.length > 0) doubts.set(request.id, all);
   }
   return doubts;
-}
-
-function recordedDoubt(db: Database, request: OwnerRequest): Doubt | null {
-  const recorded = request.status === 'pending' && recordedBefore(db, request);
-  return recorded ? {kind: 'recorded', text: `Эта работа уже записана: ${recorded.text}`} : null;
-}
-
-function packedDoubt(db: Database, request: OwnerRequest): Doubt | null {
-  const texts = Array.from(packedLines(db, request).values(), ({text}) => text);
-  return texts.length > 0 ? {kind: 'packed', text: texts.join(' ')} : null;
 }
 
 /** A crew's edit makes a new request, so that an undone one is as wrong as before until the owner edits it. */

@@ -1,0 +1,31 @@
+import {expect, test} from 'vitest';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {openBooks} from '../../../tests/books/books';
+import {createOutput} from './outputs';
+import {volumeDoubts} from './unlikely-volumes';
+
+const CREW = 'Бригада «Маляры»';
+
+test.each<[string, days: number[], note: string | null, entered: number, isAsked: boolean]>([
+  ['a digit too many', [20, 30, 25], null, 300, true],
+  ['a long day', [20, 30, 25], null, 90, false],
+  ['too few days to know', [20, 30], null, 300, false],
+  ['a day as long as one before', [20, 30, 25, 280], null, 300, false],
+  ['the first days of a crew', [20, 30, 25], CREW, 300, false],
+])('asks about a volume that nobody does on a day: %s', (_, days, note, entered, isAsked) => {
+  const {db, deps, object} = openBooks();
+  const object_id = object();
+  const plaster = {name: 'Штукатурка', unit: 'м²', price: 500_00} as const;
+  const object_work_id = addObjectWork(db, object_id, plaster, deps);
+  const day = (at: number, qty: number, by: string | null) => ({
+    ...{object_id, work_date: `2026-03-0${at + 1}`, note: by, writeoffs: []},
+    items: [{object_work_id, qty}],
+  });
+  days.forEach((qty, at) => createOutput(db, day(at, qty, 'кухня'), deps));
+  const doubts = volumeDoubts(db, day(days.length, entered, note));
+  expect(doubts.map(text => text.replaceAll(/\s/g, ' '))).toEqual(
+    isAsked
+      ? ['«Штукатурка»: 300 м² на 150 000 ₽, а больше 15 000 ₽ за день ещё не выходило.']
+      : [],
+  );
+});

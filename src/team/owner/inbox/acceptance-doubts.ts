@@ -1,0 +1,74 @@
+import {priceDoubts} from '#/assistant/audit/audited-purchases';
+import type {Database} from '#/db/database';
+import type {BookedBefore, PurchaseAhead} from '#/ledger/buying/booked-before';
+import type {RecordedWork, WorkAhead} from '#/ledger/output/recorded-work';
+import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {knownChoices} from '#/team/owner/apply/known-choices';
+import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {
+  boughtBefore,
+  purchaseSent,
+  recordedBefore,
+  workSent,
+} from '#/team/owner/apply/recorded-before';
+import {purchaseHead} from '#/widgets/forms/ask-about-bought';
+import {packedLines} from './packed-lines';
+
+/** Why a crew's record may be wrong, or not to be booked. */
+export type AcceptanceDoubt = {text: string} & (
+  | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
+  | {kind: 'volume'}
+  | {kind: 'price'}
+  | {kind: 'recorded'; recorded: RecordedWork}
+  | {kind: 'bought'; bought: BookedBefore}
+);
+
+/** Tells of one record after another what to ask before it is accepted, as if those before it were booked. */
+export function acceptanceDoubts(db: Database) {
+  const works: WorkAhead[] = [];
+  const purchases: PurchaseAhead[] = [];
+
+  return (
+    request: OwnerRequest,
+    choices: MaterialChoices = knownChoices(db, request),
+  ): AcceptanceDoubt[] => {
+    const doubts: AcceptanceDoubt[] = [];
+    // What is accepted already can't be corrected or rejected any more.
+    const isWaiting = request.status === 'pending';
+    const doubt = (kind: 'volume' | 'price', texts: readonly string[]) => {
+      if (isWaiting && texts.length > 0) doubts.push({kind, text: texts.join('\n\n')});
+    };
+    const where = (ids: readonly string[]) =>
+      [...works, ...purchases].some(({id}) => ids.includes(id))
+        ? 'Есть и в этом отчёте'
+        : 'Уже записано';
+    const lines = packedLines(db, request, choices);
+    const packed = Array.from(lines.values(), ({text}) => text);
+    if (packed.length > 0) doubts.push({kind: 'packed', text: packed.join('\n\n'), lines});
+
+    const work = workSent(db, request);
+    if (work) {
+      doubt('volume', volumeDoubts(db, work));
+      const recorded = recordedBefore(db, request, work, works);
+      if (recorded) {
+        const text = `${where(recorded.records)}: ${recorded.text}`;
+        doubts.push({kind: 'recorded', text, recorded});
+      }
+      works.push(work);
+    }
+    const purchase = purchaseSent(db, request, choices);
+    if (purchase) {
+      const {free, slips} = priceDoubts(db, purchase);
+      doubt('price', [...free, ...slips]);
+      const bought = boughtBefore(db, request, purchase, purchases);
+      if (bought) {
+        const heads = bought.purchases.map(one => purchaseHead(one)).join('\n');
+        const text = `${where(bought.purchases.map(({id}) => id))}: ${heads}`;
+        doubts.push({kind: 'bought', text, bought});
+      }
+      purchases.push(purchase);
+    }
+    return doubts;
+  };
+}
