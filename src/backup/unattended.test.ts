@@ -4,6 +4,7 @@ import {enterWork} from '../../tests/backup/books';
 import {cloudPhone} from '../../tests/backup/cloud-phone';
 import {folderOf} from '../../tests/backup/folder';
 import {testStandIn} from '../../tests/server/stand-in';
+import {hadKey} from './cloud/cloud-settings';
 import {lastCopy, lastDeliveryAt, staleBackupDays} from './due';
 
 // What becomes of the books of somebody who switched the copy on once and never thought of it again.
@@ -60,7 +61,7 @@ test('an old phone that is given away: whoever gets it reaches none of the copie
   await workOn(old, ['2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05']);
   expect(await objectsBy(key, standIn)).toEqual(books);
 
-  expect(old.cloud.hadKey()).toBe(true);
+  expect(hadKey(old.phone.db)).toBe(true);
   await expect(old.cloud.enableWithKey('0'.repeat(24))).rejects.toThrow('Копии с таким ключом');
   expect(old.cloud.cloudEnabled()).toBe(false);
   const another = old.cloud.enableCloud();
@@ -78,7 +79,7 @@ test('a phone that its owner has emptied himself goes on under his key', async (
   await workOn(own, ['2026-03-01']);
   await own.phone.keeper.startOver();
   await own.cloud.enableWithKey(key.toLowerCase());
-  expect(own.cloud.hadKey()).toBe(false);
+  expect(hadKey(own.phone.db)).toBe(false);
   await workOn(own, ['2026-03-02']);
   expect(await objectsBy(key, standIn)).toEqual(['2026-03-02']);
 });

@@ -27,7 +27,6 @@ export const {
   enableCloud,
   enableWithKey,
   forgetCloudLocal,
-  hadKey,
   keySaved,
   keyToSave,
   needsReconsent,

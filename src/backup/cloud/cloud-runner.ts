@@ -12,7 +12,7 @@ import {
 import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
+import {setSetting} from '#/db/settings';
 import {localDay, messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import {KeloError} from '#/server/errors';
@@ -25,10 +25,10 @@ import {
   clearPendingUpload,
   consentIsOld,
   enabledKey,
-  hadKey,
   isWifiOnly,
   markKeySaved,
   storeConsent,
+  storedKey,
   storedSnapshot,
   unsavedKey,
 } from './cloud-settings';
@@ -92,15 +92,12 @@ export class CloudRunner {
 
   /** Gives the key as it is shown. One that is stored already stays, and so do its copies. */
   readonly enableCloud = (): string => {
-    const key = this.storedKey() || generateRecoveryKey(this.services.crypto);
+    const key = storedKey(this.db) ?? generateRecoveryKey(this.services.crypto);
     this.rememberRestoredKey(key);
     markKeySaved(this.db, false, this.deps);
     this.acceptConsent();
     return formatRecoveryKey(key);
   };
-
-  /** Whether the copies of this phone went under a key that only its user knows by now. */
-  readonly hadKey = (): boolean => hadKey(this.db);
 
   /** Goes on under the key, of which the server must have a copy: a mistyped one would open none. */
   readonly enableWithKey = async (typed: string): Promise<void> => {
@@ -121,7 +118,7 @@ export class CloudRunner {
 
   readonly rememberRestoredKey = (key: string): void => {
     this.keySaved();
-    if (key === this.storedKey()) return;
+    if (key === storedKey(this.db)) return;
     // Chunks of two keys would make a copy that neither opens.
     this.abandonUpload();
     clearCloudDelivery(this.db, this.deps);
@@ -284,7 +281,7 @@ export class CloudRunner {
   }
 
   private async deleteCopies(): Promise<void> {
-    const key = this.storedKey();
+    const key = storedKey(this.db);
     if (!key) return;
     const {api, crypto} = this.services;
     const {backupId, auth} = await deriveKeys(crypto, key);
@@ -293,10 +290,6 @@ export class CloudRunner {
     } catch (error) {
       if (!isRefusal(error, [404])) throw error;
     }
-  }
-
-  private storedKey(): string | null {
-    return getSetting(this.db, 'cloud_backup_key');
   }
 }
 

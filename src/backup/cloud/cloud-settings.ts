@@ -24,18 +24,21 @@ export interface BrokenUpload {
   snapshot: BackupSnapshot;
 }
 
+export function storedKey(db: Database): string | null {
+  return getSetting(db, 'cloud_backup_key') || null;
+}
+
 /** The key under which copies are sent, or null while the cloud copy is off. */
 export function enabledKey(db: Database): string | null {
-  return (getSetting(db, 'cloud_backup_consent_at') && getSetting(db, 'cloud_backup_key')) || null;
+  return getSetting(db, 'cloud_backup_consent_at') ? storedKey(db) : null;
 }
 
-export function keepsKey(db: Database): boolean {
-  return Boolean(getSetting(db, 'cloud_backup_key'));
-}
-
-/** A start over takes the key away and leaves the version of the consent: whoever has the key may go on with it. */
+/**
+ * Whether the copies of this phone went under a key that only its user knows by now: a start over takes it
+ * away and leaves the version of the consent.
+ */
 export function hadKey(db: Database): boolean {
-  return !keepsKey(db) && Boolean(getSetting(db, 'cloud_backup_consent_version'));
+  return !storedKey(db) && Boolean(getSetting(db, 'cloud_backup_consent_version'));
 }
 
 /** A key that the user may not have yet: he could have left the screen that showed it, or the app ended. */
@@ -72,15 +75,11 @@ export function brokenUpload(db: Database): BrokenUpload | null {
   return upload && snapshot ? {upload, snapshot} : null;
 }
 
+/** Also in the transaction that replaces the books: after a kill nobody else tells the runner. */
 export function clearPendingUpload(db: Database, deps: ServiceDeps): void {
   const keys = ['cloud_backup_pending', 'cloud_backup_snapshot'];
   // A needless write before a build makes the screens read again, and wait for its snapshot.
   if (keys.some(key => getSetting(db, key))) clear(db, keys, deps);
-}
-
-/** For the transaction that replaces the books: after a kill nobody else tells the runner. */
-export function forgetPendingUpload(db: Database, deps: ServiceDeps): void {
-  if (getSetting(db, 'cloud_backup_pending')) setSetting(db, 'cloud_backup_pending', '', deps);
 }
 
 /** What was delivered under one key can't be had with another. */
@@ -102,5 +101,5 @@ export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
 }
 
 function clear(db: Database, keys: readonly string[], deps: ServiceDeps): void {
-  db.transaction(tx => keys.forEach(key => setSetting(tx, key, '', deps)));
+  for (const key of keys) setSetting(db, key, '', deps);
 }

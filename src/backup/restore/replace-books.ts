@@ -3,7 +3,7 @@ import {DB_ENTRY} from '#/backup/archive/entries';
 import type {PickedBackup} from '#/backup/archive/open';
 import {checkComplete} from '#/backup/archive/open';
 import {BackupError} from '#/backup/backup-error';
-import {forgetPendingUpload} from '#/backup/cloud/cloud-settings';
+import {clearPendingUpload} from '#/backup/cloud/cloud-settings';
 import type {BackupDevice} from '#/backup/device';
 import {clearUp} from '#/backup/device';
 import {forgetDeliveries} from '#/backup/due';
@@ -49,7 +49,7 @@ export function replaceWithCopy(
     const runner = sqlRunner(connection);
     return restoreFromCopy(runner, path, manifest.document_uri, files.documents, () => {
       forgetDeliveries(db, deps);
-      forgetPendingUpload(db, deps);
+      clearPendingUpload(db, deps);
       held.noteAll();
       safety.confirm();
     });
@@ -64,7 +64,7 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
     const {documents} = files;
     const runner = sqlRunner(connection);
     return restoreFromCopy(runner, databases.pathOf(uri), documents, documents, () => {
-      forgetPendingUpload(db, deps);
+      clearPendingUpload(db, deps);
       held.noteAll();
       safety.useUp();
     });

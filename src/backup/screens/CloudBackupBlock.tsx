@@ -4,13 +4,12 @@ import {
   cloudEnabled,
   disableCloud,
   enableCloud,
-  hadKey,
   keySaved,
   keyToSave,
   needsReconsent,
   runCloudBackup,
 } from '#/backup/cloud/cloud-backup';
-import {isWifiOnly} from '#/backup/cloud/cloud-settings';
+import {hadKey, isWifiOnly} from '#/backup/cloud/cloud-settings';
 import {CLOUD_CONSENT_TEXT} from '#/backup/cloud/consent';
 import {lastCopy} from '#/backup/due';
 import {appDb, seedDeps} from '#/db/app-db';
@@ -32,7 +31,7 @@ import {MissingFiles} from './MissingFiles';
 function readCloud() {
   return {
     enabled: cloudEnabled(),
-    hadKey: hadKey(),
+    hadKey: hadKey(appDb),
     keyToSave: keyToSave(),
     reconsent: needsReconsent(),
     ...lastCopy(appDb, 'cloud'),

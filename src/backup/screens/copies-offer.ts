@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {acceptConsent, cloudEnabled, runCloudBackup} from '#/backup/cloud/cloud-backup';
-import {keepsKey} from '#/backup/cloud/cloud-settings';
+import {storedKey} from '#/backup/cloud/cloud-settings';
 import {ONLY_HERE_IS_LOST} from '#/backup/only-here';
 import {appDb} from '#/db/app-db';
 import {getSetting} from '#/db/settings';
@@ -22,7 +22,7 @@ function switchOn(): void {
 export function copiesOffer(): Offer | null {
   if (cloudEnabled()) return null;
   // The copy under the key was sent with his consent: here it goes on.
-  if (keepsKey(appDb)) {
+  if (storedKey(appDb)) {
     return {
       text: 'Копии на сервер с этого телефона выключены. Включить их под тем же ключом и на тех же условиях?',
       button: {text: 'Включить копии', onPress: switchOn},
