@@ -373,6 +373,15 @@ describe('a purchase', () => {
   });
 });
 
+test('what is due comes before what has no day', () => {
+  const {db, material, object, buy, add} = openList();
+  const glue = material({name: 'Клей', unit: 'уп'});
+  add({material_id: glue, qty: 10, object_id: object('Дом')});
+  add({material_id: glue, qty: 8, object_id: object('Дача'), due_date: '2026-03-12'});
+  buy(glue, 10, 300_00);
+  expect(listOpenBuy(db)).toMatchObject([{qty: 8, due_date: null}]);
+});
+
 test('what was wanted before there was a card is brought by one that has its words', () => {
   const {db, deps, material, buy, add, open} = openList();
   for (const [name, qty] of [

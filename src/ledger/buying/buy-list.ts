@@ -143,9 +143,11 @@ export function getBuyItem(db: Database, itemId: string) {
 }
 
 /** The next due first; those without a date last. */
+const BY_DAY = [isNull(buyItems.due_date), asc(buyItems.due_date), asc(buyItems.created_at)];
+
 export function listOpenBuy(db: Database): BuyRow[] {
   return buyRows(db, isOpen)
-    .orderBy(isNull(buyItems.due_date), asc(buyItems.due_date), asc(buyItems.created_at))
+    .orderBy(...BY_DAY)
     .all();
 }
 
@@ -345,7 +347,7 @@ function giveOut(
     .select()
     .from(buyItems)
     .where(and(isOpen, isOneOf(buyItems.material_id, [...left.keys()]), isServed))
-    .orderBy(desc(isFirst), desc(isFor(place)), asc(buyItems.due_date), asc(buyItems.created_at))
+    .orderBy(desc(isFirst), desc(isFor(place)), ...BY_DAY)
     .all();
 
   const now = deps.now();
