@@ -12,3 +12,12 @@ test.each([
   const text = underOtherName([card('Гофра')], cards);
   expect(text?.match(/и «(.*)» - один/)?.[1]).toBe(found);
 });
+
+test('glue in kilos may lie there in sacks, if none else does in kilos', () => {
+  const sacks = card('Клей плиточный Ceresit', 'шт');
+  const kilos = card('Клей плиточный белый', 'кг');
+  const found = (...cards: (typeof sacks)[]) =>
+    underOtherName([card('Клей плиточный', 'кг')], cards);
+  expect(found(sacks)).toContain('в закупке «Клей плиточный Ceresit» выберите «Клей плиточный»');
+  expect(found(sacks, kilos)).toContain('«Клей плиточный белый» - один материал');
+});

@@ -1,8 +1,10 @@
 import {similarMaterials} from './alike-materials';
 import type {AuditedName} from './audit-names';
 import {isCountedAlike} from './audit-names';
+import {isWeighed} from './pack-size';
 import type {Quantity} from './quantity';
 import {qtyWithUnit} from './quantity';
+import {isMeasure} from './work-units';
 
 interface Stocked extends AuditedName {
   /** Without what customers have brought. */
@@ -11,6 +13,10 @@ interface Stocked extends AuditedName {
 
 /** For a text that asks to enter a purchase: whoever has entered it under another name would have it twice. */
 export const PERHAPS_ENTERED = 'Если он уже внесён под другим названием, объедините карточки';
+
+/** No books go over from packs to kilos, but a purchase can be counted anew. */
+const isInPacks = (card: AuditedName, one: AuditedName): boolean =>
+  isWeighed(one.unit) && !isMeasure(card.unit);
 
 /**
  * Where the stock may be that one of these lacks: on a card that seems to name the same material otherwise.
@@ -22,12 +28,17 @@ export function underOtherName(
 ): string | null {
   const stocked = cards.filter(({stock_qty}) => stock_qty > 0);
   for (const one of lacking) {
-    const others = stocked.filter(card => isCountedAlike(card, one));
-    const [other, ...more] = similarMaterials(one.name, others);
-    // Joined cards can't be told apart again, so of several none is guessed.
-    if (other && more.length === 0) {
+    for (const isMeant of [isCountedAlike, isInPacks]) {
+      const others = stocked.filter(card => isMeant(card, one));
+      const [other, ...more] = similarMaterials(one.name, others);
+      // Joined cards can't be told apart again, so of several none is guessed.
+      if (!other || more.length > 0) continue;
       const {name, stock_qty, unit} = other;
-      return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда объедините карточки, закупку не вносите`;
+      const way =
+        isMeant === isInPacks
+          ? `в закупке «${name}» выберите «${one.name}» и пересчитайте количество`
+          : 'объедините карточки';
+      return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда ${way}, закупку не вносите`;
     }
   }
   return null;

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {elsewhere} from '#/ledger/stock/elsewhere';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {beyondStock} from './corrected-material';
 
@@ -20,4 +21,21 @@ test.each<[string, there: number, used: number[], beyond: number[], name?: strin
   const lines = used.map(qty => ({material_id: skirting, qty}));
   const volumes = [{object_work_id: priced(site, 300_00, mounting), qty: 20}];
   expect(beyondStock(db, site, lines, volumes).map(line => line.qty)).toEqual(beyond);
+});
+
+test('what lies there in sacks is used before the work takes less by the norm', () => {
+  const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
+  const [site, laying] = [object(), workType()];
+  const glue = material({name: 'Клей плиточный', unit: 'кг'});
+  upsertNorm(db, {work_type_id: laying, material_id: glue, qty_per_unit: 4}, deps);
+  buy(glue, 30, 20_00, site);
+  const lines = [{material_id: glue, qty: 40}];
+  const volumes = [{object_work_id: priced(site, 300_00, laying), qty: 10}];
+  const beyond = () => beyondStock(db, site, lines, volumes);
+  expect(beyond()).toEqual([{material_id: glue, qty: 10}]);
+  buy(material({name: 'Клей плиточный Ceresit CM11', unit: 'шт'}), 2.8, 500_00, site);
+  expect(beyond()).toEqual([]);
+  expect(elsewhere(db, site, {id: glue, name: 'Клей плиточный', unit: 'кг'})).toContain(
+    'есть 2,8\u00a0шт: тогда в закупке «Клей плиточный Ceresit CM11» выберите «Клей плиточный»',
+  );
 });
