@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
@@ -7,12 +8,13 @@ import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
-import {countedOtherwise, mergeTargets} from './material-card';
+import {mergeTargets, recountedPurchase} from './material-card';
 
 const TEXTS = {
   placeholder: 'кабель 2,5, гофра 25…',
@@ -21,6 +23,9 @@ const TEXTS = {
   empty: 'не с чем объединить',
   notFound: 'Не нашлось - проверьте название.',
 };
+
+const recountText = ({kept, other}: Record<'kept' | 'other', Material>) =>
+  `«${other.name}» (${other.unit}) и «${kept.name}» (${kept.unit}) не объединятся. Если это один материал, выберите в закупке «${kept.name}» и пересчитайте количество: израсходованное пересчитается вместе с ней.`;
 
 type MergeMaterialProps = {material: Material; save: (write: () => void) => void};
 
@@ -46,12 +51,12 @@ export function MergeMaterial({material, save}: MergeMaterialProps) {
 
 function MergeCard({material, save}: MergeMaterialProps) {
   const db = useWorkspaceDb();
-  const [{targets, otherwise}] = useDbQuery(
+  const [{targets, recounted}] = useDbQuery(
     () => {
       const others = byFrequency(nameableMaterials(db), materialFrequency(db), other => other.id);
       return {
         targets: mergeTargets(material, others),
-        otherwise: countedOtherwise(material, others),
+        recounted: recountedPurchase(db, material, others),
       };
     },
     [db, material],
@@ -76,10 +81,15 @@ function MergeCard({material, save}: MergeMaterialProps) {
   };
   return (
     <Card>
-      {otherwise && (
-        <Muted>
-          {`«${otherwise.name}» считается в «${otherwise.unit}», а не в «${unit}», и не объединится. Откройте записи в движениях выше, выберите в них «${otherwise.name}» и пересчитайте количество.`}
-        </Muted>
+      {recounted && (
+        <>
+          <Muted>{recountText(recounted)}</Muted>
+          <Button
+            title="Открыть закупку"
+            kind="secondary"
+            onPress={() => router.push({pathname: '/purchase/new', params: {editId: recounted.id}})}
+          />
+        </>
       )}
       {targets.length > 0 ? (
         <>
@@ -96,7 +106,7 @@ function MergeCard({material, save}: MergeMaterialProps) {
           />
         </>
       ) : (
-        !otherwise && (
+        !recounted && (
           <Muted>{`Объединять не с чем: другого такого материала в «${unit}» нет.`}</Muted>
         )
       )}

@@ -1,9 +1,9 @@
 import {expect, it} from 'vitest';
-import {listMaterials} from '#/ledger/stock/materials';
+import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {createUse} from '#/ledger/stock/reusable';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {openBooks} from '../../../tests/books/books';
-import {countedOtherwise, mergeTargets, readMaterialCard} from './material-card';
+import {countedOtherwise, mergeTargets, readMaterialCard, recountedPurchase} from './material-card';
 
 it('offers to merge into live materials of the same unit and kind, likely doubles first', () => {
   const {db, deps, material} = openBooks();
@@ -22,6 +22,21 @@ it('knows the card that counts the same material in kilos', () => {
   for (const name of ['Клей обойный', 'Клей плиточный']) material({name, unit: 'кг'});
   const {material: card} = readMaterialCard(db, sacks)!;
   expect(countedOtherwise(card, listMaterials(db))?.name).toBe('Клей плиточный');
+});
+
+it('leads from either card of one material to the purchase that counts it in sacks', () => {
+  const {db, material, buy} = openBooks();
+  const sacks = material({name: 'Клей плиточный Ceresit CM11 25 кг', unit: 'шт'});
+  const kilos = material({name: 'Клей плиточный', unit: 'кг'});
+  buy(kilos, 25, 20_00);
+  const wayFrom = (id: string) =>
+    recountedPurchase(db, getMaterialOrThrow(db, id), listMaterials(db));
+  expect([sacks, kilos].map(wayFrom)).toEqual([null, null]);
+  buy(sacks, 2, 500_00);
+  const last = buy(sacks, 4, 500_00, null, {doc_date: '2026-03-11'});
+  for (const id of [sacks, kilos]) {
+    expect(wayFrom(id)).toMatchObject({id: last, kept: {id: kilos}, other: {id: sacks}});
+  }
 });
 
 it('follows the books: movements, and the wear of a reusable material', () => {

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {isCountedAlike, likeFirst, similarMaterials, unitsAgree} from '#/domain';
+import {isCountedAlike, isMeasure, likeFirst, similarMaterials, unitsAgree} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
@@ -60,4 +60,21 @@ export function countedOtherwise<T extends Mergeable>(
     name,
     materials.filter(other => !unitsAgree(other.unit, unit)),
   )[0];
+}
+
+/**
+ * The last purchase of the one that isn't measured, wherever it stands: with it, all that was used goes over to the
+ * card that is kept.
+ */
+export function recountedPurchase<T extends Mergeable>(
+  db: Database,
+  material: T,
+  materials: readonly T[],
+): {id: string; kept: T; other: T} | null {
+  const otherwise = countedOtherwise(material, materials);
+  if (!otherwise) return null;
+  const [kept, other] = isMeasure(material.unit) ? [material, otherwise] : [otherwise, material];
+  const events = getMaterialFeed(db, other.id).flatMap(day => day.events);
+  const purchase = events.find(({kind}) => kind === 'purchase');
+  return purchase ? {id: purchase.id, kept, other} : null;
 }
