@@ -38,7 +38,7 @@ export function underOtherName(
         isMeant === isInPacks
           ? `в закупке «${name}» выберите «${one.name}» и пересчитайте количество`
           : 'объедините карточки';
-      return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда ${way}, закупку не вносите`;
+      return `Возможно, «${one.name}» и «${name}» - один материал, а под вторым названием есть ${qtyWithUnit(stock_qty, unit)}: тогда ${way}, новую закупку не вносите`;
     }
   }
   return null;
