@@ -8,6 +8,7 @@ import {editBooks} from '../../../tests/books/edited-books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {changeFollowing, followingRecords} from './following-records';
 import {getPurchaseForEdit, updatePurchase} from './purchase-edits';
+import type {PurchaseItem} from './purchases';
 
 type Happens = (books: EditBooks, wrong: string, right: string) => string;
 
@@ -211,7 +212,39 @@ test('what was used before, or worked out by a norm, is no sack', () => {
   ).toEqual([]);
 });
 
-/** Six sacks on a card in pieces are 120 kg on that of the same putty; the sum that was paid tells so. */
+/** The same putty on two cards: a sack is 20 kg, as the sum that was paid tells. */
+function puttyBooks() {
+  const books = sacksBought();
+  const {db, deps, material, later, card} = books;
+  const sacks = material({name: 'Шпаклёвка Vetonit мешок', unit: 'шт'});
+  const kilos = material({name: 'Шпаклёвка финишная', unit: 'кг'});
+  const move = (qty: number, to_object_id: string) => {
+    const places = {from_object_id: null, to_object_id, move_date: '2026-03-10'};
+    createMove(db, {material_id: sacks, qty, ...places}, deps);
+    later();
+  };
+  const use = (material_id: string, qty: number) => {
+    createManualWriteoff(db, {material_id, qty, object_id: books.site}, deps);
+    later();
+  };
+  /** Puts the purchase on the card in kilos, and returns what both cards hold then. */
+  const recount = (purchase: string) => {
+    const saved = getPurchaseForEdit(db, purchase)!;
+    const [{qty, price}] = saved.items as [PurchaseItem];
+    const input = {
+      ...saved.purchase,
+      items: [{material_id: kilos, qty: qty * 20, price: price / 20}],
+    };
+    const following = followingRecords(db, saved, input);
+    later();
+    updatePurchase(db, purchase, input, deps);
+    changeFollowing(db, following, deps);
+    expectPlacesMatchCards(db);
+    return [card(sacks)[0], card(kilos)[0]];
+  };
+  return {...books, sacks, kilos, move, use, recount};
+}
+
 test.each([
   ['the warehouse', false, 500_00],
   ['the object', true, 500_00],
@@ -219,45 +252,46 @@ test.each([
 ])(
   'sacks that were brought to %s and go over to a card in kilos are used in kilos',
   (_, isOnSite, price) => {
-    const {db, deps, site, buy, material, workType, priced, work, later, card, at} = sacksBought();
-    const [sacks, kilos] = [
-      material({name: 'Шпаклёвка Vetonit мешок', unit: 'шт'}),
-      material({name: 'Шпаклёвка финишная', unit: 'кг'}),
-    ];
+    const {db, deps, site, buy, workType, priced, work, later, at, ...putty} = puttyBooks();
+    const {sacks, kilos, move, use, recount} = putty;
     const filling = workType('Шпаклевание');
     upsertNorm(db, {work_type_id: filling, material_id: sacks, qty_per_unit: 1.2}, deps);
-    const place = isOnSite ? site : null;
     const is_customer_supplied = price === 0;
-    const purchase = buy(sacks, 6, price, place, {is_customer_supplied});
+    const purchase = buy(sacks, 6, price, isOnSite ? site : null, {is_customer_supplied});
     later();
-    if (!isOnSite) {
-      const places = {from_object_id: null, to_object_id: site, move_date: '2026-03-10'};
-      createMove(db, {material_id: sacks, qty: 2, ...places}, deps);
-    }
-    createManualWriteoff(db, {material_id: sacks, qty: 0.5, object_id: site}, deps);
-    later();
+    if (!isOnSite) move(2, site);
+    use(sacks, 0.5);
     const writeoffs = [
       {material_id: sacks, qty: 1.2},
       {material_id: kilos, qty: 3},
     ];
     work(site, priced(site, 100, filling), {writeoffs});
-    const saved = getPurchaseForEdit(db, purchase)!;
-    const items = [{material_id: kilos, qty: 120, price: price / 20}];
-    const input = {...saved.purchase, items};
-    const following = followingRecords(db, saved, input);
-    const used = following.filter(({kind}) => kind !== 'move');
-    expect(used.map(({now}) => [now.material_id, now.qty])).toEqual([
-      [kilos, 24],
-      [kilos, 10],
-    ]);
-    later();
-    updatePurchase(db, purchase, input, deps);
-    changeFollowing(db, following, deps);
-    expect([card(sacks)[0], card(kilos)[0]]).toEqual([0, 83]);
+    expect(recount(purchase)).toEqual([0, 120 - 10 - 24 - 3]);
     expect(at(kilos, site)[is_customer_supplied ? 1 : 0]).toBe(isOnSite ? 83 : 3);
-    expectPlacesMatchCards(db);
   },
 );
+
+test('sacks of two purchases go over to kilos one after the other', () => {
+  const {site, buy, later, sacks, move, use, recount} = puttyBooks();
+  const purchases = [buy(sacks, 6, 500_00), buy(sacks, 6, 500_00)];
+  later();
+  move(5, site);
+  move(5, site);
+  use(sacks, 8);
+  use(sacks, 1);
+  expect(recount(purchases[0]!)).toEqual([-2, 100]);
+  expect(recount(purchases[1]!)).toEqual([0, 60]);
+});
+
+test('sacks go over to kilos also where work has taken kilos that were never bought', () => {
+  const {site, buy, later, sacks, kilos, move, use, recount} = puttyBooks();
+  use(kilos, 50);
+  const purchase = buy(sacks, 6, 500_00);
+  later();
+  move(5, site);
+  use(sacks, 1);
+  expect(recount(purchase)).toEqual([0, 50]);
+});
 
 test('one work takes two materials anew that were counted in sacks', () => {
   const {db, deps, glue, site, buy, material, priced, work, later, card} = sacksBought();

@@ -2,6 +2,7 @@ import {and, desc, eq, gt, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, isWeighed, packSize, roundQty, unitsAgree} from '#/domain';
@@ -134,9 +135,7 @@ export function followingRecords(
   {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
   next: Pick<PurchaseInput, 'object_id' | 'items'>,
 ): Following[] {
-  const {object_id: from, is_customer_supplied} = purchase;
-  const to = next.object_id;
-  const part = is_customer_supplied ? 'customer' : 'own';
+  const [from, to] = [purchase.object_id, next.object_id];
   const [before, after] = [boughtMaterials(items), boughtMaterials(next.items)];
   return before.flatMap(old => {
     const {key, qty: bought} = old;
@@ -146,14 +145,18 @@ export function followingRecords(
     const stays = after.find(line => line.key === key)?.qty ?? 0;
     const isMoved = from && to && !samePlace(from, to) && (isOther || stays > 0);
     const isWhole = isMoved || isOther || isRecounted;
+    const isUnpacked = isRecounted && !isOther;
+    let lacking = roundQty(
+      isRecounted
+        ? bought + (isOther ? Math.max(0, -getMaterialOrThrow(db, key).stock_qty) : 0)
+        : bought - (isMoved ? 0 : stays) - freeAt(db, key, purchase),
+    );
+    if (lacking <= 0) return [];
     const uses = usedSince(db, purchase, key, {isAnywhere: isRecounted}).filter(use => {
-      if (isRecounted && use.was.qty > bought) return false;
+      if (isUnpacked && use.was.qty > bought) return false;
       // Work takes another material, and else stays as it is; what a norm has worked out was kilos.
-      return use.kind !== 'output' || isOther || (isRecounted && !isOfNorm(db, use));
+      return use.kind !== 'output' || isOther || (isUnpacked && !isOfNorm(db, use));
     });
-    // The stock tells nothing of what was counted otherwise.
-    const free = () => placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
-    let lacking = isRecounted ? bought : roundQty(bought - (isMoved ? 0 : stays) - free());
     const following = uses.flatMap((use): Following[] => {
       const {qty, object_id} = use.was;
       // What was there before the purchase has its own part in a larger one.
@@ -165,8 +168,14 @@ export function followingRecords(
       return [{...use, now: {material_id, qty: left, object_id: isAlong ? to : object_id}}];
     });
     // More than was bought can't have been sacks.
-    return isRecounted && !isOther && following.length < uses.length ? [] : following;
+    return isUnpacked && following.length < uses.length ? [] : following;
   });
+}
+
+/** Of what the purchase brought there, as far as no crew holds it. */
+function freeAt(db: Database, material_id: string, {object_id, is_customer_supplied}: Purchase) {
+  const part = is_customer_supplied ? 'customer' : 'own';
+  return placeQty(db, material_id, object_id)[part] - reserveOf(db, object_id, material_id)[part];
 }
 
 /** Part of the transaction that has corrected the purchase. */
@@ -180,8 +189,7 @@ export function changeFollowing(
     const [{kind, now}] = changes;
     const deps = next();
     if (kind === 'move') {
-      const {material_id, qty} = now;
-      updateMove(tx, id, {...getMove(tx, id, {orWaiting: true})!, material_id, qty}, deps);
+      moveAnew(tx, id, now, deps);
     } else if (kind === 'output') {
       const saved = asSaved(getOutputForEdit(tx, id)!);
       const others = saved.writeoffs.filter(line =>
@@ -191,5 +199,15 @@ export function changeFollowing(
       updateOutput(tx, id, {...saved, writeoffs}, deps);
     } else if (now.qty > 0) updateWriteoff(tx, id, now, deps);
     else deleteWriteoff(tx, id, deps);
+  }
+}
+
+/** Where less lies than is to be carried, as something has used it already, the old move stands. */
+function moveAnew(tx: Database, id: string, {material_id, qty}: Taken, deps: ServiceDeps): void {
+  const move = getMove(tx, id, {orWaiting: true})!;
+  try {
+    updateMove(tx, id, {...move, material_id, qty}, deps);
+  } catch (error) {
+    if (!(error instanceof DomainError)) throw error;
   }
 }
