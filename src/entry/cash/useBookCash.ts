@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import type {Money} from '#/domain';
 import {dayInWords, formatDate, formatRub, kopecksToInput, localDay, refundId} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
@@ -11,6 +10,7 @@ import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -20,7 +20,7 @@ import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 
 /**
  * For the button that books a new operation. Where its like stands in the books already, or it looks like a
- * customer's money, received or given back, the user is asked first.
+ * customer's money, received or given back, or like a crew's, the user is asked first.
  */
 export function useBookCash(): (input: CashInput) => void {
   const db = useWorkspaceDb();
@@ -28,99 +28,85 @@ export function useBookCash(): (input: CashInput) => void {
   const book = useSave((write: (tx: Database) => void) => db.transaction(write));
   return input =>
     void attempt(() => {
+      const {kind, category, object_id = null, amount, op_date: date} = input;
+      const entry = {date, object_id, amount};
       const create = (tx: Database) => void createCashOp(tx, input, seedDeps);
+      const ask = (
+        title: string,
+        text: string,
+        instead: DialogButton,
+        despite: DialogButton,
+        settle?: (tx: Database) => void,
+      ) => {
+        const onPress = () =>
+          book(tx => {
+            create(tx);
+            settle?.(tx);
+          });
+        appAlert(title, text, [instead, {...despite, onPress}, {text: 'Отмена', style: 'cancel'}]);
+      };
       // The second of two quick presses would find what the first has booked.
       if (closing.isBegun()) return book(create);
-      const {op_date: date, object_id = null, amount} = input;
-      const entry = {date, object_id, amount};
-      const bookKnowing = (accept: (tx: Database) => void) => () =>
-        book(tx => {
-          create(tx);
-          accept(tx);
-        });
+
       const like = opLike(db, input) ?? paidBefore(db, input);
       if (like)
-        return askAgain(
-          like,
-          bookKnowing(tx => acceptRepeated(tx, entry, seedDeps)),
+        return ask(
+          `Такая операция уже записана ${dayInWords(localDay(like.created_at))}`,
+          [
+            cashCategoryLabel(like.category),
+            `от ${formatDate(like.op_date)}`,
+            formatRub(like.amount),
+          ].join(' · '),
+          {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
+          {text: 'Записать ещё раз', style: 'destructive'},
+          tx => acceptRepeated(tx, entry, seedDeps),
         );
-      if (
-        input.kind === 'in' &&
-        input.category === 'other' &&
-        object_id &&
-        !isBrigadeObject(db, object_id)
-      ) {
-        const payment = {...input, category: 'customer_payment'} as const;
-        return askWhetherPaid(
-          () => book(tx => void createCashOp(tx, payment, seedDeps)),
-          () => book(create),
+
+      const isOther = category === 'other';
+      const payment = {...input, category: 'customer_payment'} as const;
+      if (kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id))
+        return ask(
+          'Это деньги заказчика?',
+          'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит.',
+          {
+            text: 'Да, оплата заказчика',
+            onPress: () => book(tx => void createCashOp(tx, payment, seedDeps)),
+          },
+          {text: 'Нет, прочее'},
         );
-      }
-      const crew = input.category === 'other' && crewNamed(db, input.note ?? '');
-      if (crew && input.kind === 'out') {
-        const params = {crew: crew.id, amount: kopecksToInput(amount), date};
-        const pay = () => {
-          closing.begin();
-          router.replace({pathname: '/team/reports', params});
-        };
-        return askWhetherPayout(crew.name, pay, () => book(create));
-      }
-      if (refundsAmong(db, [input]).length === 0) return book(create);
-      askWhetherReturned(
-        amount,
-        () => book(tx => returnToCustomer(tx, input, seedDeps)),
-        bookKnowing(tx => hideFinding(tx, refundId(entry), seedDeps)),
-      );
+
+      const crew = kind === 'out' && isOther && crewNamed(db, input.note ?? '');
+      const pay = (id: string) => {
+        closing.begin();
+        const params = {crew: id, amount: kopecksToInput(amount), date};
+        router.replace({pathname: '/team/reports', params});
+      };
+      if (crew)
+        return ask(
+          `Это выплата бригаде «${crew.name}»?`,
+          'Расход «Прочее» долг ей не уменьшит.',
+          {text: 'Да, внести выплатой', onPress: () => pay(crew.id)},
+          {text: 'Нет, это расход'},
+        );
+
+      if (refundsAmong(db, [input]).length > 0)
+        return ask(
+          'Это возврат заказчику?',
+          `Примерно столько он заплатил вперёд. Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом аванс остался бы, и следующий отчёт посчитался бы оплаченным.`,
+          {
+            text: 'Да, уменьшить платёж',
+            onPress: () => book(tx => returnToCustomer(tx, input, seedDeps)),
+          },
+          {text: 'Нет, это расход'},
+          tx => hideFinding(tx, refundId(entry), seedDeps),
+        );
+
+      book(create);
     });
 }
 
-function askAgain(op: CashOp, book: () => void): void {
-  const {id, category, amount, op_date, created_at, purchase_id} = op;
+function routeOf({id, category, purchase_id}: CashOp) {
+  if (purchase_id) return purchaseRoute(purchase_id);
   const edit = {pathname: '/cash/new', params: {editId: id}} as const;
-  const byHand = category === 'brigade_payout' ? '/team/reports' : edit;
-  const route = purchase_id ? purchaseRoute(purchase_id) : byHand;
-  appAlert(
-    `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
-    [cashCategoryLabel(category), `от ${formatDate(op_date)}`, formatRub(amount)].join(' · '),
-    [
-      {
-        text: 'Открыть операцию',
-        onPress: () => router.push(route),
-      },
-      {text: 'Записать ещё раз', style: 'destructive', onPress: book},
-      {text: 'Отмена', style: 'cancel'},
-    ],
-  );
-}
-
-function askWhetherPaid(pay: () => void, other: () => void): void {
-  appAlert(
-    'Это деньги заказчика?',
-    'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит.',
-    [
-      {text: 'Да, оплата заказчика', onPress: pay},
-      {text: 'Нет, прочее', onPress: other},
-      {text: 'Отмена', style: 'cancel'},
-    ],
-  );
-}
-
-function askWhetherPayout(crew: string, pay: () => void, spend: () => void): void {
-  appAlert(`Это выплата бригаде «${crew}»?`, 'Расход «Прочее» долг ей не уменьшит.', [
-    {text: 'Да, внести выплатой', onPress: pay},
-    {text: 'Нет, это расход', onPress: spend},
-    {text: 'Отмена', style: 'cancel'},
-  ]);
-}
-
-function askWhetherReturned(amount: Money, lower: () => void, spend: () => void): void {
-  appAlert(
-    'Это возврат заказчику?',
-    `Примерно столько он заплатил вперёд. Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом аванс остался бы, и следующий отчёт посчитался бы оплаченным.`,
-    [
-      {text: 'Да, уменьшить платёж', onPress: lower},
-      {text: 'Нет, это расход', onPress: spend},
-      {text: 'Отмена', style: 'cancel'},
-    ],
-  );
+  return category === 'brigade_payout' ? '/team/reports' : edit;
 }
