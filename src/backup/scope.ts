@@ -12,14 +12,15 @@ export const IN_ACCOUNT = 'in_account';
 
 export const MIGRATION_JOURNAL = '__drizzle_migrations';
 
-const PHONE_TABLES = [
-  MIGRATION_JOURNAL,
-  'content_packs',
+/** A copy has these tables empty, and a restore leaves the phone's own rows in place. */
+export const EMPTIED_TABLES = [
   'razu_return_marks',
   'razu_transfer_markers',
   'backup_state',
   'report_link_revocations',
 ];
+
+const PHONE_TABLES = [MIGRATION_JOURNAL, 'content_packs', ...EMPTIED_TABLES];
 
 /** A team table with rows of the books: without them a member's records would be new work. */
 export const REQUEST_DRAFTS = '_team_drafts';

@@ -11,13 +11,8 @@ export const TOO_LARGE = 'архив больше 4 ГБ - не поддержи
 
 const SAFE_BASE = /^[A-Za-z0-9_-][A-Za-z0-9._-]*$/;
 
-function splitEntryName(name: string): {folder: string; base: string} | null {
-  const slash = name.lastIndexOf('/');
-  return slash < 0 ? null : {folder: name.slice(0, slash), base: name.slice(slash + 1)};
-}
-
 export function isSafeEntryName(name: string): boolean {
-  const parts = splitEntryName(name);
-  if (!parts) return name === DB_ENTRY || name === MANIFEST_ENTRY;
-  return FILE_FOLDERS.includes(parts.folder) && SAFE_BASE.test(parts.base);
+  const slash = name.lastIndexOf('/');
+  if (slash < 0) return name === DB_ENTRY || name === MANIFEST_ENTRY;
+  return FILE_FOLDERS.includes(name.slice(0, slash)) && SAFE_BASE.test(name.slice(slash + 1));
 }

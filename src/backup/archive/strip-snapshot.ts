@@ -1,17 +1,10 @@
 import {BackupError} from '#/backup/backup-error';
-import {IN_ACCOUNT, isTeamTable, travellingRows} from '#/backup/scope';
+import {EMPTIED_TABLES, IN_ACCOUNT, isTeamTable, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, inTransaction, quoted, tablesOf} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {storedJson} from '#/db/stored-json';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
-
-const EMPTIED = [
-  'razu_return_marks',
-  'razu_transfer_markers',
-  'backup_state',
-  'report_link_revocations',
-];
 
 const DAMAGED_TRANSFER = 'Повреждён архив переноса';
 
@@ -33,7 +26,7 @@ export function stripDeviceSettings(snapshot: SqlRunner): void {
 
 function dropPhoneRows(snapshot: SqlRunner): void {
   const tables = tablesOf(snapshot);
-  for (const table of EMPTIED) {
+  for (const table of EMPTIED_TABLES) {
     if (tables.includes(table)) snapshot.exec(`DELETE FROM ${table}`);
   }
   // Before the team's tables: the snapshot has the live triggers, which note this in the outbox.

@@ -1,5 +1,6 @@
 import {utf8ToBytes} from '@noble/hashes/utils.js';
 import {breathe} from '#/backup/archive/pieces';
+import type {ArchiveSource} from '#/backup/archive/zip-directory';
 import {BackupError} from '#/backup/backup-error';
 import {KeloError} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
@@ -16,11 +17,6 @@ export interface PendingUpload {
   chunk_bytes: number;
   total: number;
   size: number;
-}
-
-export interface ByteSource {
-  size: number;
-  read(offset: number, length: number): Uint8Array | Promise<Uint8Array>;
 }
 
 export type OnProgress = (done: number, total: number) => void;
@@ -52,7 +48,7 @@ export async function uploadCopy(
   api: UploadApi,
   crypto: BackupCrypto,
   keys: DerivedKeys,
-  source: ByteSource,
+  source: Omit<ArchiveSource, 'close'>,
   {pending, onStarted, onProgress}: UploadOptions = {},
 ): Promise<void> {
   const received = pending?.size === source.size ? await receivedChunks(api, pending) : null;

@@ -123,9 +123,12 @@ async function clearFor(bytes: number, {folders, files}: FolderServices, folder:
   }
 }
 
+const copiesIn = (folders: Folders, folder: string) =>
+  folders.listFolder(folder, name => autoBackupKey(name) !== null);
+
 /** False when there is but one good copy, which stays whatever happens. */
 async function removeOldest(folders: Folders, folder: string, written?: string): Promise<boolean> {
-  const copies = await folders.listFolder(folder, name => autoBackupKey(name) !== null);
+  const copies = await copiesIn(folders, folder);
   const good = copies.filter(({name, size}) => size !== 0 && name !== written);
   const names = good.map(({name}) => name);
   const oldest = autoBackupsToDelete(names, 1).at(-1);
@@ -208,7 +211,7 @@ async function writeVerified(
 
 /** The copy just written stays, also when a clock that was set back makes it the oldest. */
 async function prune(folders: Folders, folder: string, written: string): Promise<void> {
-  const copies = await folders.listFolder(folder, name => autoBackupKey(name) !== null);
+  const copies = await copiesIn(folders, folder);
   const [empty, whole] = [true, false].map(isEmpty =>
     copies.filter(({size}) => (size === 0) === isEmpty).map(({name}) => name),
   ) as [string[], string[]];

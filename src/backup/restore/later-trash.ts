@@ -7,8 +7,7 @@ import type {SqlRow} from '#/db/sql-connection';
  * and then the trash alone can bring the record back.
  */
 export function trashedSince(runner: SqlRunner): SqlRow[] {
-  if (![tablesOf(runner), tablesOf(runner, 'bak')].every(names => names.includes('trash')))
-    return [];
+  if (!tablesOf(runner, 'bak').includes('trash')) return [];
   return runner.all(`SELECT * FROM main.trash
     WHERE restored_at IS NULL AND deleted_at IS NULL AND id NOT IN (SELECT id FROM bak.trash)`);
 }

@@ -118,7 +118,6 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
   const triggers = runner.all<{name: string; sql: string}>(
     `SELECT name, sql FROM main.sqlite_master WHERE type = 'trigger' ORDER BY rowid`,
   );
-  if (triggers.length === 0) return work();
   runner.exec(triggers.map(({name}) => `DROP TRIGGER main.${quoted(name)};`).join('\n'));
   const result = work();
   runner.exec(triggers.map(({sql}) => `${sql};`).join('\n'));

@@ -1,6 +1,5 @@
-import {IN_ACCOUNT, REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
+import {IN_ACCOUNT, REQUEST_DRAFTS, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
-import {hasColumn, tablesOf} from '#/backup/sql-runner';
 import {keepEmptying} from './unsent-emptying';
 
 const QUEUE_TABLES = [
@@ -23,20 +22,14 @@ interface StateKept {
 
 /** Crews learn nothing of the replacement, and after it team work starts from scratch. */
 export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
-  const tables = tablesOf(runner);
-  if (!tables.includes('_team_state')) return replace();
   runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
-  if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers');
+  runner.exec('DELETE FROM main._team_handovers');
   const [state] = runner.all<StateKept>('SELECT * FROM main._team_state');
   const result = replace();
-  if (hasColumn(runner, 'objects', 'shared_at')) {
-    runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
-  }
-  for (const table of QUEUE_TABLES) {
-    if (tables.includes(table)) runner.exec(`DELETE FROM main.${table}`);
-  }
-  if (tables.includes('_team_payouts')) resetPayouts(runner);
-  if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
+  runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
+  for (const table of QUEUE_TABLES) runner.exec(`DELETE FROM main.${table}`);
+  resetPayouts(runner);
+  markDraftsAttempted(runner);
   // The user keeps his other device, whatever copy this one goes on with. And what an account holds that
   // this phone has never met was sent by another one, which this one most likely replaces.
   const hadOther = state?.other_device === 1 || (!state?.cursor && isInAccount(runner));
