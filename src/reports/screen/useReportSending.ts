@@ -8,7 +8,7 @@ import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
-import {getReportHead} from '#/reports/records/records';
+import {getReportHead, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearCustomer} from '#/reports/sending/link-answers';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
@@ -18,7 +18,6 @@ import {sendAndAccept, sendReport, VERBAL_ACCEPT} from '#/reports/sending/sent-r
 import type {GoWithout} from '#/reports/session/questions';
 import {askToGoWithoutPhotos, Declined} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
-import {reportSurroundings} from '#/reports/session/task-runner';
 import {reportPeriod} from '#/reports/session/transitions';
 import {useWorkspaceClient} from '#/server/clients';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -97,10 +96,10 @@ export function useReportSending(
   return (format, blank) => {
     const seen = desk.press();
     if (!seen) return;
-    const today = toIsoDate(new Date());
-    const period = reportPeriod(seen.session, today);
-    const {overlap} = reportSurroundings(db, seen.session.head, period);
-    const pressed = {...seen, overlap, today};
+    const {head} = seen.session;
+    const period = reportPeriod(seen.session, toIsoDate(new Date()));
+    const overlap = head && period && overlappingReport(db, head.object_id, period, id);
+    const pressed = {...seen, period, overlap};
     if (format === 'verbal') sender.acceptVerbally(pressed);
     else if (format === 'link') sender.sendLink(pressed);
     else if (blank) void sender.sendDocument(format, model => shareInBlank(blank, model), pressed);

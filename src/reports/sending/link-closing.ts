@@ -49,11 +49,9 @@ async function closeLink(
   link: QueuedLink,
   deps: ServiceDeps,
 ): Promise<boolean> {
-  let closing: Promise<unknown> | undefined;
-  const close = () => (closing ??= client.revokeReportLink(link.link_id));
-  const isHeld = holderOf(db, link) !== null;
-  const isGivenUp = !isHeld || (await withdrawUnlessAccepted(db, {client, close}, link, deps));
-  if (isGivenUp) await close();
+  const isGivenUp = holderOf(db, link)
+    ? await withdrawUnlessAccepted(db, client, link, deps)
+    : await client.revokeReportLink(link.link_id).then(() => true);
   unqueueLinkRevocation(db, link.link_id);
   return isGivenUp;
 }
@@ -72,7 +70,7 @@ function holderOf(db: Database, {link_id}: QueuedLink): Report | null {
 /** The customer's word comes first, and it is final only once the link is closed. */
 async function withdrawUnlessAccepted(
   db: Database,
-  {client, close}: {client: LinkCloser; close: () => Promise<unknown>},
+  client: LinkCloser,
   link: QueuedLink,
   deps: ServiceDeps,
 ): Promise<boolean> {
@@ -81,16 +79,15 @@ async function withdrawUnlessAccepted(
   // Other books may have taken the place of these meanwhile, and use the link.
   if (!isBeingWithdrawn(db, link)) return false;
   const held = holderOf(db, link);
-  if (!held?.accepted_at) {
-    try {
-      await close();
-    } catch (error) {
-      // The user thought that it would be closed: knowing better, he can take the report back anew.
-      if (held && isLinkLost(held) && isRefusal(error)) return false;
-      throw error;
-    }
-    await hear();
+  if (held?.accepted_at) return false;
+  try {
+    await client.revokeReportLink(link.link_id);
+  } catch (error) {
+    // The user thought that it would be closed: knowing better, he can take the report back anew.
+    if (held && isLinkLost(held) && isRefusal(error)) return false;
+    throw error;
   }
+  await hear();
   return db.transaction(tx => {
     const report = holderOf(tx, link);
     if (report?.accepted_at) return false;

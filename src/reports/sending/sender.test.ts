@@ -80,8 +80,8 @@ function pressed(accepted_at: string | null = null, overlap = false): PressedRep
   return {
     session,
     readAt: READ_AT,
+    period: MARCH,
     overlap: overlap ? {...MARCH, id: 'march'} : null,
-    today: TODAY,
   };
 }
 

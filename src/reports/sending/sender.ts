@@ -12,7 +12,7 @@ import {
 } from '#/reports/session/questions';
 import type {SeenReport} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {billedModel, reportPeriod} from '#/reports/session/transitions';
+import {billedModel} from '#/reports/session/transitions';
 import type {AcceptanceSheet} from './acceptance';
 import {verbalAcceptance} from './acceptance';
 import type {ReportFormat, SentVersion} from './sent-reports';
@@ -22,8 +22,8 @@ const UNHEARD =
 
 /** The report at the moment of the press, which is what goes out. */
 export interface PressedReport extends SeenReport {
+  period: Period | null;
   overlap: SentPeriod | null;
-  today: string;
 }
 
 export interface SendingSteps {
@@ -67,11 +67,10 @@ export interface ReportSender {
 export function reportSender(steps: SendingSteps): ReportSender {
   let busy = false;
 
-  function ready({session, readAt, overlap, today}: PressedReport): {
+  function ready({session, readAt, period, overlap}: PressedReport): {
     content: ReportContent;
     model: ReportModel;
   } | null {
-    const period = reportPeriod(session, today);
     const model = billedModel(session);
     if (busy || !period || !model) return null;
     if (!overlap) return {content: {period, lines: storedForm(session), readAt}, model};
