@@ -75,11 +75,12 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const save = (op: CashInput) => {
     const owed = owedInstead(db, op, edited);
     const slip = owed && `Заказчик должен ${formatRub(owed)}, а вписано ${formatRub(op.amount)}.`;
+    const advice = owed && op.amount > owed ? 'Если это аванс, сохраните как есть.' : undefined;
     askDespite(
       'Проверьте сумму',
       slip ? [slip] : [],
       {text: 'Сохранить всё равно', onPress: () => (edited ? correct(edited.id, op) : book(op))},
-      {advice: 'Если это аванс, сохраните как есть.', mend: 'Исправить'},
+      {advice, mend: 'Исправить'},
     );
   };
   return (

@@ -44,6 +44,7 @@ test.each<[string, Partial<CashInput>, boolean]>([
 
 test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([
   ['ten times what he owes', 12_000_00, {amount: 80_000_00}, 8_000_00],
+  ['eight, of thousands', 12_000_00, {amount: 8_00}, 8_000_00],
   ['what he owes', 12_000_00, {amount: 8_000_00}, null],
   ['some more, for work to come', 12_000_00, {amount: 38_000_00}, null],
   ['less than all his bills, though he owes little', 19_000_00, {amount: 18_000_00}, null],
