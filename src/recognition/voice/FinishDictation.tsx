@@ -99,7 +99,11 @@ export function FinishDictation({
       write: tx => void book(tx, said),
       book: taken => post(said, taken),
       leaveOut: recorded => {
-        if (!hasUnbooked(leaveOut(recorded)) && waiting === 0) askToDiscard();
+        const left = leaveOut(recorded);
+        if (hasUnbooked(left) || waiting > 0) return;
+        // All that he told is in the books; only photos may be missing there.
+        if (left.photos.length > 0) askToDiscard();
+        else discard();
       },
     });
   const wayTo = ({title: text, onPress}: ToldCard['button']) => ({ways: [{text, onPress}]});
