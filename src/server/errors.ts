@@ -27,6 +27,11 @@ export class KeloError extends Error {
   }
 }
 
+/** Whether the server has answered with one of these. */
+export function hasStatus(error: unknown, ...statuses: readonly number[]): boolean {
+  return error instanceof KeloError && statuses.includes(error.status ?? 0);
+}
+
 /** `kept` names what waits for the consent. */
 export function noConsent(kept?: string): KeloError {
   const wait = kept ? `\n\n${kept} - разберу сразу после согласия.` : '';

@@ -15,7 +15,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {setSetting} from '#/db/settings';
 import {localDay, messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
-import {KeloError} from '#/server/errors';
+import {hasStatus} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
 import type {BrokenUpload} from './cloud-settings';
 import {
@@ -205,7 +205,7 @@ export class CloudRunner {
     try {
       await api.latest(backupId, auth);
     } catch (error) {
-      if (!isRefusal(error, [404])) return;
+      if (!hasStatus(error, 404)) return;
       if (enabledKey(this.db) === key) clearCloudDelivery(this.db, this.deps);
     }
     this.lookedOn = today;
@@ -269,7 +269,7 @@ export class CloudRunner {
 
   private noteFailure(error: unknown): void {
     noteBackupFailure(this.db, 'cloud', messageOf(error), this.deps);
-    if (!isRefusal(error, FINAL_REFUSALS)) return;
+    if (!hasStatus(error, ...FINAL_REFUSALS)) return;
     const refused = storedSnapshot(this.db);
     this.dropUpload();
     if (refused) this.store(refused);
@@ -288,13 +288,9 @@ export class CloudRunner {
     try {
       await api.delete(backupId, auth);
     } catch (error) {
-      if (!isRefusal(error, [404])) throw error;
+      if (!hasStatus(error, 404)) throw error;
     }
   }
-}
-
-function isRefusal(error: unknown, statuses: readonly number[]): boolean {
-  return error instanceof KeloError && statuses.includes(error.status ?? 0);
 }
 
 /** The same operations, of which none leaves the phone once the run has been ended. */

@@ -7,7 +7,7 @@ import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
 import {getReportHead} from '#/reports/records/records';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {KeloError} from '#/server/errors';
+import {hasStatus} from '#/server/errors';
 import type {ReportLinkStatus} from '#/server/formats/reports';
 import {sameData} from '#/ui/hooks/query-runs';
 
@@ -52,7 +52,7 @@ export async function hearCustomer(
   const head = getReportHead(db, reportId);
   if (!head?.link_id || !['active', null].includes(head.link_status)) return false;
   const answer = await client.reportLinkStatus(head.link_id).catch((error: unknown) => {
-    if (error instanceof KeloError && error.status === 404) return NOT_OURS;
+    if (hasStatus(error, 404)) return NOT_OURS;
     throw error;
   });
   noteAnswers(db, reportId, head.link_id, answer);

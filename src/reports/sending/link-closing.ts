@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {reportLinkRevocations as queue, reports} from '#/db/schema/records';
 import type {Report} from '#/reports/records/records';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {KeloError} from '#/server/errors';
+import {hasStatus} from '#/server/errors';
 import {hearCustomer, isLinkLost, rightAfter} from './link-answers';
 import {isBeingWithdrawn, unqueueLinkRevocation} from './link-revocations';
 import {withdrawReport} from './sent-reports';
@@ -84,7 +84,7 @@ async function withdrawUnlessAccepted(
     await client.revokeReportLink(link.link_id);
   } catch (error) {
     // The user thought that it would be closed: knowing better, he can take the report back anew.
-    if (held && isLinkLost(held) && isRefusal(error)) return false;
+    if (held && isLinkLost(held) && hasStatus(error, 403)) return false;
     throw error;
   }
   await hear();
@@ -98,5 +98,3 @@ async function withdrawUnlessAccepted(
     return true;
   });
 }
-
-const isRefusal = (error: unknown) => error instanceof KeloError && error.status === 403;
