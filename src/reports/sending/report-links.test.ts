@@ -78,6 +78,11 @@ describe('sending a link', () => {
       {message: expect.stringContaining('отчёт изменился, и она отменена') as string},
     ],
     [
+      'the customer has written under the old one unheard',
+      (standIn, url) => standIn.commentOnLink(url, 'Анна', 'Договаривались по 550'),
+      {message: expect.stringContaining('Анна: Договаривались по 550') as string},
+    ],
+    [
       'the server can not say whether he has',
       ({faults}) => faults.dropRequest(ASKING),
       {kind: 'network'},
@@ -163,6 +168,7 @@ describe('asking after the links of an object', () => {
     const answer = standIn.faults.hold(ASKING);
     const asking = refresh();
     await answer.arrived;
+    await expect(send()).rejects.toThrow('Анна: Спасибо');
     await send();
     const renewed = head();
     answer.release();
@@ -348,9 +354,11 @@ describe('on two devices of the owner', () => {
   it.each<[string, (desk: Awaited<ReturnType<typeof openTwo>>) => unknown, object]>([
     [
       'sends a new version',
-      ({owner, bill}) => {
+      async ({owner, bill}) => {
         const lines = [extraLine('Доставка', 'усл', 1, 200_00)];
-        return sendReportLink(owner.db, owner.client, {...bill, lines}, owner.deps);
+        const send = () => sendReportLink(owner.db, owner.client, {...bill, lines}, owner.deps);
+        await expect(send()).rejects.toThrow('Анна: Спасибо');
+        return send();
       },
       {total_billed: 200_00, link_status: 'active', comments_json: null},
     ],

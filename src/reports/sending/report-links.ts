@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {ReportLine, ReportModel} from '#/domain';
 import {formatPeriod} from '#/domain';
+import {commentLine, parseComments} from '#/ledger/bills/link-comments';
 import {storedLines} from '#/reports/lines/draft-lines';
 import type {ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
@@ -32,14 +33,24 @@ export interface LinkedVersion extends ReportContent {
   goWithout?: GoWithout;
 }
 
+interface StoredState {
+  standing: string;
+  lines: string;
+  /** The last word of the customer, which goes with the old link. */
+  comment: string | undefined;
+}
+
 /** What a link would overwrite: how the report stands, and the lines that the books hold of it. */
-function storedState(db: Database, id: string): {standing: string; lines: string} {
+function storedState(db: Database, id: string): StoredState {
   const head = getReportHead(db, id);
+  const comment = parseComments(head?.comments_json ?? null)
+    .map(commentLine)
+    .at(-1);
   const standing = head && [
     ...[head.period_from, head.period_to, head.split_zones],
     ...[head.sent_at, head.accepted_at, head.link_id, isBeingWithdrawn(db, head)],
   ];
-  return {standing: JSON.stringify(standing), lines: billOf(storedLines(db, id))};
+  return {standing: JSON.stringify(standing), lines: billOf(storedLines(db, id)), comment};
 }
 
 function billOf(lines: readonly ReportLine[]): string {
@@ -74,6 +85,11 @@ export function sendReportLink(
         // Edits that were sent with the link may have been saved on leaving the screen.
         const isAsPressed = now.lines === pressed.lines || now.lines === billOf(content.lines);
         if (now.standing !== pressed.standing || !isAsPressed) throw new DomainError(OVERTAKEN);
+        if (now.comment !== pressed.comment) {
+          throw new DomainError(
+            `Заказчик только что написал к отчёту. ${now.comment}. Новая ссылка отменена: если она ещё нужна, отправьте её заново.`,
+          );
+        }
         sendInTx(tx, reportId, {...content, format: 'link'}, deps);
         const unanswered = {accepted_by: null, accepted_at: null, comments_json: null};
         const link = {link_id: id, link_url: url, link_status: 'active' as const};
