@@ -106,6 +106,19 @@ test.each<[string, number[], number[], number]>([
   expect([null, site].map(place => at(cable, place)[0])).toEqual([0, lies]);
 });
 
+test('what a purchase for another object no longer has was not used on the first one either', () => {
+  const {db, cable, material, object, buy, writeOff} = editBooks();
+  const [wrong, right] = [object('Дом'), object('Дача')];
+  const items = [cable, material({name: 'Труба'})].map(material_id => {
+    return {material_id, qty: 20, price: 900};
+  });
+  const purchase = buy(20, 900, wrong, {items});
+  writeOff(15, wrong);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const following = followingRecords(db, saved, {object_id: right, items: [items[1]!]});
+  expect(following.map(({now}) => [now.qty, now.object_id])).toEqual([[0, wrong]]);
+});
+
 /** The wrong pipe was chosen on the receipt; some of it went into work, the rest was written off. */
 test('what was used of a purchase becomes what was bought in truth', () => {
   const {db, deps, cable, material, object, buy, writeOff, priced, work, later, at, booked} =

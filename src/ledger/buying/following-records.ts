@@ -1,4 +1,4 @@
-import {and, desc, eq, gt, gte, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
@@ -54,10 +54,9 @@ function turnedInto(
   const same = after.find(({key}) => key === old.key);
   if (same) {
     const times = roundQty(same.qty / old.qty);
-    const size = packSize(name, unit);
-    const isPack =
-      size === null ? times >= LEAST_IN_PACK && isPaidAlike(old, same) : times === size;
-    return {material_id: old.key, times: isWeighed(unit) && isPack ? times : 1};
+    const size =
+      packSize(name, unit) ?? (times >= LEAST_IN_PACK && isPaidAlike(old, same) ? times : 1);
+    return {material_id: old.key, times: isWeighed(unit) && times === size ? times : 1};
   }
   const more = after.map(line => {
     const {qty = 0, amount = 0} = before.find(({key}) => key === line.key) ?? {};
@@ -68,17 +67,15 @@ function turnedInto(
     isPaidAlike(old, line) &&
     !unitsAgree(getMaterialOrThrow(db, line.key).unit, unit);
   const instead = more.find(({qty}) => qty === old.qty) ?? more.find(isRecounted);
-  return instead
-    ? {material_id: instead.key, times: instead.qty / old.qty}
-    : {material_id: old.key, times: 1};
+  return {material_id: instead?.key ?? old.key, times: (instead?.qty ?? old.qty) / old.qty};
 }
 
 type Use = Omit<Following, 'now'>;
 
-/** What has used the material since the purchase, the last first, after what has moved it. */
+/** What has moved the material since the purchase, and then what has used it, the last first. */
 function usedSince(
   db: Database,
-  {object_id: from, is_customer_supplied, ...purchase}: Purchase,
+  purchase: Purchase,
   material_id: string,
   {isAnywhere}: {isAnywhere: boolean},
 ): Use[] {
@@ -88,31 +85,23 @@ function usedSince(
       isNull(table.deleted_at),
       gte(sql`coalesce(${table.entered_at}, ${table.created_at})`, placeInOrder(purchase)),
     );
+  const part = purchase.is_customer_supplied ? 'customer_qty' : 'object_own_qty';
+  const last = desc(writeoffs.created_at);
+  const all = db.select().from(writeoffs).where(since(writeoffs)).orderBy(last).all();
+  const used = all.filter(
+    line => isAnywhere || (line.object_id === purchase.object_id && line[part] > 0),
+  );
   const moved = isAnywhere ? db.select().from(stockMoves).where(since(stockMoves)).all() : [];
-  const taken = is_customer_supplied ? writeoffs.customer_qty : writeoffs.object_own_qty;
-  const used = db
-    .select()
-    .from(writeoffs)
-    .where(
-      and(
-        since(writeoffs),
-        isAnywhere ? undefined : and(eq(writeoffs.object_id, from!), gt(taken, 0)),
-      ),
-    )
-    .orderBy(desc(writeoffs.created_at))
-    .all();
+  const records = groupBy(used, line => line.output_id ?? line.id);
   return [
     ...moved.map(({id, qty, to_object_id: object_id}): Use => {
       return {kind: 'move', id, was: {material_id, qty, object_id}};
     }),
-    ...Array.from(
-      groupBy(used, line => line.output_id ?? line.id),
-      ([id, lines]): Use => {
-        const [{output_id, object_id}] = lines;
-        const qty = roundQty(lines.reduce((sum, line) => sum + line.qty, 0));
-        return {kind: output_id ? 'output' : 'writeoff', id, was: {material_id, qty, object_id}};
-      },
-    ),
+    ...Array.from(records, ([id, lines]): Use => {
+      const [{output_id, object_id}] = lines;
+      const qty = roundQty(lines.reduce((sum, line) => sum + line.qty, 0));
+      return {kind: output_id ? 'output' : 'writeoff', id, was: {material_id, qty, object_id}};
+    }),
   ].filter(use => !isOfCrew(db, use));
 }
 
@@ -123,8 +112,39 @@ function isOfCrew(db: Database, {kind, id, was}: Use): boolean {
   return refusal !== null || givenUsedFor(db, id).used.has(was.material_id);
 }
 
-const isOfNorm = (db: Database, {id, was}: Use) =>
+const isOfNorm = (db: Database, {kind, id, was}: Use) =>
+  kind === 'output' &&
   isByNorm(normMaterials(db, getOutputForEdit(db, id)!.items), was.material_id, was.qty);
+
+/** Those that were made of so much. What was there before it has its own part in a larger one. */
+function madeOf(qty: Quantity, uses: readonly Use[]): Use[] {
+  let left = qty;
+  return uses.filter(({kind, was}) => {
+    if (was.qty > left) return false;
+    if (kind !== 'move') left = roundQty(left - was.qty);
+    return true;
+  });
+}
+
+function lowered(by: Quantity, uses: readonly Use[]): Following[] {
+  let left = by;
+  return uses.flatMap(use => {
+    const less = Math.min(use.was.qty, left);
+    left = roundQty(left - less);
+    return less > 0 ? {...use, now: {...use.was, qty: roundQty(use.was.qty - less)}} : [];
+  });
+}
+
+/** Who had counted the purchase in packs has counted the rest alike, wherever it went. */
+function countedAlike(db: Database, purchase: Purchase, old: BoughtMaterial, isSameCard: boolean) {
+  const uses = usedSince(db, purchase, old.key, {isAnywhere: true});
+  const {stock_qty} = getMaterialOrThrow(db, old.key);
+  if (!isSameCard) return madeOf(roundQty(old.qty + Math.max(0, -stock_qty)), uses);
+  // What a norm has worked out was kilos, and so was all if it is more than was bought.
+  const packs = uses.filter(use => use.was.qty <= old.qty && !isOfNorm(db, use));
+  const found = madeOf(old.qty, packs);
+  return found.length < packs.length ? [] : found;
+}
 
 /**
  * Which records must change with a corrected purchase: who had it wrong has written its material off so, too. It is
@@ -136,46 +156,30 @@ export function followingRecords(
   next: Pick<PurchaseInput, 'object_id' | 'items'>,
 ): Following[] {
   const [from, to] = [purchase.object_id, next.object_id];
+  const part = purchase.is_customer_supplied ? 'customer' : 'own';
   const [before, after] = [boughtMaterials(items), boughtMaterials(next.items)];
   return before.flatMap(old => {
     const {key, qty: bought} = old;
     const {material_id, times} = turnedInto(db, old, before, after);
-    const [isOther, isRecounted] = [material_id !== key, times !== 1];
-    if (!isRecounted && (!from || !to)) return [];
+    const isOther = material_id !== key;
     const stays = after.find(line => line.key === key)?.qty ?? 0;
     const isMoved = from && to && !samePlace(from, to) && (isOther || stays > 0);
-    const isWhole = isMoved || isOther || isRecounted;
-    const isUnpacked = isRecounted && !isOther;
-    let lacking = roundQty(
-      isRecounted
-        ? bought + (isOther ? Math.max(0, -getMaterialOrThrow(db, key).stock_qty) : 0)
-        : bought - (isMoved ? 0 : stays) - freeAt(db, key, purchase),
-    );
-    if (lacking <= 0) return [];
-    const uses = usedSince(db, purchase, key, {isAnywhere: isRecounted}).filter(use => {
-      if (isUnpacked && use.was.qty > bought) return false;
-      // Work takes another material, and else stays as it is; what a norm has worked out was kilos.
-      return use.kind !== 'output' || isOther || (isUnpacked && !isOfNorm(db, use));
-    });
-    const following = uses.flatMap((use): Following[] => {
+    const changed = (use: Use): Following => {
       const {qty, object_id} = use.was;
-      // What was there before the purchase has its own part in a larger one.
-      if (lacking <= 0 || (isWhole && qty > lacking)) return [];
-      const less = Math.min(qty, lacking);
-      if (use.kind !== 'move') lacking = roundQty(lacking - less);
-      const left = roundQty(isWhole ? qty * times : qty - less);
+      // Work stays where it was done.
       const isAlong = isMoved && use.kind === 'writeoff' && object_id === from;
-      return [{...use, now: {material_id, qty: left, object_id: isAlong ? to : object_id}}];
-    });
-    // More than was bought can't have been sacks.
-    return isUnpacked && following.length < uses.length ? [] : following;
+      const place = isAlong ? to : object_id;
+      return {...use, now: {material_id, qty: roundQty(qty * times), object_id: place}};
+    };
+    if (times !== 1) return countedAlike(db, purchase, old, !isOther).map(changed);
+    if (!from || !to) return [];
+    const free = placeQty(db, key, from)[part] - reserveOf(db, from, key)[part];
+    const lacking = roundQty(bought - (isMoved ? 0 : stays) - free);
+    if (lacking <= 0) return [];
+    const uses = usedSince(db, purchase, key, {isAnywhere: false});
+    const wrong = isOther ? uses : uses.filter(({kind}) => kind === 'writeoff');
+    return isOther || isMoved ? madeOf(lacking, wrong).map(changed) : lowered(lacking, wrong);
   });
-}
-
-/** Of what the purchase brought there, as far as no crew holds it. */
-function freeAt(db: Database, material_id: string, {object_id, is_customer_supplied}: Purchase) {
-  const part = is_customer_supplied ? 'customer' : 'own';
-  return placeQty(db, material_id, object_id)[part] - reserveOf(db, object_id, material_id)[part];
 }
 
 /** Part of the transaction that has corrected the purchase. */
