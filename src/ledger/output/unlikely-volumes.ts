@@ -1,10 +1,10 @@
-import {and, gt, isNull, sum} from 'drizzle-orm';
+import {and, isNull, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {outputs} from '#/db/schema/ledger';
 import {crewInNote, formatRub, groupBy, lineAmount, qtyWithUnit, sumKopecks} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import type {NewWork} from './recorded-work';
+import type {NewWork, WorkAhead} from './recorded-work';
 
 /** Nobody does so many times the work of his best day: the volume has a digit too many. */
 const MOST_TIMES = 4;
@@ -15,15 +15,20 @@ const KNOWN_DAYS = 3;
 export function volumeDoubts(
   db: Database,
   {work_date, note, items}: Pick<NewWork, 'work_date' | 'note' | 'items'>,
+  /** What is booked along with it. */
+  along: readonly WorkAhead[] = [],
 ): string[] {
   const {work_date: day, note: by, total, deleted_at} = outputs;
-  const known = db
+  const booked = db
     .select({day, by, total: sum(total).mapWith(Number)})
     .from(outputs)
-    .where(and(isNearDay(day, work_date, 365), isNull(deleted_at), gt(total, 0)))
+    .where(and(isNearDay(day, work_date, 365), isNull(deleted_at)))
     .groupBy(day, by)
-    .all()
-    .filter(row => crewInNote(row.by) === crewInNote(note));
+    .all();
+  const known = [
+    ...booked,
+    ...along.map(one => ({...one, day: one.work_date, by: one.note})),
+  ].filter(row => row.total > 0 && crewInNote(row.by) === crewInNote(note));
   const days = [...groupBy(known, row => row.day).values()];
   if (days.length < KNOWN_DAYS) return [];
   const best = Math.max(...days.map(rows => sumKopecks(rows.map(row => row.total))));

@@ -1,7 +1,7 @@
 import {priceDoubts} from '#/assistant/audit/audited-purchases';
 import type {Database} from '#/db/database';
-import type {BookedBefore, PurchaseAhead} from '#/ledger/buying/booked-before';
-import type {RecordedWork, WorkAhead} from '#/ledger/output/recorded-work';
+import type {BookedBefore} from '#/ledger/buying/booked-before';
+import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {knownChoices} from '#/team/owner/apply/known-choices';
@@ -24,10 +24,15 @@ export type AcceptanceDoubt = {text: string} & (
   | {kind: 'bought'; bought: BookedBefore}
 );
 
-/** Tells of one record after another what to ask before it is accepted, as if those before it were booked. */
-export function acceptanceDoubts(db: Database) {
-  const works: WorkAhead[] = [];
-  const purchases: PurchaseAhead[] = [];
+/**
+ * Tells of a record what to ask before it is accepted. Of those that are accepted together each is compared as if the
+ * ones before it were booked.
+ */
+export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[] = []) {
+  const works = together.flatMap(request => workSent(db, request) ?? []);
+  const purchases = together.flatMap(
+    request => purchaseSent(db, request, knownChoices(db, request)) ?? [],
+  );
 
   return (
     request: OwnerRequest,
@@ -39,35 +44,35 @@ export function acceptanceDoubts(db: Database) {
     const doubt = (kind: 'volume' | 'price', texts: readonly string[]) => {
       if (isWaiting && texts.length > 0) doubts.push({kind, text: texts.join('\n\n')});
     };
-    const where = (ids: readonly string[]) =>
-      [...works, ...purchases].some(({id}) => ids.includes(id))
-        ? 'Есть и в этом отчёте'
-        : 'Уже записано';
+    const isIt = ({id}: {id: string}) => id === request.id;
+    const ahead = together.slice(0, together.findIndex(isIt)).map(({id}) => id);
+    const isAhead = ({id}: {id: string}) => ahead.includes(id);
+    const where = (found: readonly string[]) =>
+      found.some(id => ahead.includes(id)) ? 'Есть и в этом отчёте' : 'Уже записано';
     const lines = packedLines(db, request, choices);
     const packed = Array.from(lines.values(), ({text}) => text);
     if (packed.length > 0) doubts.push({kind: 'packed', text: packed.join('\n\n'), lines});
 
-    const work = workSent(db, request);
+    const work = works.find(isIt) ?? workSent(db, request);
     if (work) {
-      doubt('volume', volumeDoubts(db, work));
-      const recorded = recordedBefore(db, request, work, works);
+      const others = works.filter(one => one !== work);
+      doubt('volume', volumeDoubts(db, work, others));
+      const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;
         doubts.push({kind: 'recorded', text, recorded});
       }
-      works.push(work);
     }
-    const purchase = purchaseSent(db, request, choices);
+    const purchase = purchases.find(isIt) ?? purchaseSent(db, request, choices);
     if (purchase) {
       const {free, slips} = priceDoubts(db, purchase);
       doubt('price', [...free, ...slips]);
-      const bought = boughtBefore(db, request, purchase, purchases);
+      const bought = boughtBefore(db, request, purchase, purchases.filter(isAhead));
       if (bought) {
         const heads = bought.purchases.map(one => purchaseHead(one)).join('\n');
         const text = `${where(bought.purchases.map(({id}) => id))}: ${heads}`;
         doubts.push({kind: 'bought', text, bought});
       }
-      purchases.push(purchase);
     }
     return doubts;
   };

@@ -73,6 +73,17 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
     ['volume', ''],
   ],
   [
+    'the same in the first report of a crew',
+    ({work}) => {
+      const [line] = work().lines as [RequestWorkLine];
+      return [250, 20, 30, 25].map((qty, at) => {
+        const lines = [{...line, qty, owner_amount: qty * 90_00}];
+        return work({...WAITING, date: `2026-03-0${at + 1}`, lines});
+      });
+    },
+    ['volume', '', '', ''],
+  ],
+  [
     'work of another day, and in another room',
     ({work}) => [
       work({...WAITING, note: 'кухня'}),

@@ -3,7 +3,7 @@ import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {hasOpenUndo, materialFirst} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
@@ -30,9 +30,11 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
   // An acceptance books also what the crew doesn't bill.
   const listed = lines.filter(line => line.counted || line.status === 'pending');
   const ids = listed.map(line => line.request_id);
-  const doubtsOf = acceptanceDoubts(db);
-  for (const request of materialFirst(viewsWhere(db, isOneOf(teamInbox.request_id, ids)))) {
-    const asked = request.status === 'pending' ? doubtsOf(request) : [];
+  const requests = viewsWhere(db, isOneOf(teamInbox.request_id, ids));
+  const waiting = requests.filter(({status}) => status === 'pending');
+  const doubtsOf = acceptanceDoubts(db, waiting);
+  for (const request of requests) {
+    const asked = waiting.includes(request) ? doubtsOf(request) : [];
     const known = doubts.get(request.id) ?? [];
     const all = [undoDoubt(request) ?? [], known, asked].flat();
     if (all.length > 0) doubts.set(request.id, all);
