@@ -66,13 +66,13 @@ export function openPurchase(
   if (editId) {
     const edited = getPurchaseForEdit(db, editId);
     const opened = edited && openedForEdit(edited);
-    const lines = opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
-    // Of several lines nobody knows which is meant.
-    if (!corrected || lines.length !== 1) return opened;
-    const [line] = lines;
-    line!.qty = corrected;
-    line!.price = price ?? line!.price;
-    return {...opened!, isToldAnew: true};
+    const [line, ...more] =
+      opened?.start.lines.filter(({material_id}) => material_id === materialId) ?? [];
+    // Of several lines at different prices nobody knows which is meant.
+    if (!corrected || !line || more.some(other => other.price !== line.price)) return opened;
+    Object.assign(line, {qty: corrected, price: price ?? line.price});
+    const lines = opened!.start.lines.filter(other => !more.includes(other));
+    return {...opened!, start: {...opened!.start, lines}, isToldAnew: true};
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
   const job = jobId ? liveJob(db, jobId) : null;

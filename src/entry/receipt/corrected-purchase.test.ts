@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
 import {receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {correctionOf, openCorrections} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
@@ -50,6 +51,15 @@ test.each<[string, Said, [number, number]]>([
   const params = {editId: found.purchase, materialId: card.id, qty: String(is)};
   const opened = openPurchase(db, {...params, price: kopecksToInput(priced)}, '2026-03-07')!;
   expect(opened.start.lines).toMatchObject([{qty: String(is), price: kopecksToInput(priced)}]);
+});
+
+test('a material that stands on two lines is corrected as a whole', () => {
+  const {db, deps, material} = openBooks();
+  const glue = material();
+  const line = {material_id: glue, qty: 5, price: 300_00};
+  const editId = createManualPurchase(db, {doc_date: '2026-03-02', items: [line, line]}, deps);
+  const opened = openPurchase(db, {editId, materialId: glue, qty: '5'}, '2026-03-07')!;
+  expect(opened.start.lines).toMatchObject([{qty: '5'}]);
 });
 
 test('sacks that are corrected or given back count as their card does', () => {
