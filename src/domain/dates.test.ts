@@ -6,6 +6,7 @@ import {
   isIsoDate,
   isYearDoubtful,
   maskRuDate,
+  withYear,
   monthPeriod,
   parseRuDate,
   toIsoDate,
@@ -89,4 +90,16 @@ test.each([
   ['12.03.2025x9', '12.03.2025'],
 ])('"%s" typed becomes "%s"', (typed, masked) => {
   expect(maskRuDate(typed)).toBe(masked);
+});
+
+test.each([
+  ['05.11', false, '05.11.2026'],
+  ['05.11.', false, '05.11.2026'],
+  ['24.12', false, '24.12.2025'],
+  ['24.12', true, '24.12.2026'],
+  ['24.12.26', false, '24.12.2026'],
+  ['24.1', false, '24.1'],
+  ['24.12.2026', false, '24.12.2026'],
+])('a date typed without its whole year: %s', (text, mayLieAhead, full) => {
+  expect(withYear(text, '2026-12-10', mayLieAhead)).toBe(full);
 });

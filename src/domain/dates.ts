@@ -140,6 +140,15 @@ export function parseRuDate(text: string): string | null {
   return isIsoDate(date) ? date : null;
 }
 
+/** «5.11» is of this year, and «5.11.26» of 2026; what was done on a day that is still to come, was done a year ago. */
+export function withYear(text: string, today: string, mayLieAhead: boolean): string {
+  const [, day, year = today.slice(2, 4)] = /^(\d\d\.\d\d)\.?(\d\d)?$/.exec(text) ?? [];
+  if (!day) return text;
+  const full = `${day}.20${year}`;
+  const isAhead = !mayLieAhead && text.length < 8 && (parseRuDate(full) ?? '') > today;
+  return isAhead ? `${day}.${Number(today.slice(0, 4)) - 1}` : full;
+}
+
 /** Puts the points into a date while it is being typed. */
 export function maskRuDate(typed: string): string {
   // «4.» is the fourth.

@@ -1,6 +1,6 @@
 import {useEffect, useState} from 'react';
 import {Keyboard, StyleSheet, View} from 'react-native';
-import {formatDate} from '#/domain';
+import {formatDate, withYear} from '#/domain';
 import {FieldLabel, withFault} from '#/ui/kit/FieldLabel';
 import {Input} from '#/ui/kit/Input';
 import {SquareButton} from '#/ui/kit/SquareButton';
@@ -38,6 +38,10 @@ export function DateField({label, state, max, mayLieAhead = false}: DateFieldPro
             const cursor = cursorAfterEdit(state.text, typed);
             setSelection(cursor === null ? undefined : {start: cursor, end: cursor});
             state.setText(typed);
+          }}
+          onBlur={() => {
+            const full = withYear(state.text, today, mayLieAhead);
+            if (full !== state.text) state.setText(full);
           }}
           selection={selection}
           placeholder="ДД.ММ.ГГГГ"
