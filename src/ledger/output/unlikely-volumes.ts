@@ -1,8 +1,8 @@
-import {and, isNull, sum} from 'drizzle-orm';
+import {and, gte, isNull, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {isNearDay} from '#/db/near-day';
 import {outputs} from '#/db/schema/ledger';
-import {crewInNote, formatRub, groupBy, lineAmount, qtyWithUnit, sumKopecks} from '#/domain';
+import type {Money} from '#/domain';
+import {crewInNote, formatRub, lineAmount, qtyWithUnit} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {NewWork, WorkAhead} from './recorded-work';
 
@@ -11,33 +11,45 @@ const MOST_TIMES = 4;
 /** Fewer days don't tell what he can do. */
 const KNOWN_DAYS = 3;
 
-/** What to ask before work is booked of which one line is worth far more than any day of that crew, or of the user's own. */
-export function volumeDoubts(
-  db: Database,
-  {work_date, note, items}: Pick<NewWork, 'work_date' | 'note' | 'items'>,
-  /** What is booked along with it. */
-  along: readonly WorkAhead[] = [],
-): string[] {
-  const {work_date: day, note: by, total, deleted_at} = outputs;
+/**
+ * Tells what to ask before work is booked of which one line is worth far more than any day of that crew, or of the
+ * user's own. What is booked along with it counts, too.
+ */
+export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
+  const sums = sumsByDay(db, along);
+  return (work: Pick<NewWork, 'work_date' | 'note' | 'items'>): string[] => {
+    const own = along.find(one => one === work)?.total ?? 0;
+    const days = [...(sums.get(crewInNote(work.note)) ?? [])]
+      .map(([day, total]) => (day === work.work_date ? total - own : total))
+      .filter(total => total > 0);
+    if (days.length < KNOWN_DAYS) return [];
+    const best = Math.max(...days);
+    const ids = work.items.map(line => line.object_work_id);
+    const prices = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
+    return work.items.flatMap(({object_work_id, qty}) => {
+      const {name, unit, price} = prices.get(object_work_id) ?? {name: '', unit: '', price: 0};
+      const worth = lineAmount(qty, price);
+      if (worth <= MOST_TIMES * best) return [];
+      return `«${name}»: ${qtyWithUnit(qty, unit)} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
+    });
+  };
+}
+
+/** What the days of the last year were worth, by crew. */
+function sumsByDay(db: Database, along: readonly WorkAhead[]) {
+  const {work_date, note, total, deleted_at} = outputs;
+  const yearAgo = sql`(select date(max(${work_date}), '-1 year') from ${outputs})`;
   const booked = db
-    .select({day, by, total: sum(total).mapWith(Number)})
+    .select({work_date, note, total: sum(total).mapWith(Number)})
     .from(outputs)
-    .where(and(isNearDay(day, work_date, 365), isNull(deleted_at)))
-    .groupBy(day, by)
+    .where(and(gte(work_date, yearAgo), isNull(deleted_at)))
+    .groupBy(work_date, note)
     .all();
-  const known = [
-    ...booked,
-    ...along.map(one => ({...one, day: one.work_date, by: one.note})),
-  ].filter(row => row.total > 0 && crewInNote(row.by) === crewInNote(note));
-  const days = [...groupBy(known, row => row.day).values()];
-  if (days.length < KNOWN_DAYS) return [];
-  const best = Math.max(...days.map(rows => sumKopecks(rows.map(row => row.total))));
-  const ids = items.map(line => line.object_work_id);
-  const prices = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
-  return items.flatMap(({object_work_id, qty}) => {
-    const {name, unit, price} = prices.get(object_work_id) ?? {name: '', unit: '', price: 0};
-    const worth = lineAmount(qty, price);
-    if (worth <= MOST_TIMES * best) return [];
-    return `«${name}»: ${qtyWithUnit(qty, unit)} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
-  });
+  const sums = new Map<string | null, Map<string, Money>>();
+  for (const {work_date: day, note: by, total: worth} of [...booked, ...along]) {
+    const crew = crewInNote(by);
+    const days = sums.get(crew) ?? new Map<string, Money>();
+    sums.set(crew, days.set(day, (days.get(day) ?? 0) + worth));
+  }
+  return sums;
 }

@@ -73,7 +73,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       );
     };
     const askAboutFigures = (bookIt: Booking['book']) =>
-      askAboutCount([...doubts, ...work.flatMap(one => volumeDoubts(db, one))], {
+      askAboutCount([...doubts, ...work.flatMap(volumeDoubts(db))], {
         text: 'Провести всё равно',
         onPress: () => askAboutMaterial(bookIt),
         ...refusal,

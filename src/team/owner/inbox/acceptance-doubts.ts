@@ -33,6 +33,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
   const purchases = together.flatMap(
     request => purchaseSent(db, request, knownChoices(db, request)) ?? [],
   );
+  const volumesOf = volumeDoubts(db, works);
 
   return (
     request: OwnerRequest,
@@ -55,8 +56,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
 
     const work = works.find(isIt) ?? workSent(db, request);
     if (work) {
-      const others = works.filter(one => one !== work);
-      doubt('volume', volumeDoubts(db, work, others));
+      doubt('volume', volumesOf(work));
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;
