@@ -86,15 +86,19 @@ function noteAnswers(db: Database, id: string, linkId: number, answer: Answer): 
     ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
   };
   if (sameData({...head, ...answers}, head)) return;
-  const heard = {...answers, updated_at: rightAfter(head)};
+  // What an account still holds of the report is to outlast the ignorance of a copy.
+  const updated_at = status === null ? moved(head, -1) : rightAfter(head);
+  const heard = {...answers, updated_at};
   db.transaction(tx =>
     noteHeard(tx, id, () => tx.update(reports).set(heard).where(eq(reports.id, id)).run()),
   );
 }
 
 /** The earliest moment at which a change outlasts the state that it follows. */
-export function rightAfter({updated_at}: Pick<Report, 'updated_at'>): string {
-  return new Date(Date.parse(updated_at) + 1).toISOString();
+export const rightAfter = (report: Pick<Report, 'updated_at'>) => moved(report, 1);
+
+function moved({updated_at}: Pick<Report, 'updated_at'>, ms: number): string {
+  return new Date(Date.parse(updated_at) + ms).toISOString();
 }
 
 /** The device that has sent or closed the link tells in the report itself what has become of it. */

@@ -3,6 +3,7 @@ import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
 import {storedLines} from '#/reports/lines/draft-lines';
 import {createReport, getReportHead, saveDraft, saveSentEdits} from '#/reports/records/records';
+import type {Restore} from '../../../tests/backup/copies';
 import {takeCopy} from '../../../tests/backup/copies';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
 import type {ControlledStandIn} from '../../../tests/server/controls';
@@ -207,6 +208,20 @@ describe('on two devices of the owner', () => {
     return {...phones, reportId, bill, url, heads, opens};
   }
 
+  /** A new phone that has looked at the links before anybody signs in. */
+  async function foundCopy(
+    {standIn, owner, reportId}: Awaited<ReturnType<typeof openTwo>>,
+    restore: Restore,
+  ) {
+    const found = await syncingPhone(standIn);
+    await found.client.authLogout();
+    restore(found.db);
+    found.deps.at(owner.deps.now());
+    await refreshLinkStatuses(found.db, found.client);
+    expect(getReportHead(found.db, reportId)).toMatchObject({link_status: null});
+    return found;
+  }
+
   it('an acceptance that both have heard of is no clash', async () => {
     const {standIn, owner, second, url, look, heads} = await openTwo();
     await standIn.acceptLink(url, 'Анна');
@@ -264,6 +279,53 @@ describe('on two devices of the owner', () => {
     restore();
     for (const phone of [owner, second]) expect((await phone.sync()).kind).toBe('done');
     expect(heads()).toMatchObject([{accepted_by: 'Анна'}, {accepted_by: 'Анна'}]);
+  });
+
+  it.each<[string, (story: Awaited<ReturnType<typeof openTwo>>) => unknown, object]>([
+    ['no word yet', () => {}, {link_status: 'active', accepted_by: null}],
+    [
+      'an acceptance',
+      async ({standIn, owner, url, look}) => {
+        await standIn.acceptLink(url, 'Анна');
+        await look(owner);
+      },
+      {accepted_by: 'Анна'},
+    ],
+    [
+      'a comment',
+      async ({standIn, owner, url, look}) => {
+        await standIn.commentOnLink(url, 'Анна', 'Спасибо');
+        await look(owner);
+      },
+      {link_status: 'active', comments_json: expect.stringContaining('Спасибо') as string},
+    ],
+  ])(
+    'books from a copy, signed in later, undo nothing that was heard: %s',
+    async (_, hear, after) => {
+      const two = await openTwo();
+      const {owner, second, reportId, heads} = two;
+      const restore = takeCopy(owner.db);
+      await hear(two);
+      await owner.sync();
+      const found = await foundCopy(two, restore);
+      await found.signIn(OWNER);
+      for (const phone of [found, owner, second]) expect((await phone.sync()).kind).toBe('done');
+      const all = [...heads(), getReportHead(found.db, reportId)];
+      expect(all).toMatchObject([after, after, after]);
+    },
+  );
+
+  it('a link taken back in books from a copy is closed once they are signed in', async () => {
+    const two = await openTwo();
+    const {owner, reportId, url, flush, opens} = two;
+    const found = await foundCopy(two, takeCopy(owner.db));
+    found.deps.at('2026-03-11T09:00:00.000Z');
+    requestWithdrawal(found.db, reportId, found.deps);
+    await found.signIn(OWNER);
+    expect((await found.sync()).kind).toBe('done');
+    await flush(found);
+    expect(getReportHead(found.db, reportId)).toMatchObject({sent_at: null});
+    expect(await opens(url)).toBe(false);
   });
 
   it('a look at the object undoes no edit of the bill', async () => {
