@@ -25,6 +25,7 @@ export const WIPED_TABLES = [
   'brigade_reports',
   'brigade_payouts',
   '_team_payouts',
+  '_team_answers',
   'brigade_labor',
   'brigade_given',
   '_team_handovers',

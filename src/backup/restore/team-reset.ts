@@ -12,6 +12,7 @@ const QUEUE_TABLES = [
   '_team_applied',
   '_team_commands',
   '_team_inbox',
+  '_team_answers',
 ];
 
 interface StateKept {

@@ -4,6 +4,7 @@ import {PC_CABINET_LINK} from '#/account/cabinet/cabinet-view';
 import {MemberJoin} from '#/crews/joining/MemberJoin';
 import type {OwnerTeamView} from '#/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
+import {formatDate} from '#/domain';
 import type {CrewRow} from '#/team/crews/crew-rows';
 import {liveCrews, MAX_BRIGADES} from '#/team/crews/crew-rows';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
@@ -69,7 +70,7 @@ export function BrigadeScreen() {
 }
 
 function OwnCrews({team}: {team: OwnerTeamView}) {
-  const {rows, objects, objectName, busy, loaded, loadError} = team;
+  const {rows, objects, objectName, busy, loaded, loadedOn, loadError} = team;
   const live = liveCrews(rows);
   const isFull = loaded && team.slots === 0;
   const subtitle = (row: CrewRow) =>
@@ -81,6 +82,7 @@ function OwnCrews({team}: {team: OwnerTeamView}) {
       <Card>
         <Title>Бригады</Title>
         {loadError && <Body danger>{`Не удалось обновить список. ${loadError}`}</Body>}
+        {loadError && loadedOn && <Muted>{`Загружен ${formatDate(loadedOn)}.`}</Muted>}
         {objects.length === 0 && (
           <Muted>
             Объекты появятся здесь после синхронизации с кабинетом на ПК. Если объектов нет -

@@ -2,6 +2,7 @@ import {useState} from 'react';
 import {formatQty, parseQty} from '#/domain';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
+import type {CrewRow} from '#/team/crews/crew-rows';
 import {transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -14,7 +15,6 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {OwnWarehouseNote} from '#/widgets/materials/OwnWarehouseNote';
-import type {MaterialCrew} from './crew-material';
 import type {CrewMaterial} from './useCrewMaterial';
 
 const SOURCES = [
@@ -27,7 +27,7 @@ const PARTS = [
   {value: 'customer', label: 'Заказчика (давальческий)'},
 ] as const;
 
-export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial}) {
+export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
   const {w, busy, objectName} = model.team;
   const [chosenObject, setObject] = useState<string | null>(null);
   const [from, setFrom] = useState<'warehouse' | 'object'>('warehouse');

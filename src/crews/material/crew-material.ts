@@ -1,24 +1,13 @@
 import type {Database} from '#/db/database';
 import {formatQty, qtyWithUnit, roundQty} from '#/domain';
-import type {BrigadeMap} from '#/ledger/crews/brigade-map';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {GivenRow} from '#/server/formats/team/handovers';
-import type {CrewRow} from '#/team/crews/crew-rows';
 import {isReturnedHere, wasGivenHere} from '#/team/owner/handovers/booking';
 import type {Handover, HandoverRow} from '#/team/owner/handovers/handover-rows';
 import {handoversEnabled, listHandovers} from '#/team/owner/handovers/handover-rows';
 
 const CANCEL = 'Отменить передачу';
-
-export type MaterialCrew = Pick<CrewRow, 'id' | 'label' | 'kind' | 'objects'>;
-
-/** The crew as it was last loaded, so that material can be given without a network. */
-export function rememberedCrew(map: BrigadeMap, id: string): MaterialCrew | undefined {
-  const objects = [...map.keys()].filter(object => map.get(object)!.some(crew => crew.id === id));
-  const mark = [...map.values()].flat().find(crew => crew.id === id);
-  return mark && {id, label: mark.name, kind: mark.invite ? 'invite' : 'member', objects};
-}
 
 export function readCrewMaterial(db: Database, memberId: string) {
   return {

@@ -3,7 +3,6 @@ import {useOwnerTeam} from '#/crews/useOwnerTeam';
 import {seedDeps} from '#/db/app-db';
 import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
-import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {GivenRow} from '#/server/formats/team/handovers';
 import {requestTeamRetry, teamExclusive} from '#/team/hosts/team-sync';
@@ -14,7 +13,7 @@ import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {nothingToTake, readCrewMaterial, rememberedCrew} from './crew-material';
+import {nothingToTake, readCrewMaterial} from './crew-material';
 
 export type CrewMaterial = ReturnType<typeof useCrewMaterial>;
 
@@ -55,9 +54,7 @@ export function useCrewMaterial(id: string) {
   return {
     ...local,
     team,
-    crew: team.loaded
-      ? team.rows.find(row => row.id === id)
-      : rememberedCrew(readBrigadeMap(db), id),
+    crew: team.rows.find(row => row.id === id),
     revokedHolders: team.rows.filter(row => row.kind === 'revoked' && memberHasGiven(db, row.id)),
     balances,
     refresh,

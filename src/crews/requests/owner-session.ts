@@ -4,7 +4,7 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
 import {scopedKeloClient} from '#/server/clients';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {teamSpace} from '#/sync/capture/state';
+import {spaceOf} from '#/sync/capture/state';
 import {deviceApplyDeps} from '#/sync/files/attachments';
 import {errorText} from '#/sync/pass/failures';
 import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
@@ -25,7 +25,7 @@ export interface OwnerSession {
 
 /** Null until somebody is signed in and the server has confirmed his space. */
 export function ownerSession({db, account}: Workspace): OwnerSession | null {
-  const space = teamSpace(db);
+  const space = spaceOf(db, account);
   if (account === null || space === null) return null;
   return {db, account, client: scopedKeloClient(account), space};
 }

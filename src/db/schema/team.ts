@@ -124,6 +124,14 @@ export const teamInbox = sqliteTable(
   t => [index('_team_inbox_object_idx').on(t.object_id)],
 );
 
+/** What the server has last said of the owner's crews: it stands there without a network, too. */
+export const teamAnswers = sqliteTable('_team_answers', {
+  what: text().primaryKey().notNull(),
+  space: text().notNull(),
+  day: text().notNull(),
+  answer: text().notNull(),
+});
+
 /** Crew requests and web commands that have become ledger records here. */
 export const teamApplied = sqliteTable('_team_applied', {
   request_id: text().primaryKey().notNull(),

@@ -85,6 +85,11 @@ export function teamSpace(db: Database): string | null {
   return row.where(and(eq(teamState.id, 1), eq(teamState.space_confirmed, 1))).get()?.space ?? null;
 }
 
+/** Null also where the books belong to another account. */
+export function spaceOf(db: Database, account: number | null): string | null {
+  return readTeamState(db).account === account ? teamSpace(db) : null;
+}
+
 /** Whether the server has said that it offers payouts, to the owner or to the member. */
 export function payoutsEnabled(db: Database): boolean {
   return hasAny(db, teamState, and(eq(teamState.id, 1), eq(teamState.payouts, 1)));

@@ -5,7 +5,14 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {immediately, inBulk} from '#/db/immediately';
 import {objects} from '#/db/schema/ledger';
-import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
+import {
+  teamAnswers,
+  teamDirty,
+  teamFiles,
+  teamPending,
+  teamQuarantine,
+  teamVersions,
+} from '#/db/schema/team';
 import {DEFAULT_SPACE_NAME} from '#/ledger/crews/owner-name';
 import {RecordId} from '#/server/formats/team-records';
 import type {TeamState} from '#/sync/capture/state';
@@ -88,7 +95,8 @@ export function resetLostSpace(db: Database): void {
     withoutCapture(tx, () => {
       tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
     });
-    for (const table of [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine]) {
+    const ofSpace = [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine, teamAnswers];
+    for (const table of ofSpace) {
       tx.run(sql`DELETE FROM ${table}`);
     }
     writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});

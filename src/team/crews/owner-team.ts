@@ -4,17 +4,17 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {formatRub, inRussian, tellApart} from '#/domain';
+import {formatRub, inRussian, localDay, tellApart} from '#/domain';
 import {memberHasGiven, TAKE_BACK} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {Invite} from '#/server/formats/team/crews';
-import {readTeamState, teamSpace} from '#/sync/capture/state';
+import {spaceOf} from '#/sync/capture/state';
 import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE, ensureTeamSpace} from '#/sync/pass/space';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 import {whereabouts} from '#/widgets/places/place-options';
 import {inviteShareText} from './codes';
-import {loadCrews} from './crew-list';
+import {lastCrews, loadCrews} from './crew-list';
 import type {CrewRow} from './crew-rows';
 import {until} from './crew-rows';
 
@@ -32,7 +32,10 @@ export interface OwnerPhone {
 
 export interface OwnerTeamState {
   space: string | null;
+  /** Until they are loaded, as they last were. */
   rows: readonly CrewRow[];
+  /** The day on which the rows were loaded, or null without any. */
+  loadedOn: string | null;
   /** Undefined until the first load. */
   ownerName: string | null | undefined;
   busy: boolean;
@@ -85,10 +88,12 @@ export class OwnerTeam {
   private unanswered: {key: string; id: string} | null = null;
 
   constructor(private readonly phone: OwnerPhone) {
-    const isOwn = readTeamState(phone.db).account === phone.session?.account;
+    const space = phone.session && spaceOf(phone.db, phone.session.account);
+    const known = lastCrews(phone.db, space);
     this.state = {
-      space: isOwn ? teamSpace(phone.db) : null,
-      rows: [],
+      space,
+      rows: known?.rows ?? [],
+      loadedOn: known?.day ?? null,
       ownerName: undefined,
       busy: false,
       loaded: false,
@@ -276,7 +281,8 @@ export class OwnerTeam {
       loadCrews(db, api, space, deps),
       api.ownerName(space),
     ]);
-    if (this.isShown) this.set({rows, ownerName, loaded: true, loadError: null});
+    const loadedOn = localDay(deps.now());
+    if (this.isShown) this.set({rows, loadedOn, ownerName, loaded: true, loadError: null});
   }
 
   private change(call: OnServer, done?: Done): Promise<void> {

@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
-import {cancelTitle, rememberedCrew} from '#/crews/material/crew-material';
+import {cancelTitle} from '#/crews/material/crew-material';
 import {materials, stockMoves} from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -419,11 +419,4 @@ test('a waiting give goes out with the next pass, however lately the last one ra
   give(40);
   await tail.run(1);
   expect(owner.db.select().from(teamHandovers).get()?.status).toBe('sent');
-});
-
-test('without a network the crew is the one last seen on the objects', () => {
-  const [crew, other] = ['a', 'b'].map(id => ({id, name: 'Электрики', color: null}));
-  const map = new Map(Object.entries({house: [other!, crew!], shed: [other!], garage: [crew!]}));
-  const remembered = {id: 'a', label: 'Электрики', kind: 'member', objects: ['house', 'garage']};
-  expect([rememberedCrew(map, 'a'), rememberedCrew(map, 'c')]).toEqual([remembered, undefined]);
 });
