@@ -1,5 +1,16 @@
 import type {Page} from '@playwright/test';
-import {acceptReport, openCrewAtWork, openHouse, openHub, sendReport} from './crews';
+import {
+  acceptReport,
+  crewRow,
+  inviteCrew,
+  joinByLink,
+  openCrewAtWork,
+  openHouse,
+  openHub,
+  openOwner,
+  openWorker,
+  sendReport,
+} from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown, startAt} from './opening';
 import {answer, button, field} from './steps';
@@ -186,4 +197,61 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await answer(owner, 'Долг бригаде 0 ₽, выплата 170 ₽', 'Отмена');
     await expectOwner('0 ₽', 843);
   });
+});
+
+test('a crew is paid and given material without a network, also after a new start', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
+  await joinByLink(worker, await inviteCrew(owner));
+  await openHub(owner);
+  await button(owner, 'Отчёты бригад и долг').click();
+  await expectShown(owner, 'Долг бригадам Электрики 0 ₽');
+  standIn.faults.dropRequest(/\/razu\//, Infinity);
+  await startAt(owner, '/');
+  await openHub(owner);
+  await expect(shown(owner, 'Не удалось обновить список. Проверьте связь.')).toBeVisible();
+  await expect(shown(owner, /^Загружен \d\d\.\d\d\./)).toBeVisible();
+
+  await test.step('material', async () => {
+    await crewRow(owner).click();
+    await button(owner, 'Материал у бригады').click();
+    await owner.getByRole('radio', {name: 'С этого объекта'}).click();
+    await owner.getByRole('radio', {name: 'Кабель'}).click();
+    await owner.getByLabel('Количество').fill('20');
+    await button(owner, 'Передать').click();
+    await expectShown(owner, 'Кабель 20 м · ждёт связи');
+  });
+
+  await test.step('wages', async () => {
+    await openHub(owner);
+    await button(owner, 'Отчёты бригад и долг').click();
+    await expect(shown(owner, 'нет связи с сервером')).toBeVisible();
+    await expect(shown(owner, /^Загружено \d\d\.\d\d\./)).toBeVisible();
+    await button(owner, 'Выплатить').click();
+    await field(owner, 'Сумма, ₽').fill('500');
+    await button(owner, 'Выплатить').click();
+    await answer(owner, 'Разница станет авансом', 'Внести аванс');
+    await expectShown(owner, 'Долг бригадам Электрики аванс 500 ₽', 'ещё не дошло: 500 ₽');
+    await owner.reload();
+    await expectShown(owner, 'Долг бригадам Электрики аванс 500 ₽', 'ещё не дошло: 500 ₽');
+  });
+
+  standIn.faults.clear();
+  await owner.context().setOffline(true);
+  await owner.context().setOffline(false);
+  await expect(shown(owner, /· выплачено$/)).toHaveCount(1);
+  await button(owner, 'Приняты').click();
+  await expect(shown(owner, 'нет связи с сервером')).toHaveCount(0);
+  await expectShown(owner, 'Долг бригадам Электрики аванс 500 ₽', 'выплачено 500 ₽');
+  expect(await paidOut(owner)).toBe(500);
+  const arrived = await owner.evaluate(async () => {
+    const {razu, team} = app.keloClient();
+    const [space] = await razu.spaces();
+    return (await team.payouts(space!.id)).payouts.map(({amount}) => amount);
+  });
+  expect(arrived).toEqual([500_00]);
 });

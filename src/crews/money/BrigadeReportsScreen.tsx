@@ -2,7 +2,7 @@ import {useMemo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {OwnerSession} from '#/crews/requests/owner-session';
 import {ownerSession} from '#/crews/requests/owner-session';
-import {tellApart} from '#/domain';
+import {formatDate, tellApart} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
@@ -94,7 +94,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
   const [open, setOpen] = useState<Record<string, boolean>>({});
   const reason = useRemarks();
   const screen = useClosing();
-  const desk = useReportsDesk(session, tab, object);
+  const desk = useReportsDesk(session, object);
   const {loaded, error, busy} = desk;
   const names = useMemo(() => {
     const objects = listObjects(db, ['active', 'done', 'archived']);
@@ -135,7 +135,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
     return {...target, preset: {object_id, report_id, amount}, debt: amount, unbilled: []};
   }
   const payTo = loaded && payoutsOn ? paying : null;
-  // Without a network it can't be entered yet.
+  // It can't be entered until the crews were loaded for the first time.
   useLossQuestion(Boolean(begun.amount) && payTo === null);
   const closing = (set: (nothing: null) => void) => ({
     onCancel() {
@@ -151,6 +151,11 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
     },
   });
 
+  function openTab(status: ReportStatus): void {
+    setTab(status);
+    void desk.load();
+  }
+  const reports = (loaded?.reports ?? []).filter(({status}) => status === tab);
   const lists = [
     ...payoutsList({
       ...{names, busy, onCancel: desk.cancel, onRetry: desk.retry},
@@ -159,13 +164,13 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
       onAll: () => setAllPayouts(true),
       onEdit: isFormOpen ? undefined : setEdited,
     }),
-    <Tabs key="tabs" tab={tab} onChange={setTab} />,
-    ...(loaded?.reports ?? []).flatMap(r =>
+    <Tabs key="tabs" tab={tab} onChange={openTab} />,
+    ...reports.flatMap(r =>
       reportCard({
         r,
         left: left.get(r.id) ?? r.total,
         doubts: doubts.get(r.id) ?? NO_DOUBTS,
-        busy,
+        busy: busy || (r.status === 'submitted' && !desk.mayDecide),
         open: open[r.id] ?? false,
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
         onAccept: () => desk.accept(r, doubts.get(r.id) ?? NO_DOUBTS),
@@ -177,7 +182,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
     ),
   ];
   const foot = loaded
-    ? loaded.reports.length === 0 && <NoReports tab={loaded.tab} />
+    ? reports.length === 0 && <NoReports tab={tab} />
     : !error && <Muted>Загружаем...</Muted>;
 
   return (
@@ -185,6 +190,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
       {error !== '' && (
         <Card>
           <Body danger>{error}</Body>
+          {loaded && <Muted>{`Загружено ${formatDate(loaded.day)}.`}</Muted>}
           <Button title="Повторить" kind="secondary" onPress={() => void desk.load()} />
         </Card>
       )}

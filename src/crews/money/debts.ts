@@ -1,24 +1,11 @@
-import type {AcceptedReport, Money, UnbilledWork} from '#/domain';
+import type {Money, UnbilledWork} from '#/domain';
 import {formatRub, groupBy, sumKopecks} from '#/domain';
-import type {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
-import type {Member} from '#/server/formats/team/crews';
+import type {Accounts} from '#/team/owner/payouts/accounts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
-import {editBaseOf} from '#/team/owner/payouts/payout-rows';
 import type {Crew, Person} from './people';
 import {hasAccess, isOneOfCrews, memberIds, peopleToPay} from './people';
 
 export type ObjectNames = ReadonlyMap<string, string>;
-
-/** What the server has said of the owner's accounts with his crews. */
-export interface Accounts {
-  settlement: Settlement;
-  members: readonly Member[];
-  accepted: readonly AcceptedCrewReport[];
-  /** What it had of each payout before it was asked, as far as the phone knew. */
-  counted: ReadonlyMap<string, Money>;
-}
-
-export type AcceptedCrewReport = Pick<OwnerReport, keyof AcceptedReport | keyof Crew>;
 
 /** What the owner owes one person, under the name of the crew that he is or was last. */
 export interface Owed extends Crew {
@@ -40,11 +27,18 @@ export const nothingOwed = ({member_id, brigade}: Crew): Owed => ({
   ...{debt: 0, unbilled: []},
 });
 
-export function countedPayouts(payouts: readonly PayoutRow[]): Map<string, Money> {
-  const counts = (row: PayoutRow) => row.status === 'sent' || row.status === 'cancel_queued';
-  return new Map(
-    payouts.map(row => [row.id, counts(row) ? (editBaseOf(row)?.amount ?? row.amount) : 0]),
-  );
+/** Without an object, all of them. */
+export function accountsOn(accounts: Accounts, object: string | undefined): Accounts {
+  if (!object) return accounts;
+  const {settlement, reports, counted} = accounts;
+  const isOnIt = (row: {object_id: string}) => row.object_id === object;
+  const rows = settlement.rows.filter(isOnIt);
+  return {
+    ...accounts,
+    settlement: {...settlement, rows, members: rows},
+    reports: reports.filter(isOnIt),
+    counted: counted.filter(isOnIt),
+  };
 }
 
 /** Accepted work of the crews on the object that is in no report. */
@@ -57,7 +51,12 @@ export function debtRows(
   unbilledOn: UnbilledOn,
 ): DebtRow[] {
   const {settlement, members} = accounts;
-  const since = payouts.map(row => paidSince(accounts, row));
+  const counted = new Map(accounts.counted.map(({id, amount}) => [id, amount]));
+  const since = payouts.map(({id, member_id, status, amount}) => ({
+    member_id,
+    late: (status === 'sent' ? amount : 0) - (counted.get(id) ?? 0),
+    unsent: status === 'queued' ? amount : 0,
+  }));
   return peopleToPay(settlement.members, members).map(crews => {
     const [{member_id, brigade}] = crews;
     const total = (figure: Figure) => sumKopecks(crews.map(account => account[figure]));
@@ -87,14 +86,6 @@ type Figure = 'potential' | 'accepted' | 'payouts' | 'debt';
 
 const named = (label: string, amount: Money, remark = '') =>
   amount > 0 ? [`${label} ${formatRub(amount)}${remark}`] : [];
-
-/** What a payout has moved since the server was asked, and apart from that what it hasn't heard of yet. */
-function paidSince({counted}: Accounts, {id, member_id, status, via, amount}: PayoutRow) {
-  const now = status === 'sent' ? amount : 0;
-  // Those of the cabinet are in the settlement before they are here.
-  const late = now - (counted.get(id) ?? (via === 'phone' ? 0 : now));
-  return {member_id, late, unsent: status === 'queued' ? amount : 0};
-}
 
 const sumOf = (work: readonly UnbilledWork[]) => sumKopecks(work.map(({amount}) => amount));
 

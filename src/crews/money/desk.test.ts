@@ -1,10 +1,10 @@
 import {describe, expect, it} from 'vitest';
 import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
+import type {Accounts} from '#/team/owner/payouts/accounts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {memoryDb} from '../../../tests/support';
-import type {Accounts} from './debts';
-import {debtRows, nothingOwed} from './debts';
+import {accountsOn, debtRows, nothingOwed} from './debts';
 import {doubtTexts, loadErrorText, recordLabel} from './desk-texts';
 import type {Overrides} from './payout-plan';
 import {
@@ -27,7 +27,7 @@ const MARCH = {id: 'march', object_id: 'house', total: 540_00, accepted_at: noon
 const LATER = {id: 'later', object_id: 'garage', total: 210_00, accepted_at: noon(9)};
 const FIGURES = {...CREW, potential: 0, accepted: 750_00, payouts: 0, debt: 750_00};
 
-const accounts = (figures = {}, counted: [string, number][] = []): Accounts => ({
+const accounts = (figures = {}, counted: Accounts['counted'] = []): Accounts => ({
   settlement: {
     members: [{...FIGURES, ...figures}],
     rows: [{...FIGURES, object_id: 'shed', object_name: 'Сарай'}],
@@ -37,8 +37,7 @@ const accounts = (figures = {}, counted: [string, number][] = []): Accounts => (
     {...CREW, ...LATER},
     {...CREW, ...MARCH, id: 'foreign', member_id: 'other'},
   ],
-  counted: new Map(counted),
-  members: [],
+  ...{counted, reports: [], members: [], day: '2026-03-10'},
 });
 
 const NAMES = new Map([['house', 'Дом']]);
@@ -51,11 +50,14 @@ const plain = (text: string) => text.replaceAll(/\s/g, ' ');
 describe('the debt to a crew', () => {
   const sent = {...CREW, id: 'payout', status: 'sent', via: 'phone', amount: 50_00} as PayoutRow;
   const queued = {...sent, status: 'queued'};
-  const settling = accounts({payouts: 50_00, debt: 700_00}, [['payout', 50_00]]);
+  const settling = accounts({payouts: 50_00, debt: 700_00}, [
+    {id: 'payout', object_id: 'house', amount: 50_00},
+  ]);
 
   it.each([
     ['an unsent payout', accounts(), [queued], '700 ₽', 'выплачено 0 ₽'],
     ['one confirmed since the settlement', accounts(), [sent], '700 ₽', 'выплачено 50 ₽'],
+    ['one of the cabinet since', accounts(), [{...sent, via: 'lk'}], '700 ₽', 'выплачено 50 ₽'],
     ['one in the settlement', settling, [sent], '700 ₽', 'выплачено 50 ₽'],
     ['one corrected since', settling, [{...sent, amount: 60_00}], '690 ₽', 'выплачено 60 ₽'],
     [
@@ -99,13 +101,24 @@ describe('the debt to a crew', () => {
     };
     const members = [member('before', 'house', noon(1)), member('now', 'garage', null)];
     const rows = debtRows(
-      {settlement, members, accepted: [], counted: new Map()},
+      {...accounts(), settlement, members, accepted: []},
       [{...queued, member_id: 'before', object_id: 'house', amount: unsent}],
       () => 120_00,
     );
     expect(rows).toMatchObject([{brigade: 'Снова', member_id: 'now'}]);
     expect(plain(rows[0]!.value)).toBe(value);
     expect(plain(rows[0]!.figures)).toMatch(/принято без отчёта 90 ₽$/);
+  });
+
+  it('on one object has what was done and paid there, also when a payout has moved since', () => {
+    const on = (object_id: string, accepted: number) => ({...FIGURES, object_id, accepted});
+    const rows = [on('house', 540_00), on('garage', 210_00)].map(row => {
+      return {...row, object_name: null, payouts: 0, debt: row.accepted};
+    });
+    const all = accounts({}, [{id: 'payout', object_id: 'house', amount: 50_00}]);
+    const inGarage = accountsOn({...all, settlement: {...all.settlement, rows}}, 'garage');
+    const moved = {...sent, object_id: 'garage'};
+    expect(plain(debtRows(inGarage, [moved], () => 0)[0]!.value)).toBe('160 ₽');
   });
 
   it('is paid on its own reports and objects', () => {

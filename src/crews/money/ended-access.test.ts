@@ -3,12 +3,13 @@ import {acceptedWithoutReport, brigadePotential} from '#/ledger/crews/potential'
 import {brigadeRecordMark} from '#/ledger/crews/record-status';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {loadAccounts} from '#/team/owner/payouts/accounts';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
 import {billingMember, march} from '../../../tests/team/billing-member';
 import type {DebtRow} from './debts';
-import {countedPayouts, debtRows} from './debts';
+import {debtRows} from './debts';
 import {planOf, startAmount} from './payout-plan';
 import type {PayoutTarget} from './payout-target';
 import {linesByCrew, payoutChoices} from './payout-target';
@@ -24,12 +25,7 @@ async function twoSides() {
   async function desk(): Promise<{row: DebtRow; target: PayoutTarget}> {
     await syncPayouts(owner.db, team, space, deps);
     await refreshInbox(owner.db, team, space, deps.now());
-    const accounts = {
-      settlement: await team.settlement(space),
-      members: await team.members(space),
-      accepted: await team.allMemberReports(space, 'accepted'),
-      counted: countedPayouts(listPayouts(owner.db)),
-    };
+    const accounts = await loadAccounts(owner.db, team, space, deps);
     const unbilledOn = (crews: readonly string[], id: string) =>
       unbilledWork(owner.db, crews, [id]);
     const shown = debtRows(accounts, listPayouts(owner.db), unbilledOn);

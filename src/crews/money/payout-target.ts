@@ -1,6 +1,7 @@
 import type {Money, PayoutLine} from '#/domain';
 import {brigadeDebt, groupBy, reportsUnpaid, sumKopecks} from '#/domain';
-import type {AcceptedCrewReport, Accounts, ObjectNames, Owed} from './debts';
+import type {AcceptedCrewReport, Accounts} from '#/team/owner/payouts/accounts';
+import type {ObjectNames, Owed} from './debts';
 import type {Crew} from './people';
 import {isOneOfCrews, memberIds} from './people';
 

@@ -1,78 +1,64 @@
 import {useFocusEffect} from 'expo-router';
-import {useCallback, useRef, useState} from 'react';
+import {useCallback, useMemo, useRef, useState} from 'react';
 import {acceptButtons} from '#/crews/rates/changed-rates';
 import type {OwnerSession} from '#/crews/requests/owner-session';
 import {fetchInbox} from '#/crews/requests/owner-session';
 import {useDecisions} from '#/crews/requests/useDecisions';
 import {seedDeps} from '#/db/app-db';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
-import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
+import type {OwnerReport} from '#/server/formats/team/crew-reports';
 import {deviceApplyDeps} from '#/sync/files/attachments';
 import {teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import type {Doubts} from '#/team/owner/inbox/report-doubts';
+import type {Accounts} from '#/team/owner/payouts/accounts';
+import {lastAccounts, loadAccounts} from '#/team/owner/payouts/accounts';
 import type {Payment} from '#/team/owner/payouts/payments';
 import {cancelPayment} from '#/team/owner/payouts/payments';
-import {listPayouts, retryPayout} from '#/team/owner/payouts/payouts';
+import {retryPayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import type {Accounts} from './debts';
-import {countedPayouts} from './debts';
+import {accountsOn} from './debts';
 import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
-
-interface Loaded extends Accounts {
-  tab: ReportStatus;
-  reports: OwnerReport[];
-}
 
 /** What fails here shows on its payout or its record, and the next pass tries again. */
 const leaveToPass = () => {};
 
-async function loadDesk(
-  session: OwnerSession,
-  tab: ReportStatus,
-  object?: string,
-): Promise<Loaded> {
+async function loadDesk(session: OwnerSession): Promise<Accounts> {
   const {db, client, space} = session;
   const {team} = client;
   await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(leaveToPass);
-  const counted = countedPayouts(listPayouts(db, {object}));
-  const [reports, settlement, accepted, members] = await Promise.all([
-    team.memberReports(space, {status: tab, object}),
-    team.settlement(space, {object}),
-    team.allMemberReports(space, 'accepted'),
-    team.members(space),
-    // Which work the reports list is known from there.
+  // Which work the reports list is known from the inbox.
+  const [accounts] = await Promise.all([
+    loadAccounts(db, team, space, seedDeps),
     fetchInbox(session),
   ]);
-  return {tab, reports, settlement, accepted, members, counted};
+  return accounts;
 }
 
 /** The reports and debts as the server last gave them, and what the owner does about them. Every load sends his payouts first. */
-export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?: string) {
+export function useReportsDesk(session: OwnerSession, object?: string) {
   const {db, client, space} = session;
-  const [loaded, setLoaded] = useState<Loaded | null>(null);
+  const [known] = useState(() => lastAccounts(db, space));
+  const [heard, setHeard] = useState<Accounts | null>(null);
   const [error, setError] = useState('');
-  // A load after an action is for the tab that is open by then, and only the last load is shown.
-  const wanted = useRef({tab, turn: 0});
+  const accounts = heard ?? known;
+  const loaded = useMemo(() => accounts && accountsOn(accounts, object), [accounts, object]);
+  // Only the last load is shown.
+  const lastTurn = useRef(0);
   const load = useCallback(async () => {
-    const turn = ++wanted.current.turn;
+    const turn = ++lastTurn.current;
     try {
-      const fresh = await loadDesk(session, wanted.current.tab, object);
-      if (turn !== wanted.current.turn) return;
-      setLoaded(fresh);
+      const fresh = await loadDesk(session);
+      if (turn !== lastTurn.current) return;
+      setHeard(fresh);
       setError('');
     } catch (failure) {
-      if (turn === wanted.current.turn) setError(loadErrorText(failure));
+      if (turn === lastTurn.current) setError(loadErrorText(failure));
     }
-  }, [session, object]);
-  useFocusEffect(
-    useCallback(() => {
-      wanted.current.tab = tab;
-      void load();
-    }, [load, tab]),
-  );
+  }, [session]);
+  useFocusEffect(useCallback(() => void load(), [load]));
   const refresh = useTeamLive({askServer: load});
   const {busy, run} = useDecisions(load);
 
@@ -86,6 +72,8 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
 
   return {
     ...{loaded, error, busy, load, refresh},
+    /** What was kept from earlier may have changed since. */
+    mayDecide: heard !== null,
     accept(report: OwnerReport, doubts: Doubts) {
       // What is doubted is hardly ever right, and the debt stays: the way back comes first then.
       const isDoubted = doubts.size > 0;

@@ -10,6 +10,7 @@ import {bookLostRequests} from '#/team/owner/inbox/recovery';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {reconcileOwner} from '#/team/owner/inbox/unaccept';
 import {freshSendState, syncOutputDrafts} from '#/team/owner/output-draft-summaries';
+import {refreshAccounts} from '#/team/owner/payouts/accounts';
 import {hasOutgoingPayouts} from '#/team/owner/payouts/sends';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import type {TeamSteps} from './team-passes';
@@ -84,6 +85,11 @@ export function teamSteps(): TeamSteps {
         part: 'apply',
         hasOutgoing: hasOutgoingPayouts,
         run: ({db, deps, client, space}) => syncPayouts(db, client.team, space, deps),
+      },
+      {
+        name: 'team accounts',
+        part: 'apply',
+        run: ({db, deps, client, space}) => refreshAccounts(db, client.team, space, deps),
       },
     ],
     member: [(db, client, context) => syncMember(db, client.team, context)],
