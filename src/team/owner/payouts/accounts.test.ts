@@ -7,7 +7,7 @@ import {startOver, takeCopy} from '../../../../tests/backup/copies';
 import type {CrewMember, CrewOwner} from '../../../../tests/server/crew';
 import {withCrew} from '../../../../tests/server/crew';
 import {lastCrews} from '#/team/crews/crew-list';
-import {lastAccounts} from './accounts';
+import {lastAccounts, loadAccounts} from './accounts';
 
 describe('what the phone knows of its crews without a network', () => {
   let owner: CrewOwner;
@@ -44,6 +44,8 @@ describe('what the phone knows of its crews without a network', () => {
     await device.pass();
     expect(known()).toEqual(['2026-03-10', 440_00, 1]);
 
+    expect(lastAccounts(owner.db, space)?.counted).toHaveLength(1);
+
     const written = owner.db.select().from(teamAnswers).all();
     device.later();
     await device.pass();
@@ -51,6 +53,16 @@ describe('what the phone knows of its crews without a network', () => {
     device.later(24 * 60);
     await device.pass();
     expect(known()).toEqual(['2026-03-11', 440_00, 1]);
+  });
+
+  it('counts a payout once that the server told of in the sum before it came by itself', async () => {
+    await owner.team.createPayouts(space, member.advance(100_00));
+    await loadAccounts(owner.db, owner.team, space, owner.deps);
+    expect(lastAccounts(owner.db, space)?.counted).toEqual([]);
+    device.later();
+    await device.pass();
+    expect(lastAccounts(owner.db, space)?.counted).toMatchObject([{amount: 100_00}]);
+    expect(known()).toEqual(['2026-03-10', -100_00, 0]);
   });
 
   it('is shown to no other account', () => {

@@ -17,10 +17,8 @@ const STATUSES = ['submitted', 'accepted', 'returned'] as const;
 /** Of each status, the latest: those of years would be too much to keep. */
 const KEPT_REPORTS = 30;
 
-const AcceptedCrewReport = z.object({
-  ...OwnerReport.pick({id: true, member_id: true, brigade: true}).shape,
-  ...OwnerReport.pick({object_id: true, total: true, accepted_at: true}).shape,
-});
+const {id, member_id, brigade, object_id, total, accepted_at} = OwnerReport.shape;
+const AcceptedCrewReport = z.object({id, member_id, brigade, object_id, total, accepted_at});
 export type AcceptedCrewReport = z.infer<typeof AcceptedCrewReport>;
 
 const Answers = z.object({
@@ -34,12 +32,14 @@ const Answers = z.object({
 /** What the server has said of the owner's accounts with his crews. */
 export type Accounts = z.infer<typeof Answers> & {members: readonly Member[]; day: string};
 
-function countedPayouts(payouts: readonly PayoutRow[]): Accounts['counted'] {
-  const counts = (row: PayoutRow) => row.status === 'sent' || row.status === 'cancel_queued';
-  return payouts.filter(counts).map(row => {
-    const {object_id, amount} = editBaseOf(row) ?? row;
-    return {id: row.id, object_id, amount};
-  });
+function countedPayouts(db: Database): Accounts['counted'] {
+  const counts = ({status}: PayoutRow) => status === 'sent' || status === 'cancel_queued';
+  return listPayouts(db)
+    .filter(counts)
+    .map(row => {
+      const {object_id, amount} = editBaseOf(row) ?? row;
+      return {id: row.id, object_id, amount};
+    });
 }
 
 /** Payouts are to be synced before it: those that come later count on top of the answer. */
@@ -49,7 +49,7 @@ export async function loadAccounts(
   space: string,
   deps: ServiceDeps,
 ): Promise<Accounts> {
-  const counted = countedPayouts(listPayouts(db));
+  const counted = countedPayouts(db);
   const [settlement, lists] = await Promise.all([
     api.settlement(space),
     Promise.all(STATUSES.map(status => api.allMemberReports(space, status))),
@@ -83,11 +83,16 @@ export async function refreshAccounts(
 ): Promise<void> {
   if (!lastCrews(db, space)?.members.length) return;
   const known = lastAccounts(db, space);
-  const isOfToday = known?.day === localDay(deps.now());
-  if (isOfToday && figures(known.settlement) === figures(await api.settlement(space))) return;
+  if (known?.day === localDay(deps.now())) {
+    const present = {settlement: await api.settlement(space), counted: countedPayouts(db)};
+    if (figures(known) === figures(present)) return;
+  }
   await loadAccounts(db, api, space, deps);
 }
 
-function figures({rows}: Settlement): string {
-  return JSON.stringify(rows.map(row => [row.member_id, row.object_id, row.accepted, row.payouts]));
+function figures({settlement, counted}: Pick<Accounts, 'settlement' | 'counted'>): string {
+  const rows = settlement.rows.map(({member_id, object_id, accepted, payouts}) => {
+    return [member_id, object_id, accepted, payouts];
+  });
+  return JSON.stringify([rows, counted]);
 }
