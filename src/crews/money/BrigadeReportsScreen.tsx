@@ -26,7 +26,7 @@ import {useWorkspace} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {useRemarks} from '#/widgets/forms/useRemarks';
 import {whereabouts} from '#/widgets/places/place-options';
-import {debtRows, nothingOwed} from './debts';
+import {debtRows, nothingOwed, withTotals} from './debts';
 import {DebtsCard} from './DebtsCard';
 import type {PayoutTarget} from './payout-target';
 import {leftOnReports, payoutChoices} from './payout-target';
@@ -95,7 +95,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
   const reason = useRemarks();
   const screen = useClosing();
   const desk = useReportsDesk(session, object);
-  const {loaded, error, busy} = desk;
+  const {accounts, loaded, error, busy} = desk;
   const names = useMemo(() => {
     const objects = listObjects(db, ['active', 'done', 'archived']);
     return new Map(tellApart(objects, whereabouts).map(({id, name}) => [id, name]));
@@ -106,7 +106,11 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
   const {payments, debts, left, payoutsOn} = useMemo(() => {
     const payouts = listPayouts(db, {object});
     const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
-    const debts = loaded ? debtRows(loaded, payouts, unbilledOn) : [];
+    const ofObject = loaded ? debtRows(loaded, payouts, unbilledOn) : [];
+    const debts =
+      object && accounts
+        ? withTotals(ofObject, debtRows(accounts, listPayouts(db), unbilledOn))
+        : ofObject;
     return {
       payments: listPayments(db, object),
       debts,
@@ -114,7 +118,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
       payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
-  }, [db, object, loaded, version]);
+  }, [db, object, accounts, loaded, version]);
 
   const [doubts] = useDbQuery(() => {
     const waiting = (loaded?.reports ?? []).filter(({status}) => status === 'submitted');
@@ -196,6 +200,7 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
       )}
       {debts.length > 0 && (
         <DebtsCard
+          object={object && names.get(object)}
           rows={debts}
           payoutsOn={payoutsOn}
           onPay={mayPay ? crew => setPaying({crew}) : undefined}

@@ -8,6 +8,8 @@ import type {DebtRow} from './debts';
 import {crewName} from './people';
 
 type DebtsCardProps = {
+  /** Whose work it is, where the rows are of one. */
+  object?: string;
   rows: readonly DebtRow[];
   payoutsOn: boolean;
   onPay?: (row: DebtRow) => void;
@@ -16,13 +18,14 @@ type DebtsCardProps = {
 const NO_REPORT_TO_COME =
   'Доступ к объекту закрыт - отчёта по этой работе не будет. Верните бригаде доступ, и она сможет его прислать.';
 
-export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
+export function DebtsCard({object, rows, payoutsOn, onPay}: DebtsCardProps) {
   const basis = rows.some(row => row.unbilled.length > 0)
     ? 'Долг - по принятым отчётам и принятой работе, отчёта по которой не будет'
     : 'Долг - по принятым отчётам';
   return (
     <Card>
       <Title>Долг бригадам</Title>
+      {object && <Muted>{`За работу на объекте «${object}»`}</Muted>}
       {rows.map(row => (
         <Fragment key={row.member_id}>
           <Row
@@ -32,6 +35,9 @@ export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
             tone={row.debt > 0 ? 'minus' : 'neutral'}
           />
           <Muted>{row.figures}</Muted>
+          {row.inAll && (
+            <Muted>{`по всем объектам: ${row.inAll.value} · ${row.inAll.figures}`}</Muted>
+          )}
           {row.debt > 0 && row.unbilled.length > 0 && <Muted>{NO_REPORT_TO_COME}</Muted>}
           {row.unsent > 0 && <Muted>{`ещё не дошло: ${formatRub(row.unsent)}`}</Muted>}
           {onPay && <Button title="Выплатить" kind="secondary" onPress={() => onPay(row)} />}

@@ -20,7 +20,18 @@ export interface DebtRow extends Owed {
   value: string;
   figures: string;
   unsent: Money;
+  /** Of the rows of one object: what he is owed on all of them, where that is another sum. */
+  inAll?: DebtRow;
 }
+
+/** An advance on one object is for the work on the others, too: nobody is paid more than he has coming altogether. */
+export const withTotals = (rows: readonly DebtRow[], all: readonly DebtRow[]): DebtRow[] =>
+  rows.map(row => {
+    const inAll = all.find(({crews}) => isOneOfCrews(crews)(row));
+    return inAll && inAll.debt !== row.debt
+      ? {...row, inAll, debt: Math.min(row.debt, inAll.debt)}
+      : row;
+  });
 
 export const nothingOwed = ({member_id, brigade}: Crew): Owed => ({
   ...{member_id, brigade, crews: [{member_id, brigade}]},

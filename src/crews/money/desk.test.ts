@@ -4,7 +4,7 @@ import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import type {Accounts} from '#/team/owner/payouts/accounts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {memoryDb} from '../../../tests/support';
-import {accountsOn, debtRows, nothingOwed} from './debts';
+import {accountsOn, debtRows, nothingOwed, withTotals} from './debts';
 import {doubtTexts, loadErrorText, recordLabel} from './desk-texts';
 import type {Overrides} from './payout-plan';
 import {
@@ -118,7 +118,12 @@ describe('the debt to a crew', () => {
     const all = accounts({}, [{id: 'payout', object_id: 'house', amount: 50_00}]);
     const inGarage = accountsOn({...all, settlement: {...all.settlement, rows}}, 'garage');
     const moved = {...sent, object_id: 'garage'};
-    expect(plain(debtRows(inGarage, [moved], () => 0)[0]!.value)).toBe('160 ₽');
+    const [here] = debtRows(inGarage, [moved], () => 0);
+    expect(plain(here!.value)).toBe('160 ₽');
+    // What he was paid ahead on the house is for the garage, too.
+    const [inAll] = debtRows(accounts({payouts: 700_00, debt: 50_00}), [], () => 0);
+    expect(withTotals([here!], [inAll!])).toMatchObject([{value: here!.value, debt: 50_00, inAll}]);
+    expect(withTotals([here!], [here!])).toEqual([here]);
   });
 
   it('is paid on its own reports and objects', () => {

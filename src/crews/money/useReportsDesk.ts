@@ -71,7 +71,7 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
   }
 
   return {
-    ...{loaded, error, busy, load, refresh},
+    ...{accounts, loaded, error, busy, load, refresh},
     /** What was kept from earlier may have changed since. */
     mayDecide: heard !== null,
     accept(report: OwnerReport, doubts: Doubts) {
