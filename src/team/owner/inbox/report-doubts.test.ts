@@ -37,6 +37,19 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
     ['price', ''],
   ],
   [
+    'work that was accepted without a rate',
+    ({work}) => {
+      const [line] = work().lines as [RequestWorkLine];
+      const unrated = {lines: [{...line, brigade_amount: null}]};
+      return [
+        work({...unrated, status: 'applied'}),
+        work({status: 'applied'}),
+        work({...WAITING, date: '2026-02-01'}),
+      ];
+    },
+    ['unrated', '', ''],
+  ],
+  [
     'a purchase that the owner has entered',
     ({buy, cable, house, purchase}) => {
       buy(cable, 10, 60_00, house, {doc_date: '2026-03-09'});

@@ -3,7 +3,7 @@ import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {hasOpenUndo} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, workLines} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
@@ -12,10 +12,10 @@ import {viewsWhere} from './stored-requests';
 /** Why a record of a waiting report may be billed wrongly. */
 export interface Doubt {
   /**
-   * The crew wants it back, its acceptance was undone and nothing else, or the owner's books differ; or what is asked
-   * before any record is accepted.
+   * The crew wants it back, its acceptance was undone and nothing else, it has no rate, or the owner's books differ; or
+   * what is asked before any record is accepted.
    */
-  kind: 'asked' | 'undone' | 'corrected' | AcceptanceDoubt['kind'];
+  kind: 'asked' | 'undone' | 'unrated' | 'corrected' | AcceptanceDoubt['kind'];
   text: string;
   /** The crew's own words. */
   reason?: string | null;
@@ -36,7 +36,7 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
   for (const request of requests) {
     const asked = waiting.includes(request) ? doubtsOf(request) : [];
     const known = doubts.get(request.id) ?? [];
-    const all = [undoDoubt(request) ?? [], known, asked].flat();
+    const all = [undoDoubt(request) ?? [], unratedDoubt(request) ?? [], known, asked].flat();
     if (all.length > 0) doubts.set(request.id, all);
   }
   return doubts;
@@ -54,4 +54,15 @@ function undoDoubt(request: OwnerRequest): Doubt | null {
   }
   const isAsked = request.unaccept_requested_at && hasOpenUndo(request);
   return isAsked ? {kind: 'asked', text: `Бригада просит отменить приёмку${said}`, reason} : null;
+}
+
+/** The report can't be accepted while work that waits has no rate, but what was accepted without one stays at nothing. */
+function unratedDoubt(request: OwnerRequest): Doubt | null {
+  if (request.kind !== 'work' || request.status === 'pending') return null;
+  const names = workLines(request).flatMap(line => (line.brigade_amount === null ? line.name : []));
+  if (names.length === 0) return null;
+  return {
+    kind: 'unrated',
+    text: `Принято без ставки, бригаде 0 ₽: ${[...new Set(names)].join(', ')}`,
+  };
 }
