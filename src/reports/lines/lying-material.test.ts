@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {teamState} from '#/db/schema/team';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -173,3 +174,17 @@ function plastered(name: string) {
     close: () => setObjectStatus(db, site, 'done', deps),
   };
 }
+
+test('material that another device has moved here is named by its quantity while it has no price', () => {
+  const {db, deps, site, material, buy} = openReportBooks();
+  const laminate = material({name: 'Ламинат', unit: 'м²'});
+  buy(laminate, 25, 0, site);
+  const told = () => lyingMaterial(db, site, MARCH).map(({text}) => text.replaceAll('\u00a0', ' '));
+  expect(told()).toEqual([]);
+  const other_device_until = new Date(Date.parse(deps.now()) + 86_400_000).toISOString();
+  const state = db.insert(teamState).values({id: 1, other_device_until});
+  state.onConflictDoUpdate({target: teamState.id, set: {other_device_until}}).run();
+  expect(told()).toMatchObject([
+    expect.stringContaining('На объекте лежит материал без цены (Ламинат 25 м²): он не вошёл'),
+  ]);
+});

@@ -10,6 +10,7 @@ import {
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
+import {hasAny} from '#/db/has-rows';
 import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
 import {
@@ -24,8 +25,10 @@ import {
 } from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {reusableOf} from '#/ledger/stock/materials';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
+import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
 
 /** Material that may have been used up without a word, and where that is said. */
@@ -61,8 +64,14 @@ function heldMaterial(db: Database, objectId: string): LyingMaterial[] {
 function freeMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
-  if (!isWorthReminding(value)) return usedInstead(db, objectId, period);
-  const text = `На объекте лежит материал на ${formatRub(value)}: он не вошёл ни в маржу, ни в отчёт. `;
+  const unpriced = unpricedAmong(db, lying);
+  if (!isWorthReminding(value) && unpriced.length === 0) return usedInstead(db, objectId, period);
+  const named = unpriced.map(({name, own, unit}) => `${name} ${qtyWithUnit(own, unit)}`);
+  const lies = [
+    ...(isWorthReminding(value) ? [`материал на ${formatRub(value)}`] : []),
+    ...(named.length > 0 ? [`материал без цены (${named.join(', ')})`] : []),
+  ];
+  const text = `На объекте лежит ${lies.join(' и ')}: он не вошёл ни в маржу, ни в отчёт. `;
   const lacking = overdrawnOn(db, objectId).find(({name, unit}) => {
     const ofUnit = lying.filter(line => unitsAgree(line.unit, unit));
     return alikeMaterials(name, ofUnit).length > 0;
@@ -85,6 +94,15 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
     text: `${text}Если он израсходован и ещё не списан, спишите его.`,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
+}
+
+/** What another device has bought for its warehouse and moved here has its price only once some of it is used. */
+function unpricedAmong(db: Database, lying: readonly StockLine[]): StockLine[] {
+  if (!hasOtherDevice(db)) return [];
+  const isUnpriced = eq(materials.avg_price, 0);
+  return lying.filter(({material_id: id}) =>
+    hasAny(db, materials, and(eq(materials.id, id), isUnpriced)),
+  );
 }
 
 /** The user's own material in the bill, though the customer has brought his. */
