@@ -401,6 +401,41 @@ test('what was wanted before there was a card is brought by one that has its wor
   expect(open()).toEqual(['Скотч малярный 48 мм', 'Валик']);
 });
 
+test.each([
+  ['Плитка', 'Клей для плитки 25 кг'],
+  ['Краска', 'Валик для краски'],
+  ['Гипсокартон', 'Саморезы по гипсокартону'],
+])('«%s» is still wanted once «%s» has come', (name, other) => {
+  const {material, buy, add, open} = openList();
+  add({name});
+  buy(material({name: other, unit: 'шт'}), 2, 100_00);
+  expect(open()).toEqual([name]);
+});
+
+test('what a purchase doesn’t bring stays as it was written', () => {
+  const {db, deps, material, object, buy, add} = openList();
+  const [house, dacha] = [object('Дом'), object('Дача')];
+  const tiles = {name: 'Плитка', qty: 20, unit: 'м²', object_id: house};
+  add({...tiles, who: 'customer'});
+  add(tiles);
+  const wanted = listOpenBuy(db);
+  const tile = material({name: 'Плитка керамическая', unit: 'шт'});
+  buy(tile, 100, 90_00, dacha);
+  expect(listOpenBuy(db)).toEqual(wanted);
+  const here = buy(tile, 100, 90_00, house);
+  expect(listOpenBuy(db)).toEqual([wanted[0]]);
+  deletePurchase(db, here, deps);
+  expect(listOpenBuy(db)).toEqual(wanted);
+});
+
+test('the rest of what was wanted by its name waits on, also where the purchase was entered for it', () => {
+  const {db, material, buy, add} = openList();
+  const item = add({name: 'Скотч', qty: 10, unit: 'шт'});
+  const tape = material({name: 'Скотч малярный', unit: 'шт'});
+  buy(tape, 3, 100_00, null, {buy_item_id: item});
+  expect([listOpenBuy(db), listDoneBuy(db)]).toMatchObject([[{qty: 7}], [{qty: 3}]]);
+});
+
 test('an item goes by the name that its material has now, and goes with its object', () => {
   const {db, deps, material, object, add, open} = openList();
   const [cable, site] = [material(), object()];

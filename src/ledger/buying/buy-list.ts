@@ -8,7 +8,7 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {holdsWords, roundQty, searchedWords, unitsAgree} from '#/domain';
+import {holdsWords, roundQty, searchedWords, similarMaterials, unitsAgree} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
@@ -201,26 +201,36 @@ export function closeBuyByPurchase(
   if (item && isTicked) setBuyDone(db, item.id, false, deps);
   knowByName(db, purchaseId, deps);
   giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
-  if (!item || getBuyItem(db, item.id)?.done_at) return;
-  if (!isTicked && boughtQty(db, purchaseId).has(item.material_id ?? '')) return;
+  const left = item && getBuyItem(db, item.id);
+  if (!left || left.done_at) return;
+  if (!isTicked && boughtQty(db, purchaseId).has(left.material_id ?? '')) return;
   // Less of it or something else was bought, which the user has taken for enough.
-  setBuyDone(db, item.id, true, deps, purchaseId);
+  setBuyDone(db, left.id, true, deps, purchaseId);
 }
 
-/** «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. */
+/**
+ * «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. Where the card counts it
+ * otherwise, whatever came to its place will do.
+ */
 function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const {is_customer_supplied, object_id: place} = purchaseOf(tx, purchaseId);
   const cards = tx
     .selectDistinct({id: materials.id, name: materials.name, unit: materials.unit})
     .from(purchaseItems)
     .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
     .where(eq(purchaseItems.purchase_id, purchaseId))
     .all();
-  for (const {id, name, qty, unit} of listOpenBuy(tx).filter(item => item.material_id === null)) {
-    const card = cards.find(bought => holdsWords(bought.name, searchedWords(name)));
+  for (const {id, name, qty, unit, who, object_id, material_id} of listOpenBuy(tx)) {
+    const isItsPlace = object_id === place;
+    const isServed = is_customer_supplied ? who === 'customer' && isItsPlace : who === 'self';
+    if (material_id !== null || !isServed) continue;
+    const words = searchedWords(name);
+    // Glue for tiles has the word, and is no tile.
+    const card = similarMaterials(name, cards).find(bought => holdsWords(bought.name, words));
     if (!card) continue;
-    const isCounted = unit === null || unitsAgree(unit, card.unit);
-    const known = {material_id: card.id, unit: card.unit, qty: isCounted ? qty : null};
-    write(tx, id, {...known, updated_at: deps.now()});
+    if (qty === null || unit === null || unitsAgree(unit, card.unit)) {
+      write(tx, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
+    } else if (isItsPlace) setBuyDone(tx, id, true, deps, purchaseId);
   }
 }
 
@@ -333,8 +343,7 @@ function giveOut(
   deps: ServiceDeps,
   {first, writtenBefore}: Order,
 ): void {
-  const purchase = db.select().from(purchases).where(eq(purchases.id, purchaseId)).get()!;
-  const {is_customer_supplied, object_id: place} = purchase;
+  const {is_customer_supplied, object_id: place} = purchaseOf(db, purchaseId);
   const left = boughtQty(db, purchaseId);
   const isFirst = isOneOf(buyItems.id, first);
   const isNext = and(
@@ -369,6 +378,9 @@ function giveOut(
     }
   }
 }
+
+const purchaseOf = (db: Database, id: string) =>
+  db.select().from(purchases).where(eq(purchases.id, id)).get()!;
 
 /** What the purchase has brought, or had before it was deleted with its lines. */
 function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
