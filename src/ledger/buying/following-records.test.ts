@@ -151,6 +151,23 @@ test('what was used of a purchase becomes what was bought in truth', () => {
   expect([at(cable, site)[0], at(pipe, site)[0]]).toEqual([0, 3]);
 });
 
+test('what was used of two wrong materials becomes what each of them was', () => {
+  const {db, deps, cable, material, object, buy, writeOff} = editBooks();
+  const [pipe, lamp] = [material({name: 'Труба'}), material({name: 'Лампа'})];
+  const linesOf = (ids: string[]) => ids.map(material_id => ({material_id, qty: 10, price: 900}));
+  const site = object('Дом');
+  const other = material({name: 'Щит'});
+  const purchase = buy(10, 900, site, {items: linesOf([cable, other])});
+  writeOff(4, site);
+  createManualWriteoff(db, {material_id: other, qty: 3, object_id: site}, deps);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const following = followingRecords(db, saved, {object_id: site, items: linesOf([pipe, lamp])});
+  expect(following.map(({now}) => [now.material_id, now.qty])).toEqual([
+    [pipe, 4],
+    [lamp, 3],
+  ]);
+});
+
 /** Eight sacks of glue, entered as 8 kg; an hour passes before each further record. */
 function sacksBought(name = 'Клей 25 кг', unit = 'кг') {
   const books = openWorkBooks('2026-03-10T06:00:00.000Z');

@@ -43,12 +43,15 @@ const LEAST_IN_PACK = 4;
 const isPaidAlike = (one: BoughtMaterial, other: BoughtMaterial) =>
   one.amount === other.amount || isOfOneSum(one, other);
 
-/** On which card a material of the purchase stands now, and how many are one where it was counted in packs. */
+/**
+ * On which card a material of the purchase stands now, and how many are one where it was counted in packs. `more` is
+ * what came in the place of others.
+ */
 function turnedInto(
   db: Database,
   old: BoughtMaterial,
-  before: readonly BoughtMaterial[],
   after: readonly BoughtMaterial[],
+  more: readonly BoughtMaterial[],
 ): {material_id: string; times: number} {
   const {name, unit} = getMaterialOrThrow(db, old.key);
   const same = after.find(({key}) => key === old.key);
@@ -58,10 +61,6 @@ function turnedInto(
       packSize(name, unit) ?? (times >= LEAST_IN_PACK && isPaidAlike(old, same) ? times : 1);
     return {material_id: old.key, times: isWeighed(unit) && times === size ? times : 1};
   }
-  const more = after.map(line => {
-    const {qty = 0, amount = 0} = before.find(({key}) => key === line.key) ?? {};
-    return {...line, qty: roundQty(line.qty - qty), amount: line.amount - amount};
-  });
   const isRecounted = (line: BoughtMaterial) =>
     line.qty > 0 &&
     isPaidAlike(old, line) &&
@@ -158,10 +157,16 @@ export function followingRecords(
   const [from, to] = [purchase.object_id, next.object_id];
   const part = purchase.is_customer_supplied ? 'customer' : 'own';
   const [before, after] = [boughtMaterials(items), boughtMaterials(next.items)];
+  let more = after.map(line => {
+    const {qty = 0, amount = 0} = before.find(({key}) => key === line.key) ?? {};
+    return {...line, qty: roundQty(line.qty - qty), amount: line.amount - amount};
+  });
   return before.flatMap(old => {
     const {key, qty: bought} = old;
-    const {material_id, times} = turnedInto(db, old, before, after);
+    const {material_id, times} = turnedInto(db, old, after, more);
     const isOther = material_id !== key;
+    // Of two wrong lines of one quantity each has become its own.
+    if (isOther) more = more.filter(line => line.key !== material_id);
     const stays = after.find(line => line.key === key)?.qty ?? 0;
     const isMoved = from && to && !samePlace(from, to) && (isOther || stays > 0);
     const changed = (use: Use): Following => {
