@@ -5,7 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
-import {paidBefore} from '#/ledger/money/repeated';
+import {paidBefore, payoutLike} from '#/ledger/money/repeated';
 import {cancelPayment} from '#/team/owner/payouts/payments';
 import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
@@ -128,4 +128,17 @@ it('takes no payout for two, nor those of two crews for one', async () => {
   phone.pay([50_00, 50_00]);
   phone.pay([100_00], {member_id: 'other', brigade: 'Отделочники'});
   expect(twice(phone.db)).toEqual([]);
+});
+
+it('takes an expense that names the crew before others, and that of the day before earlier ones', async () => {
+  const {phone, crew} = await phoneAndDesk();
+  const {db, deps} = phone;
+  const marks = [{id: crew.member_id, name: crew.brigade, objects: ['house']}];
+  saveBrigadeMap(db, buildBrigadeMap(marks), deps);
+  const spend = (op_date: string, note: string) =>
+    createCashOp(db, {kind: 'out', category: 'other', amount: 70_00, op_date, note}, deps);
+  spend('2026-03-05', 'аванс электрикам');
+  spend(DAY, 'за мусор');
+  const wages = spend(DAY, 'аванс электрикам');
+  expect(payoutLike(db, [crew.member_id], DAY, 70_00)?.expense?.id).toBe(wages);
 });

@@ -126,16 +126,17 @@ export function payoutLike(
   const {kind, category, op_date, amount} = cashOps;
   const isExpense = and(isByHand, eq(kind, 'out'), eq(category, 'other'));
   const isLike = and(isNearDay(op_date, day, DAYS_APART - 1), between(amount, ...aboutSum(total)));
-  const expense = db
+  const spent = db
     .select()
     .from(cashOps)
     .where(and(isExpense, isLike))
+    .orderBy(sql`abs(julianday(${op_date}) - julianday(${day}))`, sql`abs(${amount} - ${total})`)
     .all()
-    .find(spent => {
-      const named = crewNamed(db, spent.note ?? '');
-      return named ? crews.includes(named.id) : spent.op_date === day;
-    });
-  return expense && {enteredAt: expense.created_at, expense};
+    .map(expense => ({expense, crew: crewNamed(db, expense.note ?? '')?.id}));
+  const found =
+    spent.find(({crew}) => crew && crews.includes(crew)) ??
+    spent.find(({crew, expense}) => !crew && expense.op_date === day);
+  return found && {enteredAt: found.expense.created_at, expense: found.expense};
 }
 
 function repeatedPayouts(db: Database): RepeatedEntry[] {
