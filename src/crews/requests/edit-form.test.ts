@@ -1,4 +1,5 @@
 import {describe, expect, it} from 'vitest';
+import {TOO_MUCH} from '#/ledger/limits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {DAY, uuid} from '../../../tests/server/team-replies';
 import {ITEM_LINE, requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
@@ -56,6 +57,10 @@ describe("the owner's edit", () => {
     ],
   ])('sends of %j what its kind takes', (fields, item) => {
     expect(editBody(db, requestWith(fields), typed('12+8', '9,9')).items).toEqual([item]);
+  });
+
+  it('is no more than the books take', () => {
+    expect(() => editBody(db, purchase, typed('500000', '250000'))).toThrow(TOO_MUCH);
   });
 
   it("keeps a work's materials, and names the revision that it starts from", () => {

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {formatDate, roundQty, toIsoDate} from '#/domain';
+import {lineAmountToStore} from '#/ledger/limits';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
@@ -133,6 +134,7 @@ function editedItem(req: OwnerRequest, line: RequestLine, texts: LineTexts) {
   if (!hasPrices(req)) return item;
   const price = readPrice(texts.price);
   if (price === null) throw new FormError(`Укажите цену: ${name}`);
+  lineAmountToStore(qty, price);
   return {...item, price};
 }
 
