@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
-import {listMaterials} from '#/ledger/stock/materials';
+import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {forgetSuccessors} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {handOnMeanings} from '#/ledger/crews/material-names';
@@ -8,6 +8,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {uuid} from '../../../../tests/server/team-replies';
 import {itemLine, notCalled, openOwnerBooks, SPACE} from '../../../../tests/team/owner-books';
 import {acceptRequest, applyApprovedRequests} from './acceptance';
+import {packedLines} from '#/team/owner/inbox/packed-lines';
 import {knownChoices, noteChoices} from './known-choices';
 import {MATERIAL_LINE} from './request-terms';
 
@@ -105,4 +106,26 @@ test('joining the card that a crew’s purchase has made with the owner’s tell
   forgetSuccessors();
   await buy();
   expect(card(best)[0]).toBe(45);
+});
+
+test('sacks for which he has chosen a card are counted in its kilos, once it has them', async () => {
+  const {db, deps, house, material, buy, purchase, work, accept, wait, pass, at} = openChoice();
+  const card = {name: 'Штукатурка Ротбанд 30 кг', unit: 'мешок', is_consumable: false};
+  const plaster = material(card);
+  buy(plaster, 10, 500_00, house);
+  const sacks = {name: 'Ротбанд', unit: 'мешок', qty: 2};
+  const use = () => wait(work({materials: [sacks]}));
+  const choices = {[MATERIAL_LINE]: {existing: plaster}};
+  noteChoices(db, use(), choices, deps);
+  updateMaterial(db, plaster, {...card, unit: 'кг'}, deps);
+  buy(plaster, 290, 20_00, house);
+  expect(packedLines(db, {...use(), status: 'pending'}, choices).size).toBe(0);
+  expect(await pass()).toBe(2);
+  expect(at(plaster, house)[0]).toBe(180);
+
+  await accept(wait(purchase({lines: [itemLine({...sacks, qty: 10, price: 500_00})]})));
+  use();
+  expect(await pass()).toBe(1);
+  const bought = listMaterials(db).find(({name}) => name === sacks.name)!;
+  expect([plaster, bought.id].map(id => at(id, house)[0])).toEqual([180, 8]);
 });

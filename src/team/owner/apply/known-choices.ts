@@ -1,7 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {countsAs} from '#/domain';
 import {meantByCrew, noteMeaning} from '#/ledger/crews/material-names';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {MaterialChoices} from './material-choice';
 import {materialLines} from './request-terms';
@@ -19,9 +21,13 @@ export function knownChoices(
 ): Readonly<Record<number, {existing: string}>> {
   const meant = meantByCrew(db, request.member_id);
   const cards = cardsByName(db);
+  // Sacks are bought at a price for each: where the chosen card counts kilos by now, they get one of their own.
+  const isMeant = (card: string, unit: string) =>
+    request.kind !== 'purchase' || countsAs(unit, getMaterialOrThrow(db, card).unit);
   return Object.fromEntries(
     namedLines(request).flatMap(line => {
-      const existing = meant(line);
+      const card = meant(line);
+      const existing = card && isMeant(card, line.unit) ? card : null;
       // A card that bears the very name by now needs no word of his.
       return existing && cards.named(line).length !== 1 ? [[line.key, {existing}]] : [];
     }),

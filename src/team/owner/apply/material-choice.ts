@@ -9,7 +9,7 @@ import {kopecks, namesakeKey, normalizeName, qtyOn} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
 import {meantByCrew} from '#/ledger/crews/material-names';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
-import {createMaterial} from '#/ledger/stock/materials';
+import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import type {MaterialLine} from './request-terms';
 import {itemLines} from './request-terms';
@@ -61,6 +61,15 @@ function countedAnew(db: Database, {name, unit}: Named, said: Quantity): Used | 
   return found && !other ? found : null;
 }
 
+/** The same of a card that he has chosen for another name. */
+export function countedBy(
+  db: Database,
+  material: string,
+  {unit, qty}: Pick<MaterialLine, 'unit' | 'qty'>,
+): Quantity {
+  return (unit && qtyOn(getMaterialOrThrow(db, material), {qty, unit})) || qty;
+}
+
 /** Finds the owner's material behind a name that a crew has written off, and how much of it that is. */
 export function writeoffMaterial_(
   db: Database,
@@ -72,7 +81,7 @@ export function writeoffMaterial_(
   return (line: number, name: string, unit: string, qty: Quantity): Used | null => {
     const choice = choices[line];
     const found = choice && 'existing' in choice ? choice.existing : find(line, {name, unit});
-    if (found) return {material_id: found, qty};
+    if (found) return {material_id: found, qty: countedBy(db, found, {unit, qty})};
     const from = missingAllowed ? 'here' : 'anywhere';
     const purchase = waitingPurchase(db, crew, {name, unit}, from);
     const counted = purchase ? null : countedAnew(db, {name, unit}, qty);

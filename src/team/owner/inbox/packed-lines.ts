@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
-import {cardsOfLines} from '#/team/owner/apply/material-choice';
+import {cardsOfLines, countedBy} from '#/team/owner/apply/material-choice';
 import {materialLines, termsOf} from '#/team/owner/apply/request-terms';
 
 /** What a crew has used that it may have counted in sacks, by the keys of the lines: its phone seldom knows their size. */
@@ -17,7 +17,8 @@ export function packedLines(db: Database, request: OwnerRequest, choices: Materi
     lines.flatMap(line => {
       const choice = choices[line.key];
       const material_id = choice && 'existing' in choice ? choice.existing : cardOf(line);
-      const [doubt] = material_id ? packDoubts(db, [{material_id, qty: line.qty}]) : [];
+      if (!material_id) return [];
+      const [doubt] = packDoubts(db, [{material_id, qty: countedBy(db, material_id, line)}]);
       return doubt ? [[line.key, doubt] as const] : [];
     }),
   );
