@@ -15,8 +15,8 @@ export type ChangeWorks = (edit: (old: PickedWorks) => PickedWorks) => void;
 type WorkVolumeProps = {
   work: WorkRow;
   price: Money;
-  /** What the price list asks where that is another price, and may be taken. */
-  listed: Money | null;
+  /** Another price that may be taken: that of the list, or the one that it had on the day of the work. */
+  offered: Money | null;
   /** As typed. */
   volume: string;
   /** By a crew member, to the object's owner. */
@@ -24,7 +24,7 @@ type WorkVolumeProps = {
   /** The user has just picked the work, to type its volume at once. */
   isJustPicked: boolean;
   changeWorks: ChangeWorks;
-  takeListed: (lineId: string) => void;
+  takePrice: (lineId: string, price: Money) => void;
   /** For a work that the user picked, and that must get a volume or go. */
   remove: ((lineId: string) => void) | null;
 };
@@ -33,12 +33,12 @@ type WorkVolumeProps = {
 export const WorkVolume = memo(function WorkVolume({
   work,
   price,
-  listed,
+  offered,
   volume,
   isProposed,
   isJustPicked,
   changeWorks,
-  takeListed,
+  takePrice,
   remove,
 }: WorkVolumeProps) {
   const {object_work_id: id, name, unit} = work;
@@ -46,10 +46,10 @@ export const WorkVolume = memo(function WorkVolume({
     <View style={styles.work}>
       <Body bold>{name}</Body>
       <Muted>{priceLine(work, price, isProposed)}</Muted>
-      {listed !== null && (
+      {offered !== null && (
         <TextLink
-          title={`В прайсе объекта ${pricePerUnit({price: listed, unit})} - взять эту цену`}
-          onPress={() => takeListed(id)}
+          title={`${offered === work.price ? 'В прайсе объекта' : 'В те дни было'} ${pricePerUnit({price: offered, unit})} - взять эту цену`}
+          onPress={() => takePrice(id, offered)}
         />
       )}
       <View style={styles.volume}>

@@ -1,12 +1,15 @@
 import {useCallback, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatRub} from '#/domain';
+import type {Money} from '#/domain';
+import {formatRub, parseRuDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
+import {pricesBefore} from '#/ledger/output/recorded-price';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -27,7 +30,7 @@ import {
   withoutAddedWork,
   withTypedWork,
 } from './output-state';
-import type {WorkList} from './output-works';
+import type {WorkList, WorkRow} from './output-works';
 import {fewWorks, listedPrice, missingWork} from './output-works';
 import type {ChangeOutput} from './useOutputDraft';
 import type {OutputWorks} from './useOutputWorks';
@@ -61,7 +64,22 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
   const changeList = (changed: Partial<WorkList>) =>
     change(old => ({...old, list: {...old.list, ...changed}}));
 
-  const takeListed = useCallback((id: string) => change(old => atListedPrice(old, id)), [change]);
+  const day = parseRuDate(entry.date);
+  const [before] = useDbQuery(
+    () => (day && !isCrewObject ? pricesBefore(db, objectId, day) : null),
+    [db, objectId, day, isCrewObject],
+  );
+  const takePrice = useCallback(
+    (id: string, price: Money) => change(old => ({...old, prices: {...old.prices, [id]: price}})),
+    [change],
+  );
+  const offeredFor = (row: WorkRow) => {
+    const earlier = before?.get(row.object_work_id);
+    // Once the user has a price of his own, that of the list is the other one.
+    const isOpen =
+      prices[row.object_work_id] === undefined || prices[row.object_work_id] === row.price;
+    return (isOpen && earlier) || listedPrice(row, prices);
+  };
   const remove = useCallback(
     (id: string) => {
       changeWorks(old => unpickWork(old, id));
@@ -139,12 +157,12 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             work={row}
             price={prices[row.object_work_id] ?? row.price}
             // An owner's prices hold on his object, whatever the record had.
-            listed={isCrewObject ? null : listedPrice(row, prices)}
+            offered={isCrewObject ? null : offeredFor(row)}
             volume={entry.qty[row.object_work_id] ?? ''}
             isProposed={works.proposed.has(row.object_work_id)}
             isJustPicked={row.object_work_id === justPicked}
             changeWorks={changeWorks}
-            takeListed={takeListed}
+            takePrice={takePrice}
             remove={entry.picked.includes(row.object_work_id) ? remove : null}
           />
         ))}

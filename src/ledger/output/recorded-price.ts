@@ -1,4 +1,4 @@
-import {and, eq, isNull, or} from 'drizzle-orm';
+import {and, eq, isNull, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
@@ -7,7 +7,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
-import {lineAmount, roundQty, sumKopecks} from '#/domain';
+import {lineAmount, localDay, roundQty, sumKopecks} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
@@ -138,4 +138,32 @@ export function correctRecordedPrice(
       updateOutput(tx, id, {...recorded, items}, next());
     }
   });
+}
+
+/**
+ * What works cost on the object on a day before its price list had today's prices, as the last record till then has
+ * them: December's work is entered after New Year.
+ */
+export function pricesBefore(db: Database, objectId: string, day: string): Map<string, Money> {
+  const {object_work_id: id, price} = outputItems;
+  const rows = db
+    .select({id, price, listed: objectWorks.price, changedAt: objectWorks.updated_at})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .innerJoin(objectWorks, eq(objectWorks.id, id))
+    .where(
+      and(
+        eq(outputs.object_id, objectId),
+        lte(outputs.work_date, day),
+        isNull(outputItems.deleted_at),
+      ),
+    )
+    .orderBy(outputs.work_date, outputs.created_at)
+    .all();
+  const last = new Map(rows.map(row => [row.id, row]));
+  return new Map(
+    [...last].flatMap(([id, {price, listed, changedAt}]) =>
+      price !== listed && localDay(changedAt) > day ? [[id, price]] : [],
+    ),
+  );
 }
