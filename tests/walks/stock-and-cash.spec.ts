@@ -221,4 +221,7 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await enter('Приход', '4000', true);
   await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
   await expect(button(page, /^Оплата.*4 000/)).toBeVisible();
+  await enter('Приход', '4000', true);
+  await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
+  await answer(page, /Такая операция уже записана/, 'Отмена');
 });

@@ -26,7 +26,7 @@ export function useBookCash(): (input: CashInput) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const book = useSave((write: (tx: Database) => void) => db.transaction(write));
-  return input =>
+  const enter = (input: CashInput): void =>
     void attempt(() => {
       const {kind, category, object_id = null, amount, op_date: date} = input;
       const entry = {date, object_id, amount};
@@ -70,7 +70,8 @@ export function useBookCash(): (input: CashInput) => void {
           'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит.',
           {
             text: 'Да, оплата заказчика',
-            onPress: () => book(tx => void createCashOp(tx, payment, seedDeps)),
+            // It may stand there as such already.
+            onPress: () => enter(payment),
           },
           {text: 'Нет, прочее'},
         );
@@ -103,6 +104,7 @@ export function useBookCash(): (input: CashInput) => void {
 
       book(create);
     });
+  return enter;
 }
 
 function routeOf({id, category, purchase_id}: CashOp) {
