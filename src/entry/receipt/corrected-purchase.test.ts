@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
 import {receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {correctionOf, openCorrections} from './corrected-purchase';
@@ -12,7 +13,7 @@ type Said = Parameters<typeof receiptItem>[0];
 
 /** Sacks of 30 kilos that were bought on three days. */
 function openSacks() {
-  const {db, material, buy} = openBooks();
+  const {db, deps, material, buy} = openBooks();
   const card = {id: material({name: 'Клей', unit: 'кг'}), name: 'Клей', unit: 'кг'};
   const days = [
     ['2026-03-02', 60],
@@ -26,7 +27,13 @@ function openSacks() {
     const [line] = receiptLines([item], [card], false);
     return {...line!, ...(corrects && {corrects})};
   };
-  return {db, card, say, find: (line: ReceiptLine) => correctionOf(db, line, 'кг', '2026-03-07')};
+  return {
+    db,
+    deps,
+    card,
+    say,
+    find: (line: ReceiptLine) => correctionOf(db, line, 'кг', '2026-03-07'),
+  };
 }
 
 test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is: number]]>([
@@ -88,4 +95,15 @@ test('what corrects a purchase is none, and waits until that has the new quantit
     return openCorrections(db, [begun], [card], '2026-03-07').length;
   };
   expect([waiting('25'), waiting('30')]).toEqual([1, 0]);
+});
+
+test('a purchase that went back as a whole waits until it is deleted', () => {
+  const {db, deps, card, say, find} = openSacks();
+  const {purchase, is, priced} = find({...say({qty: 30}), corrects: {isReturn: true}})!;
+  const figures = {qty: String(is), price: kopecksToInput(priced)};
+  const gone = {...say({qty: 30}), ...figures, corrects: {purchase}};
+  const waiting = () => openCorrections(db, [gone], [card], '2026-03-07').length;
+  expect(waiting()).toBe(1);
+  deletePurchase(db, purchase, deps);
+  expect(waiting()).toBe(0);
 });

@@ -68,9 +68,11 @@ export function correctionOf(
   const known = purchasesWith(db, line.target);
   if (purchase) {
     const id = recordNow(db, 'purchase', purchase);
-    const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: 0};
-    // Whatever he has typed there is right.
-    return id === purchase ? corrected(now, qty) : {...now, is: now.was, priced: now.price};
+    const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: said};
+    // Whatever he has typed there is right. All of it may have gone back, and the purchase with it.
+    return id === purchase
+      ? {...now, is: qty, priced: said || now.price}
+      : {...now, is: now.was, priced: now.price};
   }
   const before = known.filter(one => one.day <= day);
   const having = (isMeant: (was: Quantity) => boolean) =>
