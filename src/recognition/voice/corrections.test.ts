@@ -3,7 +3,7 @@ import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
-import {updateOutput} from '#/ledger/output/output-edits';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {Told} from '../../../tests/books/told-days';
@@ -111,6 +111,28 @@ test('what is corrected before it was booked is corrected in its draft', () => {
   expect(openDictation(db, before.job.id)!.start.items).toMatchObject([{qty: '24'}]);
   const other = correct(20, {work_date: '2026-03-08'});
   expect(toldBefore(db, other, other.start.items[0]!).clear).toMatchObject({day: '2026-03-08'});
+});
+
+test('what was not done or used at all leaves its draft, which can be booked', () => {
+  const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
+  const works: Told = [[socket, 12], [breaker, 3]]; // prettier-ignore
+  const before = dictate('2026-03-09T17:00:00.000Z', works, [[cable, 4], [tape, 2]])(); // prettier-ignore
+  const none = {is_correction: true};
+  const told = {work_date: '2026-03-09'};
+  const day = dictate(
+    '2026-03-10T17:00:00.000Z',
+    [[socket, 0, {...none, was_qty: 12}]],
+    [[cable, 0, {...none, was_qty: 4}]],
+    told,
+  )();
+  for (const line of [...day.start.items, ...day.start.writeoffs]) {
+    correctDraft(db, toldBefore(db, day, line).clear!, deps);
+  }
+  book(openDictation(db, before.job.id)!);
+  const [record] = listOutputs(db);
+  const {items, writeoffs} = getOutputForEdit(db, record!.id)!;
+  expect(items).toMatchObject([{object_work_id: breaker, qty: 3}]);
+  expect(writeoffs).toMatchObject([{material_id: tape, qty: 2}]);
 });
 
 test.each([

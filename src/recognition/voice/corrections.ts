@@ -94,9 +94,12 @@ export function correctDraft(
   const {start, heard} = told;
   const qty = qtyToInput(is.qty);
   const figures = {qty, ...(is.room !== room && {room: is.room ?? ''})};
+  const {key} = waiting;
+  // What was not done at all would be refused with an empty volume.
+  const isLeft = (line: ToldLine) => is.qty > 0 || line.key !== key;
   const changed =
     'material_id' in waiting
-      ? {...start, writeoffs: withWriteoff(start.writeoffs, waiting.key, {qty})}
-      : withWorks(db, start, changedLine(start.items, waiting.key, figures), heard);
+      ? {...start, writeoffs: withWriteoff(start.writeoffs, key, {qty}).filter(isLeft)}
+      : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft), heard);
   storeDraft(db, id, changed, deps);
 }
