@@ -3,7 +3,7 @@ import {fixedDeps, memoryDb} from '../../../tests/support';
 import {buildBrigadeMap, saveBrigadeMap} from './brigade-map';
 import {crewNamed} from './crew-named';
 
-const NAMES = ['Ашот Петросян', 'Ашот Григорян', 'Павел', 'Илья', 'Электрики', 'Бригада 5'];
+const NAMES = ['Ашот Петросян', 'Ашот Григорян', 'Павел', 'Илья', 'Электрики', 'Бригада 5', 'Дима'];
 
 test.each([
   ['отдал Илье пять тысяч аванс', 'Илья'],
@@ -16,6 +16,8 @@ test.each([
   ['дал бригаде пять тысяч', undefined],
   ['за вывоз мусора или за грузчиков отдал 3', undefined],
   ['аванс Сергею', undefined],
+  ['дал Диме на инструмент', 'Дима'],
+  ['вывоз мусора из дома', undefined],
 ])('«%s» means %s', (words, name) => {
   const db = memoryDb();
   const crews = NAMES.map(called => ({id: called, name: called, objects: ['house', 'garage']}));

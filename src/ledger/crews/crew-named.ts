@@ -2,8 +2,9 @@ import type {Database} from '#/db/database';
 import type {BrigadeMark} from './brigade-map';
 import {readBrigadeMap} from './brigade-map';
 
-/** «Ашоту» and «с Ашотом» are «Ашот», «Павлу» is «Павел», and «электрикам» are «Электрики». */
-const nameStem = (word: string) => word.replace(/(?:[аеиоуыэюяйм]+|ь)$/, '').replace(/ел$/, 'л');
+/** «Ашоту» is «Ашот», «Павлу» is «Павел», «электрикам» are «Электрики», and «дома» is no «Дима». */
+const nameStem = (word: string) =>
+  word.replace(/(?<=..)(?:[аеиоуыэюяйм]+|ь)$/, '').replace(/ел$/, 'л');
 
 const stemsOf = (text: string): string[] =>
   (
