@@ -12,7 +12,7 @@ import {openLinkedReport} from '../../../tests/server/linked-report';
 import {JPEG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import {refreshLinkStatuses} from './link-answers';
+import {hearNewWord, refreshLinkStatuses} from './link-answers';
 import {flushLinkRevocations} from './link-closing';
 import {keepLinksInUse, pendingLinkRevocations} from './link-revocations';
 import {sendReportLink, shareText} from './report-links';
@@ -124,6 +124,15 @@ describe('asking after the links of an object', () => {
     expect(standIn.requests(ASKING)).toHaveLength(1);
     expect(head()).toMatchObject({accepted_by: 'Анна', accepted_at, link_status: 'expired'});
     expect(parseComments(head().comments_json)).toMatchObject([{author: 'Анна', text: 'Спасибо'}]);
+  });
+
+  it('tells once what he has written that nobody can have read', async () => {
+    const {db, client, id, standIn, send} = await openLinkedReport();
+    const url = await send();
+    const hear = () => hearNewWord(db, client, id);
+    expect(await hear()).toBeUndefined();
+    await standIn.commentOnLink(url, 'Анна', 'Договаривались по 550');
+    expect([await hear(), await hear()]).toEqual(['Анна: Договаривались по 550', undefined]);
   });
 
   it('stores the newest comments that a synced record can hold, whatever the server sends', async () => {

@@ -3,7 +3,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {ReportLine, ReportModel} from '#/domain';
 import {formatPeriod} from '#/domain';
-import {commentLine, parseComments} from '#/ledger/bills/link-comments';
 import {storedLines} from '#/reports/lines/draft-lines';
 import type {ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
@@ -12,7 +11,7 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
 import {UnreadableFiles} from '#/server/files/unreadable-files';
 import type {ReportLink} from '#/server/formats/reports';
-import {hearCustomer} from './link-answers';
+import {hearCustomer, lastWord} from './link-answers';
 import type {LinkCloser} from './link-closing';
 import {flushLinkRevocations} from './link-closing';
 import {isBeingWithdrawn, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
@@ -36,21 +35,22 @@ export interface LinkedVersion extends ReportContent {
 interface StoredState {
   standing: string;
   lines: string;
-  /** The last word of the customer, which goes with the old link. */
-  comment: string | undefined;
+  /** The customer's, which goes with the old link. */
+  word: string | undefined;
 }
 
 /** What a link would overwrite: how the report stands, and the lines that the books hold of it. */
 function storedState(db: Database, id: string): StoredState {
   const head = getReportHead(db, id);
-  const comment = parseComments(head?.comments_json ?? null)
-    .map(commentLine)
-    .at(-1);
   const standing = head && [
     ...[head.period_from, head.period_to, head.split_zones],
     ...[head.sent_at, head.accepted_at, head.link_id, isBeingWithdrawn(db, head)],
   ];
-  return {standing: JSON.stringify(standing), lines: billOf(storedLines(db, id)), comment};
+  return {
+    standing: JSON.stringify(standing),
+    lines: billOf(storedLines(db, id)),
+    word: lastWord(db, id),
+  };
 }
 
 function billOf(lines: readonly ReportLine[]): string {
@@ -85,9 +85,9 @@ export function sendReportLink(
         // Edits that were sent with the link may have been saved on leaving the screen.
         const isAsPressed = now.lines === pressed.lines || now.lines === billOf(content.lines);
         if (now.standing !== pressed.standing || !isAsPressed) throw new DomainError(OVERTAKEN);
-        if (now.comment !== pressed.comment) {
+        if (now.word !== pressed.word) {
           throw new DomainError(
-            `Заказчик только что написал к отчёту. ${now.comment}. Новая ссылка отменена: если она ещё нужна, отправьте её заново.`,
+            `Заказчик только что написал к отчёту. ${now.word}. Новая ссылка отменена: если она ещё нужна, отправьте её заново.`,
           );
         }
         sendInTx(tx, reportId, {...content, format: 'link'}, deps);
