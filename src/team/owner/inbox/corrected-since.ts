@@ -13,6 +13,7 @@ import type {WorkVolume} from '#/ledger/output/norm-material';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
+import {workLines} from '#/team/owner/apply/request-terms';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import {IS_BILLED, viewsWhere} from './stored-requests';
 
@@ -73,15 +74,22 @@ function unpaidWork(db: Database, billed: Billed, corrected: Corrected): Volumes
   const [request] = viewsWhere(db, isOneOf(teamInbox.request_id, [...corrected.keys()]));
   if (!request) return new Map();
   const ofCrew = isOneOf(teamInbox.member_id, crewsOfPerson(db, request.member_id));
-  const before = new Map(
-    viewsWhere(db, and(ofCrew, IS_BILLED)).flatMap(({id, kind, lines}) =>
-      kind === 'work' && !billed.has(id) ? [[id, {kind, total: 0, lines}] as const] : [],
-    ),
+  const earlier = viewsWhere(db, and(ofCrew, IS_BILLED)).filter(
+    ({id, kind}) => kind === 'work' && !billed.has(id),
   );
-  return summedQty([
+  const before = new Map(
+    earlier.map(({id, kind, lines}) => [id, {kind, total: 0, lines}] as const),
+  );
+  const unpaid = summedQty([
     ...gapsIn(db, billed, corrected),
     ...gapsIn(db, before, correctedAmong(db, [...before.keys()])),
   ]);
+  // What was accepted without a rate is paid once it is sent again, and the owner's books need it only once.
+  const unrated = earlier.flatMap(workLines).filter(line => line.brigade_amount === null);
+  for (const {work, sent} of volumes(db, unrated, [])) {
+    if (unpaid.get(work) === -sent) unpaid.set(work, 0);
+  }
+  return unpaid;
 }
 
 function gapsIn(db: Database, billed: Billed, corrected: Corrected) {

@@ -54,7 +54,10 @@ async function openDays() {
       },
     };
   };
-  return {accept, bill, correct};
+  const stopRate = () =>
+    team.saveRates(space, member.id, [{work_type_id: owner.works.chasing, mode: 'none', value: 0}]);
+  const setRate = () => owner.setShare(member.id, 60);
+  return {accept, bill, correct, stopRate, setRate};
 }
 
 const [FIRST, NEXT, LAST] = ['2026-03-07', '2026-03-08', '2026-03-09'] as const;
@@ -81,4 +84,16 @@ test.each<[string, done: number, accepted: number, corrected: number, isRight: b
   const last = await accept(LAST, 10, 5);
   correct(LAST, 10);
   expect((await bill(last, LAST)).doubts).toHaveLength(1);
+});
+
+test('what was accepted without a rate can be sent again to be paid, and stands in the books once', async () => {
+  const {accept, bill, correct, stopRate, setRate} = await openDays();
+  await stopRate();
+  const unpaid = await bill(await accept(FIRST, 25), FIRST);
+  expect(unpaid.doubts).toHaveLength(1);
+  await unpaid.accept();
+  await setRate();
+  const again = await accept(NEXT, 25);
+  correct(NEXT, 0);
+  expect((await bill(again, NEXT)).doubts).toEqual([]);
 });
