@@ -26,7 +26,7 @@ import {useWorkspace} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {useRemarks} from '#/widgets/forms/useRemarks';
 import {whereabouts} from '#/widgets/places/place-options';
-import {debtRows, nothingOwed, withTotals} from './debts';
+import {debtRows, nothingOwed, paidOn, withTotals} from './debts';
 import {DebtsCard} from './DebtsCard';
 import type {PayoutTarget} from './payout-target';
 import {leftOnReports, payoutChoices} from './payout-target';
@@ -104,13 +104,11 @@ function ReportsDesk({session, object, begun: {crew: named, ...start}}: DeskProp
   // Read with each answer, so that the debts are drawn with it: later they would push the lists away
   // from under a finger.
   const {payments, debts, left, payoutsOn} = useMemo(() => {
-    const payouts = listPayouts(db, {object});
+    const payouts = listPayouts(db);
     const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
-    const ofObject = loaded ? debtRows(loaded, payouts, unbilledOn) : [];
+    const ofObject = loaded ? debtRows(loaded, paidOn(payouts, object), unbilledOn) : [];
     const debts =
-      object && accounts
-        ? withTotals(ofObject, debtRows(accounts, listPayouts(db), unbilledOn))
-        : ofObject;
+      object && accounts ? withTotals(ofObject, debtRows(accounts, payouts, unbilledOn)) : ofObject;
     return {
       payments: listPayments(db, object),
       debts,

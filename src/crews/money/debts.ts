@@ -52,6 +52,10 @@ export function accountsOn(accounts: Accounts, object: string | undefined): Acco
   };
 }
 
+/** The same of payouts: one that has gone to another object is worth nothing here by now. */
+export const paidOn = (payouts: readonly PayoutRow[], object: string | undefined): PayoutRow[] =>
+  payouts.map(row => (!object || row.object_id === object ? row : {...row, amount: 0}));
+
 /** Accepted work of the crews on the object that is in no report. */
 type UnbilledOn = (crews: readonly string[], object: string) => Money;
 

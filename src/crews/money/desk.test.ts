@@ -4,7 +4,7 @@ import type {Doubts} from '#/team/owner/inbox/report-doubts';
 import type {Accounts} from '#/team/owner/payouts/accounts';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {memoryDb} from '../../../tests/support';
-import {accountsOn, debtRows, nothingOwed, withTotals} from './debts';
+import {accountsOn, debtRows, nothingOwed, paidOn, withTotals} from './debts';
 import {doubtTexts, loadErrorText, recordLabel} from './desk-texts';
 import type {Overrides} from './payout-plan';
 import {
@@ -113,13 +113,16 @@ describe('the debt to a crew', () => {
   it('on one object has what was done and paid there, also when a payout has moved since', () => {
     const on = (object_id: string, accepted: number) => ({...FIGURES, object_id, accepted});
     const rows = [on('house', 540_00), on('garage', 210_00)].map(row => {
-      return {...row, object_name: null, payouts: 0, debt: row.accepted};
+      const payouts = row.object_id === 'house' ? 50_00 : 0;
+      return {...row, object_name: null, payouts, debt: row.accepted - payouts};
     });
     const all = accounts({}, [{id: 'payout', object_id: 'house', amount: 50_00}]);
-    const inGarage = accountsOn({...all, settlement: {...all.settlement, rows}}, 'garage');
     const moved = {...sent, object_id: 'garage'};
-    const [here] = debtRows(inGarage, [moved], () => 0);
-    expect(plain(here!.value)).toBe('160 ₽');
+    const [here, there] = ['garage', 'house'].map(object => {
+      const onIt = accountsOn({...all, settlement: {...all.settlement, rows}}, object);
+      return debtRows(onIt, paidOn([moved], object), () => 0)[0]!;
+    });
+    expect([here, there].map(row => plain(row!.value))).toEqual(['160 ₽', '540 ₽']);
     // What he was paid ahead on the house is for the garage, too.
     const [inAll] = debtRows(accounts({payouts: 700_00, debt: 50_00}), [], () => 0);
     expect(withTotals([here!], [inAll!])).toMatchObject([{value: here!.value, debt: 50_00, inAll}]);
