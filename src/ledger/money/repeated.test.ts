@@ -42,6 +42,15 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...fuel, op_date: '2026-03-11'})).toBeNull();
   });
 
+  it('may be one transfer that was entered bill by bill', () => {
+    const {db, payment, pay} = openPaid();
+    const parts = [192_600, 388_144];
+    for (const amount of parts) pay({amount});
+    expect(opLike(db, {...payment, amount: 580_744})).toMatchObject({amount: 580_744});
+    pay({amount: 1_000});
+    expect(opLike(db, {...payment, amount: 580_744})).toBeNull();
+  });
+
   it('is found without an object, too, and not once it is deleted', () => {
     const {db, deps, payment, pay} = openPaid();
     const fuel = {...payment, kind: 'out', category: 'fuel', object_id: undefined} as const;

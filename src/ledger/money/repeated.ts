@@ -8,7 +8,7 @@ import {cashOps, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {aboutSum, groupBy, MONEY_TOLERANCE} from '#/domain';
+import {aboutSum, groupBy, MONEY_TOLERANCE, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
@@ -39,21 +39,26 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     object_id && amount % ROUND_SUM === 0 && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
   const days = category === 'customer_payment' && !isPart() ? DAYS_APART - 1 : 0;
   const [least, most] = days > 0 ? aboutSum(amount) : [amount, amount];
-  const isLike = and(
-    isNearDay(cashOps.op_date, op_date, days),
-    eq(cashOps.kind, kind),
-    eq(cashOps.category, category),
-    between(cashOps.amount, least, most),
-    sql`${cashOps.object_id} is ${object_id}`,
-  );
-  const [op] = db
+  const ofKind = db
     .select()
     .from(cashOps)
-    .where(and(isLike, isByHand))
+    .where(
+      and(
+        isNearDay(cashOps.op_date, op_date, days),
+        eq(cashOps.kind, kind),
+        eq(cashOps.category, category),
+        sql`${cashOps.object_id} is ${object_id}`,
+        isByHand,
+      ),
+    )
     .orderBy(asc(cashOps.created_at))
-    .limit(1)
     .all();
-  return op ?? null;
+  const like = ofKind.find(op => op.amount >= least && op.amount <= most);
+  if (like || days === 0) return like ?? null;
+  // One transfer for two bills may have been entered bill by bill.
+  const ofDay = ofKind.filter(op => op.op_date === op_date);
+  const isInParts = ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
+  return isInParts ? {...ofDay[0]!, amount} : null;
 }
 
 /** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
