@@ -25,7 +25,6 @@ export function DebtsCard({object, rows, payoutsOn, onPay}: DebtsCardProps) {
   return (
     <Card>
       <Title>Долг бригадам</Title>
-      {object && <Muted>{`За работу на объекте «${object}»`}</Muted>}
       {rows.map(row => (
         <Fragment key={row.member_id}>
           <Row
@@ -43,6 +42,7 @@ export function DebtsCard({object, rows, payoutsOn, onPay}: DebtsCardProps) {
           {onPay && <Button title="Выплатить" kind="secondary" onPress={() => onPay(row)} />}
         </Fragment>
       ))}
+      {object && <Muted>{`Это за работу на объекте «${object}».`}</Muted>}
       <Muted>
         {payoutsOn ? `${basis}, минус выплаты. Выплата сверх долга - аванс бригаде.` : `${basis}.`}
       </Muted>

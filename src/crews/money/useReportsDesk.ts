@@ -43,7 +43,8 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
   const [known] = useState(() => lastAccounts(db, space));
   const [heard, setHeard] = useState<Accounts | null>(null);
   const [error, setError] = useState('');
-  const accounts = heard ?? known;
+  // What was kept shows only where no answer comes: debts may have changed since.
+  const accounts = heard ?? (error === '' ? null : known);
   const loaded = useMemo(() => accounts && accountsOn(accounts, object), [accounts, object]);
   // Only the last load is shown.
   const lastTurn = useRef(0);

@@ -88,12 +88,10 @@ export class OwnerTeam {
   private unanswered: {key: string; id: string} | null = null;
 
   constructor(private readonly phone: OwnerPhone) {
-    const space = phone.session && spaceOf(phone.db, phone.session.account);
-    const known = lastCrews(phone.db, space);
     this.state = {
-      space,
-      rows: known?.rows ?? [],
-      loadedOn: known?.day ?? null,
+      space: phone.session && spaceOf(phone.db, phone.session.account),
+      rows: [],
+      loadedOn: null,
       ownerName: undefined,
       busy: false,
       loaded: false,
@@ -113,10 +111,13 @@ export class OwnerTeam {
     this.isShown = isShown;
   }
 
-  /** A failure is told by `loadError` alone. */
+  /** A failure is told by `loadError` alone. What was loaded last shows then, and no sooner: a crew may have changed. */
   async loadOnFocus(): Promise<void> {
-    if (this.phone.session)
-      await this.reload().catch((error: unknown) => this.set({loadError: adviceOn(error)}));
+    if (!this.phone.session) return;
+    await this.reload().catch((error: unknown) => {
+      const known = this.state.loaded ? null : lastCrews(this.phone.db, this.state.space);
+      this.set({loadError: adviceOn(error), ...(known && {rows: known.rows, loadedOn: known.day})});
+    });
   }
 
   readonly api = (): TeamApi => this.session().client.team;
