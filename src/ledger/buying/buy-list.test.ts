@@ -428,6 +428,17 @@ test('what a purchase doesn’t bring stays as it was written', () => {
   expect(listOpenBuy(db)).toEqual(wanted);
 });
 
+test('what is only alike serves no other object, and from the warehouse any', () => {
+  const {material, object, buy, add, open} = openList();
+  const [house, dacha] = [object('Дом'), object('Дача')];
+  add({name: 'Краска', object_id: house});
+  const paint = material({name: 'Краска фасадная', unit: 'шт'});
+  buy(paint, 3, 900_00, dacha);
+  expect(open()).toEqual(['Краска']);
+  buy(paint, 3, 900_00);
+  expect(open()).toEqual([]);
+});
+
 test('the rest of what was wanted by its name waits on, also where the purchase was entered for it', () => {
   const {db, material, buy, add} = openList();
   const item = add({name: 'Скотч', qty: 10, unit: 'шт'});

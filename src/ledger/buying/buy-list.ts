@@ -222,7 +222,9 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
     .all();
   for (const {id, name, qty, unit, who, object_id, material_id} of listOpenBuy(tx)) {
     const isItsPlace = object_id === place;
-    const isServed = is_customer_supplied ? who === 'customer' && isItsPlace : who === 'self';
+    const isServed = is_customer_supplied
+      ? who === 'customer' && isItsPlace
+      : who === 'self' && (isItsPlace || !place || !object_id);
     if (material_id !== null || !isServed) continue;
     const words = searchedWords(name);
     // Glue for tiles has the word, and is no tile.
