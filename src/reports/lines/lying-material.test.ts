@@ -7,6 +7,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
+import {itemLine, openOwnerBooks} from '../../../tests/team/owner-books';
 import {lyingMaterial} from './lying-material';
 
 /** 100 m of cable for 92 ₽ lie on the object. */
@@ -187,4 +188,11 @@ test('material that another device has moved here is named by its quantity while
   expect(told()).toMatchObject([
     expect.stringContaining('На объекте лежит материал без цены (Ламинат 25 м²): он не вошёл'),
   ]);
+});
+
+test('what a crew has bought is left to it', async () => {
+  const {db, house, purchase, apply} = openOwnerBooks();
+  await apply(purchase({lines: [itemLine({name: 'Розетка', unit: 'шт', qty: 4, price: 200_00})]}));
+  const [told] = lyingMaterial(db, house, MARCH);
+  expect(told!.text).toMatch(/Купленное бригадой \(Розетка\) спишет она сама: спросите её/);
 });

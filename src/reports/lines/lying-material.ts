@@ -7,6 +7,8 @@ import {
   objectWorks,
   outputItems,
   outputs,
+  purchaseItems,
+  purchases,
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
@@ -24,6 +26,7 @@ import {
   writeoffDay,
 } from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import {recordOrigins} from '#/ledger/crews/origins';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {reusableOf} from '#/ledger/stock/materials';
@@ -90,10 +93,33 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
     };
   }
   const params = {lying: objectId, date: lastWorkDay(db, objectId, period) ?? period.to};
+  const ofCrews = boughtByCrews(db, objectId, lying).map(({name}) => name);
+  const advice =
+    ofCrews.length > 0
+      ? `Купленное бригадой (${ofCrews.join(', ')}) спишет она сама: спросите её. Остальное спишите, если оно израсходовано.`
+      : 'Если он израсходован и ещё не списан, спишите его.';
   return {
-    text: `${text}Если он израсходован и ещё не списан, спишите его.`,
+    text: text + advice,
     way: {label: 'Списать израсходованное', route: {pathname: '/writeoff/new', params}},
   };
+}
+
+/** A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. */
+function boughtByCrews(db: Database, objectId: string, lying: readonly StockLine[]): StockLine[] {
+  const {material_id, purchase_id} = purchaseItems;
+  const bought = db
+    .select({material_id, purchase_id})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(and(eq(purchases.object_id, objectId), isNull(purchaseItems.deleted_at)))
+    .all();
+  const origins = recordOrigins(
+    db,
+    bought.map(line => line.purchase_id),
+  );
+  return lying.filter(({material_id: id}) =>
+    bought.some(line => line.material_id === id && origins.has(line.purchase_id)),
+  );
 }
 
 /** What another device has bought for its warehouse and moved here has its price only once some of it is used. */
