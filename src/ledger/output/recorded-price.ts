@@ -1,4 +1,4 @@
-import {and, eq, isNull, lte, or} from 'drizzle-orm';
+import {and, eq, gt, isNull, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
@@ -155,6 +155,7 @@ export function pricesBefore(db: Database, objectId: string, day: string): Map<s
       and(
         eq(outputs.object_id, objectId),
         lte(outputs.work_date, day),
+        gt(objectWorks.updated_at, day),
         isNull(outputItems.deleted_at),
       ),
     )

@@ -162,7 +162,7 @@ export function previewWriteoffs(
   };
 }
 
-/** Names what is counted in another unit than it was said in, and was not counted anew. */
+/** Names what is counted in another unit than it was said in, and was not counted anew; and work that stands twice. */
 export function lineDoubts(
   draft: VoiceConfirmDraft,
   works: readonly PricedWork[],

@@ -29,7 +29,7 @@ function amounts(lines: readonly ReportLine[], isSettled: boolean): string {
     .join();
 }
 
-function asSaved({kind, qty_fact: qty, price_fact: price, ...words}: ReportLine, base?: Money) {
+function asRecorded({kind, qty_fact: qty, price_fact: price, ...words}: ReportLine, base?: Money) {
   return factLines([{...words, qty, price}], kind).map(line => ({
     ...line,
     ...(base && {price_base: base}),
@@ -76,7 +76,7 @@ export function asSent(
     const earlier = before.get(part);
     const [first] = own;
     if (isMaterialSettled && [...own, ...(earlier ?? [])].every(isUsedByWork)) {
-      return (earlier ?? []).flatMap(line => asSaved(line));
+      return (earlier ?? []).flatMap(line => asRecorded(line));
     }
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
@@ -84,7 +84,7 @@ export function asSent(
     const isSettled = isPriceAgreed && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.
-    if (isSame && !first.stock) return earlier.flatMap(line => asSaved(line, first.price_base));
+    if (isSame && !first.stock) return earlier.flatMap(line => asRecorded(line, first.price_base));
     const pairs = pairLines(own, earlier);
     const keepsPrice = isSame && isSettled && own.length === earlier.length;
     return own.map(line => {

@@ -32,7 +32,7 @@ export interface OwnerPhone {
 
 export interface OwnerTeamState {
   space: string | null;
-  /** Until they are loaded, as they last were. */
+  /** As they were last loaded, where the first load fails. */
   rows: readonly CrewRow[];
   /** The day on which the rows were loaded, or null without any. */
   loadedOn: string | null;
