@@ -115,8 +115,14 @@ export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
   return stored.every(line => line.qty_fact === 0 || line.source_id !== undefined);
 }
 
+/** The figures by which a line is known for what it is. */
+type LineFigures = Pick<
+  ReportLine,
+  'kind' | 'qty_fact' | 'price_fact' | 'qty_billed' | 'price_billed' | 'price_overridden'
+>;
+
 /** How many percent of the billed material the charge costs; null for one with a price of its own. */
-export function percentOfMaterial(line: ReportLine): number | null {
+export function percentOfMaterial(line: LineFigures): number | null {
   const {kind, price_fact, price_overridden} = line;
   return kind === 'extra' && price_fact !== 0 && !price_overridden ? price_fact / 100 : null;
 }
@@ -169,7 +175,7 @@ export function shownAgain(stored: ReportLine): ReportLine {
 }
 
 /** Free work is still work done; free material would only raise questions. */
-function isNamedOnBill(line: ReportLine): boolean {
+export function isNamedOnBill(line: LineFigures): boolean {
   const isMaterial = line.kind === 'material' || percentOfMaterial(line) !== null;
   return line.qty_billed > 0 && (line.price_billed !== 0 || !isMaterial);
 }
@@ -210,13 +216,26 @@ export function workTakenOut(lines: readonly ReportLine[]): Money {
  * Whether the bill has charges of its own, such as an agreed sum or delivery. Only the user knows if one stands
  * for work that he took out.
  */
-export function hasOwnCharges(lines: readonly ReportLine[]): boolean {
+export function hasOwnCharges(lines: readonly LineFigures[]): boolean {
   return lines.some(
     line =>
       line.kind === 'extra' &&
       percentOfMaterial(line) === null &&
       line.qty_billed * line.price_billed > 0,
   );
+}
+
+/**
+ * What the user's own lines stand for, such as an agreed sum, where he has taken all work out of the bill: for all
+ * work of its days, however late it is entered, and for all material unless the bill charges some.
+ */
+export function coveredByOwnLines(bill: readonly LineFigures[]): readonly ReportLineKind[] {
+  const recorded = bill.filter(line => line.qty_fact > 0);
+  const isBilled = (kind: ReportLineKind) =>
+    recorded.some(line => line.kind === kind && line.qty_billed > 0);
+  const hasWork = recorded.some(line => line.kind === 'work');
+  if (!hasWork || isBilled('work') || !hasOwnCharges(bill)) return [];
+  return isBilled('material') ? ['work'] : ['work', 'material'];
 }
 
 /** What a bill of the user's own lines comes to that holds nothing of the books; 0 for any other. */

@@ -80,8 +80,8 @@ function workOfReports(db: Database, reports: readonly CountedReport[], contents
     counted.filter(isOther).map(({id}) => id),
   );
   return counted.map(({id, objectId, from, to, recorded, held: {amount, lines}}) => {
-    const {unrecorded, risen} = changed.get(id) ?? {unrecorded: 0, risen: 0};
-    const held = {amount: kopecks(amount + risen), lines};
+    const {unrecorded, covered} = changed.get(id) ?? {unrecorded: 0, covered: 0};
+    const held = {amount: kopecks(amount + covered), lines};
     const lost = lostOf(recorded, held) > 0 ? unrecorded : 0;
     return {id, objectId, from, to, recorded, beyond: workBeyond(recorded, held), unrecorded: lost};
   });

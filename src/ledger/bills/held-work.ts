@@ -5,7 +5,7 @@ import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity} from '#/domain';
-import {groupBy, kopecks, lineAmount, sumKopecks} from '#/domain';
+import {coveredByOwnLines, groupBy, kopecks, lineAmount, sumKopecks} from '#/domain';
 
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
@@ -153,8 +153,8 @@ function billedBeyondBooks({lines, qty, amount}: BilledWork): Money {
 interface ChangedWork {
   /** Billed, and no longer in the books there, other work in its place aside. */
   unrecorded: Money;
-  /** By how much more is recorded, though the bill holds it at typed prices. */
-  risen: Money;
+  /** By how much more is recorded, though the bill covers it: by typed prices, or by lines of the user's own. */
+  covered: Money;
 }
 
 /** How the work of each of these reports stands to what the books have of it by now. */
@@ -164,11 +164,13 @@ export function changedWork(db: Database, reportIds: readonly string[]): Map<str
   const works = workOfDaysIn(db, reportIds);
   return new Map(
     reportIds.map(id => {
-      const billed = billedWorks(lines.get(id) ?? [], works.get(id) ?? []);
+      const held = lines.get(id) ?? [];
+      const billed = billedWorks(held, works.get(id) ?? []);
       const added = billed.map(work => Math.max(0, growthOf(work)));
       const gone = sumKopecks(billed.map(billedBeyondBooks));
       const unrecorded = Math.max(0, kopecks(gone - sumKopecks(added)));
-      return [id, {unrecorded, risen: sumKopecks(billed.map(risenApart))}];
+      const late = coveredByOwnLines(held).includes('work') ? added : [];
+      return [id, {unrecorded, covered: sumKopecks([...billed.map(risenApart), ...late])}];
     }),
   );
 }

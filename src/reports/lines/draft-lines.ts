@@ -10,12 +10,15 @@ import {
   billedMarkup,
   billsUsedMaterial,
   carryAdjustments,
+  coveredByOwnLines,
   customerZone,
   droppedEdits,
   factLines,
   groupBy,
   isUsedByWork,
   linesToStore,
+  markAdjusted,
+  placeKey,
   shownAgain,
   withCorrectedRecord,
 } from '#/domain';
@@ -75,15 +78,33 @@ export function reportDraft(
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;
   const typed = edited(withRecordCorrected(db, objectId, period, known, fact, usedUp, storedAt));
-  const carried = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
-  const lines = applySectionMarkup(carried, 'work', markup.work);
+  const laidOver = carryAdjustments(fact, typed.map(isSent ? asAgreed : followsTool(fact)));
+  const carried = isSent ? withoutCovered(laidOver, stored, edited([])) : laidOver;
   const includeMaterials = billsUsedMaterial(stored);
+  const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
     dropped: droppedEdits(edited(known), linesToStore(carried, includeMaterials)),
     includeMaterials,
   };
+}
+
+/** What the user's own lines stand for stays out of the bill, also what was entered late, unless he has brought it in. */
+function withoutCovered(
+  lines: ReportLine[],
+  sent: readonly ReportLine[],
+  edited: readonly ReportLine[],
+): ReportLine[] {
+  const covered = coveredByOwnLines(sent);
+  const broughtIn = new Set(edited.filter(line => line.qty_billed > 0).map(placeKey));
+  // Material that is hidden as a whole comes back as a whole.
+  const isHidden = (line: ReportLine) => isUsedByWork(line) && !billsUsedMaterial(sent);
+  const isOut = (line: ReportLine) =>
+    line.qty_fact > 0 && covered.includes(line.kind) && !broughtIn.has(placeKey(line));
+  return lines.map(line =>
+    isOut(line) && !isHidden(line) ? markAdjusted({...line, qty_billed: 0}) : line,
+  );
 }
 
 /** What was recorded since would hide that a typed quantity and the record have met. */

@@ -75,6 +75,18 @@ const typedQty =
 
 const withDelivery = (lines: ReportLine[]) => [...lines, extraLine('Доставка', 'усл', 1, 500_00)];
 
+/** A sum was agreed on, and stands for all work; its material is off as well, or billed beside it. */
+const withOwnSum =
+  (material: 'within the sum' | 'beside it' = 'within the sum') =>
+  (lines: ReportLine[]) => [
+    ...lines.map(line =>
+      line.kind === 'work' || material === 'within the sum'
+        ? {...line, qty_billed: 0, is_adjusted: true}
+        : line,
+    ),
+    extraLine('Балкон под ключ', 'усл', 1, 18_000_00),
+  ];
+
 /** A discount of 127,40 ₽ makes the sum round, and the customer accepts it. */
 function agreeOn4800({db, deps, id, send, correctReceipt}: Site): void {
   correctReceipt(71_37);
@@ -191,6 +203,28 @@ describe('after a bill for 4 900 ₽ went out', () => {
       },
       '0 ₽ → 700 ₽',
       700_00,
+    ],
+    [
+      'a sum was agreed on for everything, and more is done and used',
+      ({send, work, socket, lamp, writeOff, material, buy}) => {
+        send(withOwnSum());
+        work(socket, 2);
+        work(lamp, 1);
+        const pipe = material({name: 'Труба'});
+        buy(pipe, 10, 50_00);
+        writeOff(10, pipe);
+        writeOff(5);
+      },
+      null,
+    ],
+    [
+      'a sum was agreed on for the work, and more is done and used',
+      ({send, work, socket, writeOff}) => {
+        send(withOwnSum('beside it'));
+        work(socket, 2);
+        writeOff(10);
+      },
+      '19 400 ₽ → 20 100 ₽',
     ],
     [
       'billed work is deleted and entered again',

@@ -5,6 +5,7 @@ import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
+  coveredByOwnLines,
   formatPeriod,
   formatRub,
   groupBy,
@@ -189,7 +190,8 @@ function isCorrectedToBill(told: readonly ReportLine[], anew: readonly ReportLin
   const recorded = (lines: readonly ReportLine[]) =>
     sumKopecks(lines.filter(isWork).map(line => lineAmount(line.qty_fact, line.price_fact)));
   const isAlike = [sourceOf, nameOf].some(keyOf => isBilledAlike(told, anew, keyOf));
-  return isAlike && recorded(anew) <= recorded(told);
+  const isCovered = coveredByOwnLines(told).includes('work') || recorded(anew) <= recorded(told);
+  return isAlike && isCovered;
 }
 
 interface UsedMaterial {

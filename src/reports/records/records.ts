@@ -12,6 +12,7 @@ import {
   dayFrom,
   formatPeriod,
   isIsoDate,
+  isNamedOnBill,
   localDay,
   visibleLines,
 } from '#/domain';
@@ -348,16 +349,17 @@ export function saveDraft(
   });
 }
 
-/** What the customer reads in the stored lines; material that he isn't charged for is listed, too. */
+/** What the customer reads in the stored lines. */
 function billedText(tx: Database, reportId: string): string {
-  const {kind, zone, name, unit, qty_fact, qty_billed, price_billed} = reportLines;
   return tx
-    .select({kind, zone, name, unit, qty_fact, qty_billed, price_billed})
+    .select()
     .from(reportLines)
     .where(isLiveLineOf(reportId))
     .all()
-    .filter(line => line.qty_billed !== 0 || line.kind === 'material')
-    .map(({qty_fact: used, ...line}) => JSON.stringify([line, line.qty_billed === 0 && used]))
+    .filter(isNamedOnBill)
+    .map(({kind, zone, name, unit, qty_billed, price_billed}) =>
+      JSON.stringify([kind, zone, name, unit, qty_billed, price_billed]),
+    )
     .sort()
     .join();
 }
