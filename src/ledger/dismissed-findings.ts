@@ -3,7 +3,8 @@ import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
 import type {AuditFinding, RepeatedEntry} from '#/domain';
-import {repeatedId} from '#/domain';
+import {dayFrom, repeatedId} from '#/domain';
+import {DAYS_APART} from './buying/booked-before';
 import {repeatedEntries} from './money/repeated';
 
 const SETTING = 'audit_dismissed';
@@ -43,7 +44,7 @@ export function acceptRepeated(
   {date, object_id, amount, crew}: Pick<RepeatedEntry, 'date' | 'object_id' | 'amount' | 'crew'>,
   deps: ServiceDeps,
 ): void {
-  for (const entry of repeatedEntries(db)) {
+  for (const entry of repeatedEntries(db, dayFrom(date, -DAYS_APART))) {
     const isSame = entry.date === date && entry.amount === amount && entry.crew === crew;
     if (isSame && entry.object_id === object_id) hideFinding(db, repeatedId(entry), deps);
   }

@@ -134,6 +134,7 @@ test('a purchase that stands there twice is named once another device is known',
   const state = db.insert(teamState).values({id: 1, other_device});
   state.onConflictDoUpdate({target: teamState.id, set: {other_device}}).run();
   expect(titles()).toMatchObject([expect.stringContaining('Записано 2 раза: Закупка 19 000 ₽')]);
+  expect(titles(new Date(2026, 4, 10, 12))).toEqual([]);
 });
 
 test('receipts that were photographed wait until they are dealt with', () => {

@@ -12,6 +12,7 @@ import {storedJson} from '#/db/stored-json';
 import type {AuditTarget, Money} from '#/domain';
 import {
   crewInNote,
+  dayFrom,
   daysSince,
   formatPeriod,
   formatRub,
@@ -93,7 +94,7 @@ export function collectInsights(
   return [
     ...crewRecords(db),
     ...customerComments(db),
-    ...enteredTwice(db),
+    ...enteredTwice(db, today),
     ...waitingReceipts(db),
     ...missingIncome(db, now, config),
     ...waitingMoney(db, now, config, balances),
@@ -167,12 +168,17 @@ function customerComments(db: Database): InsightCard[] {
   }));
 }
 
+/** What is older, only the data check names. */
+const DAYS_TO_NOTICE = 30;
+
 /**
  * Two devices may each have entered it while they had no network. A payment would leave the next bill paid, and a
  * payout the crew unpaid.
  */
-function enteredTwice(db: Database): InsightCard[] {
-  const entries = hadOtherDevice(db) ? repeatedEntries(db) : repeatedPayments(db);
+function enteredTwice(db: Database, today: string): InsightCard[] {
+  const entries = hadOtherDevice(db)
+    ? repeatedEntries(db, dayFrom(today, -DAYS_TO_NOTICE))
+    : repeatedPayments(db);
   return withoutAccepted(db, entries).map(entry => {
     const object_name = getObject(db, entry.object_id ?? '')?.name ?? '';
     const {id, title, detail: hint} = repeatedEntry({...entry, object_name});

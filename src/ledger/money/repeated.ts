@@ -1,10 +1,11 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, count, eq, gt, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, asc, between, count, eq, gt, gte, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
-import {cashOps, purchases} from '#/db/schema/ledger';
+import {cashOps, outputs, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
@@ -22,7 +23,8 @@ import {owedOn} from './refunds';
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
 const isByHand = and(
   isNull(cashOps.deleted_at),
-  isNull(cashOps.purchase_id),
+  // Thousands have none: a day finds fewer.
+  isNull(unindexed(cashOps.purchase_id)),
   ne(cashOps.category, 'brigade_payout'),
 );
 
@@ -80,15 +82,20 @@ export function paidBefore(
  * Operations, purchases, payouts and works that stand in the books several times alike, as they do once two
  * devices have entered the same. What comes from the owner of a crew's object isn't the user's entry.
  */
-export const REPEATED_ENTRIES: readonly ((db: Database) => RepeatedEntry[])[] = [
-  db => repeatedOps(db),
-  repeatedPurchases,
+export const REPEATED_ENTRIES: readonly ((db: Database, since?: string) => RepeatedEntry[])[] = [
+  db => repeatedPayments(db),
+  (db, since) =>
+    repeatedOps(db, and(ne(cashOps.category, 'customer_payment'), isSince(cashOps.op_date, since))),
+  (db, since) => repeatedPurchases(db, isSince(purchases.doc_date, since)),
   repeatedPayouts,
-  db => repeatedWork(db),
+  (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
 ];
 
-export function repeatedEntries(db: Database): RepeatedEntry[] {
-  return REPEATED_ENTRIES.flatMap(read => read(db));
+const isSince = (column: SQLiteColumn, day?: string) => (day ? gte(column, day) : undefined);
+
+/** Of all years, or of the days since then. A payment counts in what the customer owes, however old it is. */
+export function repeatedEntries(db: Database, since?: string): RepeatedEntry[] {
+  return REPEATED_ENTRIES.flatMap(read => read(db, since));
 }
 
 /** What one crew was paid at one time, over however many of its objects and reports it was spread. */
@@ -158,21 +165,28 @@ function repeatedPayouts(db: Database): RepeatedEntry[] {
 
 /** What falsifies a bill of the object: its work, and what the customer has paid. */
 export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
-  ...repeatedWork(db, objectId),
+  ...repeatedWork(db, eq(outputs.object_id, objectId)),
   ...repeatedPayments(db, objectId),
 ];
 
 /** Of one customer, or of all. */
 export const repeatedPayments = (db: Database, objectId?: string): RepeatedEntry[] =>
-  repeatedOps(db, and(objectId ? eq(cashOps.object_id, objectId) : undefined, isCustomerPayment));
+  repeatedOps(
+    db,
+    and(
+      objectId ? eq(cashOps.object_id, objectId) : undefined,
+      isCustomerPayment,
+      isOwnObject(cashOps.object_id),
+    ),
+  );
 
-function repeatedOps(db: Database, only?: SQL) {
+function repeatedOps(db: Database, which: SQL | undefined) {
   const {id, op_date: date, object_id, kind, category, amount, created_at} = cashOps;
   const latest = sql<string>`substr(max(${created_at} || ${id}), -36)`;
   return db
     .select({id: latest, date, object_id, category, amount, times: count()})
     .from(cashOps)
-    .where(and(isByHand, only, or(ne(category, 'customer_payment'), isOwnObject(object_id))))
+    .where(and(isByHand, which))
     .groupBy(date, object_id, kind, category, amount)
     .having(isRepeated)
     .all()
@@ -187,8 +201,8 @@ function repeatedOps(db: Database, only?: SQL) {
  * Purchases of the very same material for one sum: several of a day, or two that may be one, such as a receipt that was
  * typed again days later. What is bought alike more often, such as fuel, is a habit.
  */
-function repeatedPurchases(db: Database): RepeatedEntry[] {
-  const bought = readBought(db, isOneOf(purchases.id, soonAgainForOneSum(db)));
+function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[] {
+  const bought = readBought(db, isOneOf(purchases.id, soonAgainForOneSum(db, which)));
   const alike = groupBy(bought, one =>
     [one.object_id, one.is_customer_supplied, boughtKey(one)].join(),
   );
@@ -210,14 +224,14 @@ function repeatedPurchases(db: Database): RepeatedEntry[] {
 }
 
 /** Sums that come once are most, and are passed over before any days are compared. */
-function soonAgainForOneSum(db: Database): string[] {
+function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
   const {id, doc_date, object_id, total, is_customer_supplied} = purchases;
   const isOwn = or(eq(is_customer_supplied, false), isOwnObject(object_id));
   const day = sql`json_array(${id}, julianday(${doc_date}))`;
   return db
     .select({days: packed<[id: string, day: number]>(day)})
     .from(purchases)
-    .where(and(isNull(purchases.deleted_at), isOwn))
+    .where(and(which, isNull(purchases.deleted_at), isOwn))
     .groupBy(unindexed(object_id), total, is_customer_supplied)
     .having(isRepeated)
     .all()

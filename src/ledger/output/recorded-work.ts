@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {storedJson} from '#/db/stored-json';
@@ -194,9 +195,9 @@ function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): 
 }
 
 /** Work that stands in the books several times alike: no device asks about what another one is entering. */
-export function repeatedWork(db: Database, objectId?: string): RepeatedEntry[] {
+export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
   const {id, object_id, work_date: date, total: amount, note, llm_raw, created_at} = outputs;
-  const isWanted = and(isNull(outputs.deleted_at), objectId ? eq(object_id, objectId) : undefined);
+  const isWanted = and(which, isNull(outputs.deleted_at));
   const ofOneSum = db
     .select({object_id, date, amount})
     .from(outputs)

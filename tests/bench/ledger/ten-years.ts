@@ -327,6 +327,8 @@ function databaseOf(tables: ReadonlyMap<string, Row[]>): Pick<Books, 'db' | 'con
       connection.getAllSync(insert, [JSON.stringify(rows.slice(i, i + CHUNK))]);
     }
   }
+  // What both devices may have entered takes a search.
+  connection.execSync(`UPDATE _team_state SET other_device = 1, other_device_until = '${NOW}'`);
   connection.execSync('COMMIT; PRAGMA foreign_keys = ON');
   const [orphan] = connection.getAllSync('PRAGMA foreign_key_check');
   if (orphan) throw new Error(`A row without its parent: ${JSON.stringify(orphan)}`);
