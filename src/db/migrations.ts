@@ -56,6 +56,7 @@ import m0054 from './migrations/0054_material_checked';
 import m0055 from './migrations/0055_days_of_objects';
 import m0056 from './migrations/0056_free_writeoffs_by_day';
 import m0057 from './migrations/0057_last_answers';
+import m0058 from './migrations/0058_pulled';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -123,4 +124,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798534800000, text: m0055},
   {when: 1798545600000, text: m0056},
   {when: 1798556400000, text: m0057},
+  {when: 1798567200000, text: m0058},
 ];

@@ -45,6 +45,8 @@ export const teamState = sqliteTable('_team_state', {
   other_device: integer().notNull().default(0),
   /** Till when it passes for one in use; null once it has been silent for so long. */
   other_device_until: text(),
+  /** 1 once a pull of an empty space has come to its end, which leaves no cursor to tell of it. */
+  pulled: integer().notNull().default(0),
 });
 
 /** The outbox: one row a changed record. */

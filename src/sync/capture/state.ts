@@ -1,4 +1,4 @@
-import {and, asc, count, eq, exists, isNotNull, lt, sql} from 'drizzle-orm';
+import {and, asc, count, eq, exists, gt, isNotNull, lt, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
@@ -44,6 +44,14 @@ export function readTeamState(db: Database): TeamState {
 
 export function writeTeamState(db: Database, values: Partial<typeof teamState.$inferInsert>): void {
   db.update(teamState).set(values).where(eq(teamState.id, 1)).run();
+}
+
+/**
+ * False after a restore and on a new phone, until the server's rows have come in whole. Till then the
+ * books lack records and have old stock, and nothing is to be entered on the server's word.
+ */
+export function hasPulled(db: Database): boolean {
+  return hasAny(db, teamState, or(gt(teamState.cursor, 0), eq(teamState.pulled, 1)));
 }
 
 const DAY_MS = 86_400_000;

@@ -99,7 +99,8 @@ export function resetLostSpace(db: Database): void {
     for (const table of ofSpace) {
       tx.run(sql`DELETE FROM ${table}`);
     }
-    writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});
+    const unknown = {space: null, space_confirmed: 0, cursor: 0, pulled: 0, conflict: null};
+    writeTeamState(tx, {...unknown, ...NO_FAILURE});
   });
 }
 

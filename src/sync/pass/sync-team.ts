@@ -3,9 +3,8 @@ import {SerialChain} from '#/domain/waiting/serial-chain';
 import {sessionChanged} from '#/server/client/sessions';
 import {authStampOf} from '#/server/identity/account-store';
 import {openAllForTeam, unsharedObjectIds} from '#/sync/capture/opening';
-import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
+import {hasPulled, readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
 import {noteFirstPull} from '#/sync/pass/pull/first-pull';
-import {hasPulled} from '#/sync/pass/pull/incoming';
 import {ClashError} from '#/sync/pass/pull/remote-rows';
 import {
   errorStatus,

@@ -2,9 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {startedWithin} from '#/domain/waiting/single-pass';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {teamSpace} from '#/sync/capture/state';
+import {hasPulled, teamSpace} from '#/sync/capture/state';
 import {errorText} from '#/sync/pass/failures';
-import {hasPulled} from '#/sync/pass/pull/incoming';
 import type {TeamPhone} from './team-phone';
 import {nowMs} from './team-phone';
 

@@ -175,7 +175,7 @@ test('all that enters the books waits for the rows of a first pull, but not for 
   }
   pay();
   await seconds(5);
-  db.update(teamState).set({cursor: 0}).run();
+  db.update(teamState).set({cursor: 0, pulled: 0}).run();
   forgetTeamSync(db);
   standIn.faults.dropRequest(PULL);
   expect(await askedAfter(refresh)).toEqual([]);

@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {createObject} from '#/ledger/objects/objects';
 import {writeTeamState} from '#/sync/capture/state';
-import {openSyncingBooks, PULL} from '../../../../tests/sync/syncing-books';
+import {openSyncingBooks, PULL, reopened} from '../../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {firstPullProgress, firstPullView, onFirstPull, seekBooks} from './first-pull';
 
@@ -59,4 +59,15 @@ test('a worker without records of his own waits for none on a day without a netw
   createObject(fresh.db, {name: 'Дом заказчика'}, fresh.deps);
   writeTeamState(fresh.db, {cursor: 0, space_confirmed: 1, last_error: 'Нет связи'});
   expect(view()).toBeNull();
+});
+
+test('an account without records has got all there is, also when the app starts without a network', async () => {
+  const {standIn} = await openSyncingBooks();
+  const fresh = await syncingPhone(standIn);
+  await fresh.client.razu.createSpace(fresh.deps.newId(), 'Бригада');
+  expect(await fresh.sync()).toMatchObject({kind: 'done'});
+  const started = await syncingPhone(standIn, {contents: {...fresh, db: reopened(fresh.db)}});
+  standIn.faults.dropRequest(PULL);
+  expect(await started.sync()).toMatchObject({kind: 'retry'});
+  expect(firstPullView(started.db, firstPullProgress(started.db))).toBeNull();
 });

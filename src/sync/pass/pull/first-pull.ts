@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
-import {readTeamState} from '#/sync/capture/state';
+import {hasPulled, readTeamState} from '#/sync/capture/state';
 
 /** Of the account's books: how many percent are here, or that the server has yet to say whether it has any. */
 type Progress = number | 'sought';
@@ -48,8 +48,7 @@ const LOADING = 'Ваши записи загружаются';
 export function firstPullView(db: Database, progress: Progress | null): FirstPull | null {
   const {space_confirmed, cursor, last_error} = readTeamState(db);
   if (cursor > 0) return null;
-  // An account without records keeps no cursor: a worker's, whose objects are his owners'.
-  const isAwaited = progress !== null || !hasLive(db, objects);
+  const isAwaited = progress !== null || !(hasPulled(db) || hasLive(db, objects));
   if (space_confirmed && last_error !== null && isAwaited) {
     const text = 'Связь прервалась - загрузка продолжится сама. Ничего заводить заново не нужно.';
     return {title: LOADING, text, isBrokenOff: true};

@@ -1,11 +1,8 @@
-import {gt, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
-import {teamState} from '#/db/schema/team';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {teamSpace} from '#/sync/capture/state';
 import type {Slice} from './slices';
 
 /**
@@ -13,8 +10,6 @@ import type {Slice} from './slices';
  * applied, in a temporary table, so that neither their number nor a broken connection matters.
  */
 export class Incoming {
-  /** A pull has come to its end; that of an empty space leaves no cursor to tell of it. */
-  isPulled = false;
   /** The revision up to which pages have been fetched. */
   private fetched = 0;
   /** The phone's cursor when the first of them was. */
@@ -128,16 +123,6 @@ export function incomingOf(db: Database, space: string, maxVersion: () => number
     kept.set(db, incoming);
   }
   return incoming;
-}
-
-/**
- * False after a restore and on a new phone, until the server's rows have come in whole. Till then the
- * books lack records and have old stock, and nothing is to be entered on the server's word.
- */
-export function hasPulled(db: Database): boolean {
-  if (hasAny(db, teamState, gt(teamState.cursor, 0))) return true;
-  const incoming = kept.get(db);
-  return incoming?.space === teamSpace(db) && incoming.isPulled;
 }
 
 export function forgetIncoming(db: Database): void {

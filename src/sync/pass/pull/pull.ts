@@ -4,7 +4,7 @@ import {PullResult} from '#/server/formats/team-records';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {FILE_COLUMNS} from '#/sync/capture/fields';
 import {checkContent} from '#/sync/capture/record-check';
-import {teamHasOutgoing} from '#/sync/capture/state';
+import {hasPulled, teamHasOutgoing, writeTeamState} from '#/sync/capture/state';
 import type {RunParts} from '#/sync/pass/run-parts';
 import {bringBackNamed, isWiped, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
@@ -68,7 +68,7 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
   await sumUnsummed(store.db, store.deps, pause);
   const isNews = few?.length !== 0;
   await priceReceived(store.db, store.deps, {isNews, pause});
-  incoming.isPulled = true;
+  if (!hasPulled(store.db)) store.tx(tx => writeTeamState(tx, {pulled: 1}));
   return isNews;
 }
 

@@ -5,7 +5,7 @@ import {localDay} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import type {Member} from '#/server/formats/team/crews';
-import {hasPulled} from '#/sync/pass/pull/incoming';
+import {hasPulled} from '#/sync/capture/state';
 import {lastCrews, loadCrews} from '#/team/crews/crew-list';
 import {keepAnswer, lastAnswer} from '#/team/crews/last-answers';
 import type {PayoutRow} from './payout-rows';
