@@ -160,10 +160,13 @@ function draftNotes({
 }: Composition): CardNote[] {
   const leftOut = rejected > 0 ? ` · отклонено заказчиком: ${rejected} (не входят)` : '';
   const onTheirWay = `Ещё не дошли до заказчика: ${unsynced}. Отправить отчёт можно, когда все записи уйдут (нужна связь).`;
+  const unpaid = entries.filter(({entity, amount}) => entity === 'outputs' && amount === 0).length;
+  const noRate = `Без ставки, и потому 0 ₽: записей ${unpaid}. Попросите заказчика задать её до приёмки отчёта.`;
   const asAccepted = `Изменено после приёмки: ${outrun}. В отчёт войдёт то, что заказчик принял. Чтобы вошла правка, попросите в записи отменить приёмку.`;
   return [
     muted(`Записей в отчёте: ${entries.length}${leftOut}`),
     ...(unsynced > 0 ? [danger(refusal ?? onTheirWay)] : []),
+    ...(unpaid > 0 ? [muted(noRate)] : []),
     ...(outrun > 0 ? [muted(asAccepted)] : []),
     ...(earlier.length > 0
       ? [muted(`Внесено с прежнего аккаунта: ${earlier.length} (не входят).`)]

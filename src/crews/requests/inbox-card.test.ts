@@ -112,12 +112,12 @@ describe('the card of a request', () => {
     expect(bookingNote(requestWith(fields))).toBe(promise);
   });
 
-  it('warns of works without a rate for as long as one can be set', () => {
+  it('tells of works without a rate', () => {
     const unpaid = {...WORK_LINE, brigade_amount: null};
     const lines = [WORK_LINE, unpaid, {...unpaid, name: 'Щит'}, {...unpaid, name: 'Щит'}];
     expect(missingRateNote(requestWith({lines}))).toMatch(/ не задана: Штроба, Щит\. /);
     expect(missingRateNote(requestWith({lines: [WORK_LINE]}))).toBeNull();
-    expect(missingRateNote(requestWith({lines, status: 'applied'}))).toBeNull();
+    expect(missingRateNote(requestWith({lines, status: 'rejected'}))).toBeNull();
   });
 
   it('calls the terms fixed once the request is accepted', () => {

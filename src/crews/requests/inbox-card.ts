@@ -4,10 +4,15 @@ import {compensablePurchase} from '#/ledger/crews/potential';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import {isUnposted} from '#/team/owner/apply/outcomes';
-import {entersBooks, isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
+import {
+  entersBooks,
+  isAcceptedRequest,
+  termsOf,
+  unratedWorks,
+} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
+import {acceptedUnrated} from '#/team/owner/inbox/report-doubts';
 import {openProposals} from '#/team/proposals/proposal';
-import {isWorkLine, lineName} from './request-lines';
 
 export const IN_CREW_REPORT =
   'В отправленном отчёте бригады - принимается вместе с отчётом; править - после возврата отчёта.';
@@ -70,14 +75,11 @@ export function crewMoneyNote(req: OwnerRequest): string | null {
     : 'Оплатила бригада';
 }
 
-/** An acceptance freezes the rates, so that a missing one can only be set before it. */
+/** An acceptance freezes the rates, and the lack of one, too. */
 export function missingRateNote(req: OwnerRequest): string | null {
-  if (req.kind !== 'work' || !inboxFlags(req).pending) return null;
-  const names = req.lines
-    .filter(line => isWorkLine(line) && line.brigade_amount === null)
-    .map(lineName);
-  if (names.length === 0) return null;
-  return `Ставка бригады не задана: ${[...new Set(names)].join(', ')}. Если принять сейчас, за это ей ничего не начислится.`;
+  const works = inboxFlags(req).pending && unratedWorks(req);
+  if (!works) return acceptedUnrated(req);
+  return `Ставка бригады не задана: ${works}. Если принять сейчас, за это ей ничего не начислится.`;
 }
 
 export function termsLine(req: OwnerRequest): string | null {
@@ -98,6 +100,9 @@ const TO_CORRECT =
 
 const IN_SENT_REPORT =
   'Запись в отчёте бригады, который ждёт приёмки. Чтобы её поправить, отмените приёмку и верните отчёт.';
+
+const FORGOTTEN_RATE =
+  'Забыли ставку? Задайте её и отмените приёмку: когда запись примется снова, оплата начислится.';
 
 const BILLED =
   'Запись в принятом отчёте бригады: её сумма - ваш долг, приёмку уже не отменить, и в приложении этот долг не уменьшить.';
@@ -120,7 +125,8 @@ export function correctionNote(req: OwnerRequest, isBilled: boolean): string {
   const isWork = req.kind === 'work';
   const place = isWork ? WRONG_ZONE : WRONG_OBJECT;
   if (isBilled) return `${BILLED} ${place} ${isWork ? NEXT_WORK : PAY_LESS}`;
-  return `${req.report_id ? IN_SENT_REPORT : TO_CORRECT} ${place}`;
+  const rate = acceptedUnrated(req) ? `${FORGOTTEN_RATE} ` : '';
+  return `${rate}${req.report_id ? IN_SENT_REPORT : TO_CORRECT} ${place}`;
 }
 
 /** Null while nobody wants the acceptance undone. */

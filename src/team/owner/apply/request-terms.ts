@@ -35,6 +35,12 @@ export function workLines({lines}: OwnerRequest): RequestWorkLine[] {
   return lines.filter(line => 'work_type_id' in line);
 }
 
+/** Null where the crew has a rate for each. */
+export function unratedWorks(request: OwnerRequest): string | null {
+  const unrated = workLines(request).filter(line => line.brigade_amount === null);
+  return [...new Set(unrated.map(({name}) => name || 'Позиция'))].join(', ') || null;
+}
+
 export function itemLines({lines}: OwnerRequest): RequestItemLine[] {
   return lines.filter(line => 'price' in line);
 }

@@ -36,7 +36,7 @@ const BILLED =
 
 /** To be read before the record is changed. */
 export function crewPayText({crew, amount, inReport, isWork}: CrewPay): string {
-  if (amount === 0) return `Запись прислала ${crew}.`;
+  if (amount === 0 && !isWork) return `Запись прислала ${crew}.`;
   const place = isWork ? WRONG_ZONE : WRONG_OBJECT;
   const advice = inReport ? BILLED : TO_UNDO;
   return `Запись прислала ${crew} и получит за неё ${formatRub(amount)}. ${NOT_CHANGED_HERE} ${place} ${advice}`;

@@ -3,7 +3,7 @@ import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {hasOpenUndo, workLines} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, isAcceptedRequest, unratedWorks} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
@@ -36,7 +36,9 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
   for (const request of requests) {
     const asked = waiting.includes(request) ? doubtsOf(request) : [];
     const known = doubts.get(request.id) ?? [];
-    const all = [undoDoubt(request) ?? [], unratedDoubt(request) ?? [], known, asked].flat();
+    const text = acceptedUnrated(request);
+    const unrated = text ? [{kind: 'unrated', text} as const] : [];
+    const all = [undoDoubt(request) ?? [], unrated, known, asked].flat();
     if (all.length > 0) doubts.set(request.id, all);
   }
   return doubts;
@@ -57,12 +59,7 @@ function undoDoubt(request: OwnerRequest): Doubt | null {
 }
 
 /** The report can't be accepted while work that waits has no rate, but what was accepted without one stays at nothing. */
-function unratedDoubt(request: OwnerRequest): Doubt | null {
-  if (request.kind !== 'work' || request.status === 'pending') return null;
-  const names = workLines(request).flatMap(line => (line.brigade_amount === null ? line.name : []));
-  if (names.length === 0) return null;
-  return {
-    kind: 'unrated',
-    text: `Принято без ставки, бригаде 0 ₽: ${[...new Set(names)].join(', ')}`,
-  };
+export function acceptedUnrated(request: OwnerRequest): string | null {
+  const works = isAcceptedRequest(request) && unratedWorks(request);
+  return works ? `Принято без ставки, бригаде 0 ₽: ${works}` : null;
 }
