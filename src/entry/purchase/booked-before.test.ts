@@ -135,6 +135,24 @@ test.each([
   expect(repeatedEntries(db)).toHaveLength(what ? 1 : 0);
 });
 
+test.each([
+  ['of the same paper', 2, 'receipt'],
+  ['with the first line alone', 1, undefined],
+])('a photo with its lower end cut off %s', (_, shared, what) => {
+  for (const isCutFirst of [true, false]) {
+    const {db, deps, material, input, roads, book} = pocket();
+    const tap = {material_id: material({name: 'Кран', unit: 'шт'}), qty: 4, price: 350_00};
+    const whole = input({items: [...input().items, tap]});
+    const cut = input({items: whole.items.slice(0, shared)});
+    const [first, second] = isCutFirst ? [cut, whole] : [whole, cut];
+    const photo = ({items, doc_date}: PurchaseInput) =>
+      roads.photo({doc_date, total: totalToStore(items)});
+    book(photo(first), first);
+    deps.at('2026-03-10T12:00:00.000Z');
+    expect(bookedBefore(db, second, getJob(db, photo(second)))?.what).toBe(what);
+  }
+});
+
 test('a paper of which two lines in three were left out is the same when it is photographed again', () => {
   const {db, deps, material, input, roads, book} = pocket();
   const {items} = input();

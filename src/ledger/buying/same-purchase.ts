@@ -105,8 +105,8 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
- * told. Two papers, or two told ones, are one purchase for the very sum on one day. What is told again may name more
- * by the evening, only a part, or another day.
+ * told. Two papers, or two told ones, are one purchase for the very sum on one day, or where one has all of the other.
+ * What is told again may also name another day.
  */
 export function mayBeSame(entered: Bought, other: Bought): boolean {
   // Who needs one more sack has a receipt of the same sum that evening.
@@ -122,9 +122,11 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   );
   const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && isMostlyTold(paper, told));
   if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
-  if (told.hasPaper) return isOfSum && isOfDay;
-  if (!isOfDay) return isOfSum && isOfMaterial;
-  return isOfSum || holdsAll(entered, other) || holdsAll(other, entered);
+  if (!isOfDay) return !told.hasPaper && isOfSum && isOfMaterial;
+  if (isOfSum) return true;
+  const [part, whole] = [entered, other].sort((a, b) => a.materials.length - b.materials.length);
+  // A photo may have missed the end of the paper, but one line alone is also bought again.
+  return holdsAll(whole!, part!) && (!told.hasPaper || part!.materials.length > 1);
 }
 
 export const daysBetween = ({day}: Bought, other: Bought) =>
