@@ -194,6 +194,23 @@ test('what was booked on another object by mistake opens as it is', () => {
   expect(clear).toMatchObject({object: 'Гараж', qty: 24, is: {qty: 24, room: 'Коридор'}});
 });
 
+test('a work that came to its object with the rest of its record has nothing to lose there', () => {
+  const {db, deps, garage, socket, breaker, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[garageSocket, 24]], [], {}, garage)());
+  const wrong: Told = [[socket, 0, {is_correction: true}], [breaker, 0, {is_correction: true}]]; // prettier-ignore
+  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {
+    site: 'Дом',
+    work_date: '2026-03-09',
+  })();
+  const there = () => toldBefore(db, day, day.start.items[0]!).clear;
+  expect(there()).toMatchObject({object: 'Гараж', is: {qty: 24}});
+  deps.at('2026-03-10T11:00:00.000Z');
+  const items = [{object_work_id: socket, qty: 24, price: 300_00}];
+  const moved = {object_id: day.object.id, work_date: '2026-03-09', items, writeoffs: []};
+  updateOutput(db, listOutputs(db)[0]!.id, moved, deps);
+  expect(there()).toMatchObject({object: 'Дом', is: {qty: 24}});
+});
+
 test('a record is chosen only where something that he names is true of it', () => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
   book(dictate('2026-03-08T10:00:00.000Z', [[garageSocket, 9]], [], {}, garage)());

@@ -20,6 +20,8 @@ const MOST_OFFERED = 4;
 
 const sumOf = (lines: readonly ToldSoFar[]) => roundQty(lines.reduce((sum, {qty}) => sum + qty, 0));
 
+const isCorrection = (item: {is_correction?: boolean}) => item.is_correction === true;
+
 /** The first of those that are as near. */
 const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
   figures.reduce((best, one) => (Math.abs(one - qty) < Math.abs(best - qty) ? one : best));
@@ -41,6 +43,8 @@ export function toldBefore(
   const room = wrongRoom ?? rightRoom;
   const named = correctedQty(line);
   const site = siteMeant(result.site, object, listObjects(db)) ?? object;
+  // «Были на котельной, а не на даче» names no volume, and takes none away.
+  const isPlaceOnly = was === null && Boolean(result.site) && result.items.every(isCorrection);
   const found = all.map(one => {
     const ofDay = all.filter(({day, object_id}) => day === one.day && object_id === one.object_id);
     const ofRoom = ofDay.filter(other => zoneKey(other.room) === zoneKey(one.room));
@@ -56,7 +60,7 @@ export function toldBefore(
       zoneKey(rightRoom) !== zoneKey(one.room) &&
       Boolean(rightRoom && (wrongRoom || (line.work_match && isSame)));
     const isElsewhere = one.object_id !== site.id;
-    const gone = isMoved || isElsewhere ? one.qty : 0;
+    const gone = isMoved || isElsewhere || isPlaceOnly ? one.qty : 0;
     const qty = named === 0 ? gone : right >= 0 ? right : one.qty;
     const fitting = [
       !isElsewhere,
