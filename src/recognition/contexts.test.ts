@@ -43,6 +43,16 @@ it("tells a dictation the object's price lines, their norms, the stock and the d
   });
 });
 
+it('tells a dictation the rooms that the object has by now', () => {
+  const {db, object, priced, work} = openWorkBooks();
+  const site = object();
+  const socket = priced(site, 350_00);
+  for (const note of ['квартира 4', 'Бригада «Север»: Квартира 4', 'Холл', null]) {
+    work(site, socket, {note});
+  }
+  expect(buildVoiceContext(db, site).rooms).toEqual(['Квартира 4', 'Холл']);
+});
+
 it("lists an object's works by their types: its own, the removed, then the others", () => {
   const {db, site, chase, drill, lay} = books();
   expect(buildObjectPricesContext(db, site).works.map(({id, price}) => [id, price])).toEqual([

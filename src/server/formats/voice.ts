@@ -6,6 +6,8 @@ export const VoiceOutputContextSchema = z.object({
   works: z.array(KnownWork),
   materials: z.array(KnownMaterial.extend({stock: z.number()})),
   norms: z.array(z.object({work_id: z.string(), material_id: z.string(), qty_per_unit: Quantity})),
+  /** By the names that they have in the object's records. */
+  rooms: z.array(z.string()).optional(),
   ...ToldDay,
 });
 export type VoiceOutputContext = z.infer<typeof VoiceOutputContextSchema>;
