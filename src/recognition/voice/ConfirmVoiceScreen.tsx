@@ -34,7 +34,7 @@ import {CorrectionCard} from './CorrectionCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks, waitingBefore} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {hasRest, included, isIdle, liveId} from './draft';
+import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
@@ -158,12 +158,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       <Title>Работы</Title>
       {result.items.length === 0 && <Muted>{noWorkText(draft)}</Muted>}
       {draft.items.map(line => {
-        const work = line.corrects && works.find(({id}) => id === line.work_match);
-        return work ? (
+        return leadsToRecord(line) && !line.include ? (
           <CorrectionCard
             key={line.key}
             line={line}
-            card={work}
+            card={works.find(({id}) => id === line.work_match)}
             dictation={dictation}
             onChange={form.changeWork}
           />

@@ -17,7 +17,7 @@ import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
 import {correctDraft, toldBefore} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
-import {correctedQty, isCorrected} from './dictation';
+import {correctedQty, isCorrected, isRoomOnly} from './dictation';
 import type {ChangeLine} from './draft';
 
 type CorrectionProps = {
@@ -41,7 +41,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   // «Откосы не по 600, а по 750».
   const isPrice =
     spoken !== null && price !== undefined && (qty === 0 || known.some(one => one.qty === qty));
-  const right = isPrice ? formatRub(spoken) : qtyWithUnit(qty, unit);
+  const isRoom = isRoomOnly(line);
+  const right = isPrice ? formatRub(spoken) : isRoom ? line.room : qtyWithUnit(qty, unit);
   const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
   const isDone = isCorrected(db, line);
   const setDone = () => onChange(key, {isRecorded: true});
@@ -55,18 +56,15 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     } else if (told) {
       const {id: editId, card: lineId, is, beside} = told;
       onChange(key, {corrects: {...corrects, record: editId}});
-      const figures = {
-        lineId,
-        qty: qtyToInput(roundQty(is.qty + beside)),
-        room: is.room ?? undefined,
-      };
+      const room = is.room ?? undefined;
+      const figures = isRoom ? {} : {lineId, qty: qtyToInput(roundQty(is.qty + beside))};
       const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
-      router.push({pathname, params: {editId, ...figures}});
+      router.push({pathname, params: {editId, room, ...figures}});
     }
   };
   return (
     <WarnCard when={!isDone}>
-      <Title>{name}</Title>
+      <Title>{isRoom ? 'Другая зона' : name}</Title>
       {isDone ? (
         <Muted>Исправлено.</Muted>
       ) : (
@@ -81,7 +79,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
               label="Что вы поправляете?"
               options={known.map(one => ({
                 value: keyOf(one),
-                label: placeOf(one, dictation, unit),
+                label: placeOf(one, dictation, isRoom ? null : unit),
               }))}
               value={told && keyOf(told)}
               onChange={choose}
@@ -110,10 +108,16 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
 
 const keyOf = ({id, line}: ToldBefore) => [id, line].join(' ');
 
-function placeOf(told: ToldBefore, {object}: Dictation, unit: string) {
+function placeOf(told: ToldBefore, {object}: Dictation, unit: string | null) {
   const {waiting, day, room, qty} = told;
   const place = told.object_id === object.id ? null : told.object;
-  const parts = [waiting && 'черновик', dayInWords(day), place, room, qtyWithUnit(qty, unit)];
+  const parts = [
+    waiting && 'черновик',
+    dayInWords(day),
+    place,
+    room,
+    unit !== null && qtyWithUnit(qty, unit),
+  ];
   return parts.filter(Boolean).join(' · ');
 }
 

@@ -211,6 +211,23 @@ test('a work that came to its object with the rest of its record has nothing to 
   expect(there()).toMatchObject({object: 'Дом', is: {qty: 24}});
 });
 
+test('a room that was wrong leads to its record without naming a work', () => {
+  const {db, socket, breaker, dictate, book} = openToldDays();
+  const tell = (day: string, room: string) =>
+    book(dictate(`2026-03-0${day}T10:00:00.000Z`, [[socket, 8], [breaker, 2]], [], {room})()); // prettier-ignore
+  tell('7', 'Четвёртая');
+  tell('8', 'Четвёртая');
+  tell('8', 'Третья');
+  const wrong = {is_correction: true, was_room: 'четвёртая', room: 'пятая'};
+  const told: Told = [['', 1, wrong]];
+  const day = dictate('2026-03-10T10:00:00.000Z', told, [], {work_date: '2026-03-08'})();
+  const [line] = openCorrections(db, day.start.items);
+  const {known, clear} = toldBefore(db, day, line!);
+  expect(known).toHaveLength(2);
+  expect(clear).toMatchObject({day: '2026-03-08', room: 'Четвёртая', is: {room: 'Пятая'}});
+  expect(clear!.is.qty).toBe(clear!.qty);
+});
+
 test('a record is chosen only where something that he names is true of it', () => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
   book(dictate('2026-03-08T10:00:00.000Z', [[garageSocket, 9]], [], {}, garage)());

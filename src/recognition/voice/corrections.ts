@@ -6,7 +6,14 @@ import {listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
-import {correctedQty, isCorrected, openDictation, storeDraft, toldSoFar} from './dictation';
+import {
+  correctedQty,
+  isCorrected,
+  isRoomOnly,
+  openDictation,
+  storeDraft,
+  toldSoFar,
+} from './dictation';
 import {changedLine} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {siteMeant} from './other-object';
@@ -26,6 +33,13 @@ const isCorrection = (item: {is_correction?: boolean}) => item.is_correction ===
 const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
   figures.reduce((best, one) => (Math.abs(one - qty) < Math.abs(best - qty) ? one : best));
 
+/** Each once, however many works it has. */
+const recordsIn = (room: string, told: readonly ToldSoFar[]) =>
+  told.filter(
+    ({id, ...one}, at) =>
+      one.room && !isOtherRoom(one.room, room) && told.findIndex(other => other.id === id) === at,
+  );
+
 /**
  * All that a correction of the work or the material may speak of, the likeliest first: what has the figure that he
  * says was wrong, then what is of the object, the room and the day that he names. The first is `clear` where no other
@@ -34,14 +48,16 @@ const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
 export function toldBefore(
   db: Database,
   dictation: Dictation,
-  {corrects, ...line}: ToldLine,
+  line: ToldLine,
 ): {known: ToldBefore[]; clear?: ToldBefore} {
   const {object, result} = dictation;
-  const all = toldSoFar(db, dictation, line);
-  const {was = null, room: wrongRoom} = corrects ?? {};
+  const {was = null, room: wrongRoom} = line.corrects ?? {};
+  const isRoomAlone = isRoomOnly(line);
+  const told = toldSoFar(db, dictation, line);
+  const all = isRoomAlone ? recordsIn(wrongRoom!, told) : told;
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;
-  const named = correctedQty(line);
+  const named = isRoomAlone ? 0 : correctedQty(line);
   const site = siteMeant(result.site, object, listObjects(db)) ?? object;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
   const isPlaceOnly = was === null && Boolean(result.site) && result.items.every(isCorrection);

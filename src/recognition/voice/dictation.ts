@@ -178,6 +178,10 @@ const LAST_DAYS = 14;
 
 const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
 
+/** «Это не четвёртая была, а пятая» names no work. */
+export const isRoomOnly = (line: ToldLine): boolean =>
+  Boolean(line.corrects?.room) && cardOf(line) === '';
+
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
 
 /** A work has a line in the price list of each object; a material is the same everywhere. */
@@ -188,7 +192,11 @@ function everywhere(db: Database, card: string): string[] {
   return [...new Set([card, ...lines.map(line => line.id)])];
 }
 
-function recorded(db: Database, {job, result}: Dictation, cards: readonly string[]): ToldSoFar[] {
+function recorded(
+  db: Database,
+  {job, result}: Dictation,
+  cards: readonly string[] | null,
+): ToldSoFar[] {
   const said = capturedOn(job);
   const since = dayFrom(namedDay(result.work_date, said), -LAST_DAYS);
   // What was booked from the correcting telling itself is none that it corrects.
@@ -204,7 +212,7 @@ function recorded(db: Database, {job, result}: Dictation, cards: readonly string
         ifnull(o.created_at, w.created_at), o.id IS NULL, llm_raw
       FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
-    WHERE ${isOneOf(sql`card`, cards)} AND day BETWEEN ${since} AND ${said}
+    WHERE ${cards ? isOneOf(sql`card`, cards) : sql`true`} AND day BETWEEN ${since} AND ${said}
       AND llm_raw IS NOT ${job.result_json}`);
 }
 
@@ -231,8 +239,9 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Tol
   });
 }
 
-/** In any room and on any object. */
+/** In any room and on any object; where only the room was wrong, all records. */
 export function toldSoFar(db: Database, dictation: Dictation, line: ToldLine): ToldSoFar[] {
+  if (isRoomOnly(line)) return recorded(db, dictation, null);
   const cards = everywhere(db, cardOf(line));
   return [...recorded(db, dictation, cards), ...unbooked(db, dictation, cards)];
 }

@@ -92,6 +92,13 @@ export interface VoiceConfirmDraft {
   isMoneyOnly?: boolean;
 }
 
+/** Of a correction: by its work, or by the room that was wrong. Another one is a work to be chosen first. */
+export const leadsToRecord = ({
+  corrects,
+  work_match,
+}: Pick<VoiceWorkLine, 'corrects' | 'work_match'>): boolean =>
+  Boolean(corrects && (work_match ?? corrects.room));
+
 type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;
 
 export function isConfirmDraft(stored: unknown): stored is StoredDraft {
@@ -128,7 +135,7 @@ export function recognisedDraft(
       : undefined;
     return {
       key,
-      include: !(corrects && work),
+      include: !leadsToRecord({corrects, work_match}),
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
       ...(item.room && {room: item.room}),
