@@ -11,6 +11,7 @@ import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -42,6 +43,7 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import {askAboutExpenses} from './ask-about-expenses';
 import {askAboutFollowing} from './ask-about-following';
 import {askAboutSum} from './ask-about-sum';
 import {useBookOnce} from './useBookOnce';
@@ -53,6 +55,7 @@ import {
   purchaseLines,
   purchaseTotal,
 } from './purchase-form';
+import type {TypedPurchase} from './purchase-form';
 import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
 import {PurchaseLines} from './PurchaseLines';
@@ -124,14 +127,20 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const typed = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () =>
     typed &&
-    askAboutSum(opened, typed.items, materials, lines => saveLines({...typed, items: lines}));
-  const saveLines = (savable: NonNullable<typeof typed>) => {
+    askAboutSum(opened, typed.items, materials, lines => {
+      // An owner repays delivery with its purchase, and who else has paid it has no expense here.
+      const isOwn = !fromCustomer && buyer === 'user' && !isBrigadeObject(db, place);
+      if (!isOwn) return saveLines({...typed, items: lines});
+      askAboutExpenses(lines, {place, docDate: typed.docDate}, materials, (items, expenses) =>
+        saveLines({...typed, items, expenses}),
+      );
+    });
+  const saveLines = (savable: TypedPurchase) => {
     const input = purchaseInput(entry, savable);
     const write = (following: readonly Following[] = []) =>
       save(() => {
         book(tx => savePurchase(tx, opened, input, seedDeps, following));
-        const left = start.photos.filter(uri => !photos.includes(uri));
-        left.forEach(uri => deleteUnusedPhoto(db, uri));
+        [...start.photos, ...photos].forEach(uri => deleteUnusedPhoto(db, uri));
       });
     if (!edited) return bookOnce(input, write);
     const store = () => askAboutFollowing(db, edited, input, write);

@@ -102,9 +102,15 @@ export function customerOff(
   });
 }
 
+export interface TypedPurchase extends Pick<PurchaseInput, 'expenses'> {
+  items: PurchaseLine[];
+  docDate: string;
+  fromCustomer: boolean;
+}
+
 export function purchaseInput(
   {place, supplier, photos, noDocument}: PurchaseEntry,
-  {items, docDate, fromCustomer}: {items: PurchaseLine[]; docDate: string; fromCustomer: boolean},
+  {items, docDate, fromCustomer, expenses}: TypedPurchase,
 ): PurchaseInput {
   return {
     object_id: place,
@@ -113,6 +119,7 @@ export function purchaseInput(
     items: items.flatMap(line =>
       Number.isInteger(line.price) ? line : costing(line, lineAmount(line.qty, line.price)),
     ),
+    expenses,
     photo_uris: photos,
     is_customer_supplied: fromCustomer,
     no_document: noDocument && photos.length === 0,

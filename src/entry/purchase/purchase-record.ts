@@ -4,13 +4,14 @@ import {DomainError} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {kopecksToInput, nearestKopeck} from '#/domain';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
+import {bookReceipt} from '#/entry/receipt/post-receipt';
 import {getBuyItem} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {changeFollowing} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
-import {createManualPurchase} from '#/ledger/buying/purchases';
+import {enterExpenses} from '#/ledger/buying/purchases';
 import {capturedOn, getJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -139,16 +140,16 @@ export function savePurchase(
   input: PurchaseInput,
   deps: ServiceDeps,
   following: readonly Following[] = [],
-): string {
-  return db.transaction(tx => {
+): void {
+  db.transaction(tx => {
     if (edited) {
-      const id = updatePurchase(tx, edited.purchase.id, input, deps);
-      changeFollowing(tx, following, deps);
-      return id;
+      enterExpenses(tx, edited.purchase.created_at, input.expenses, deps);
+      updatePurchase(tx, edited.purchase.id, input, deps);
+      return changeFollowing(tx, following, deps);
     }
     const item = buyId ? getBuyItem(tx, buyId) : null;
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
-    return createManualPurchase(tx, {...input, buy_item_id: enteredFor}, deps);
+    bookReceipt(tx, {...input, buy_item_id: enteredFor}, deps);
   });
 }

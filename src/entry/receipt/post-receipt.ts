@@ -9,6 +9,7 @@ import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
+import type {CashInput} from '#/ledger/money/cash';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
@@ -61,11 +62,7 @@ export function receiptInput(
   const goods = taken.filter(({target}) => target !== 'expense');
   const expenses = taken.flatMap(line => {
     const amount = goods.includes(line) || fromCustomer ? 0 : paidForLine(line);
-    const spent = isTool(line.name)
-      ? ({category: 'tools', object_id: null} as const)
-      : ({category: 'other', object_id: place} as const);
-    const expense = {kind: 'out', op_date: docDate, amount, note: line.name} as const;
-    return amount > 0 ? {...expense, ...spent} : [];
+    return expenseOf(line.name, amount, {place, docDate});
   });
   if (goods.length + expenses.length === 0) throw new DomainError('Нет позиций для прихода');
   const total = fromCustomer ? null : paidFor(taken, printed);
@@ -86,6 +83,18 @@ export function receiptInput(
   };
 }
 
+/** What a purchase has beside material; nothing where it was free. */
+export function expenseOf(
+  note: string,
+  amount: Money,
+  {place, docDate}: {place: string | null; docDate: string},
+): CashInput[] {
+  const spent = isTool(note)
+    ? ({category: 'tools', object_id: null} as const)
+    : ({category: 'other', object_id: place} as const);
+  return amount > 0 ? [{kind: 'out', op_date: docDate, amount, note, ...spent}] : [];
+}
+
 function purchaseLine(line: ReceiptLine): PurchaseLine {
   const {name, unit, target, consumable} = line;
   const figures = readLine(line)!;
@@ -97,7 +106,7 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
 }
 
 /** A paper may name nothing but a drill, which makes no purchase. */
-function bookReceipt(db: Database, input: PurchaseInput, deps: ServiceDeps): void {
+export function bookReceipt(db: Database, input: PurchaseInput, deps: ServiceDeps): void {
   if (input.items.length > 0) createManualPurchase(db, input, deps);
   else enterExpenses(db, deps.now(), input.expenses, deps);
 }

@@ -89,6 +89,10 @@ function targetsAmong(materials: readonly Known[]) {
   };
 }
 
+/** Delivery is none of the material, unless it was once bought as such: sand may come «с доставкой». */
+export const isExpense = (name: string, card?: Pick<Known, 'avg_price'>): boolean =>
+  isDelivery(name) && !card?.avg_price;
+
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 
 /** `printed` is the document's total: where the lines' sums make it, they were paid, whatever the prices say. */
@@ -128,7 +132,8 @@ export function receiptLines(
       ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
     };
     const known = targetOf(item.material_match, name, [item.unit, written.unit]);
-    const target = known === 'new' && (isDelivery(name) || isTool(name)) ? 'expense' : known;
+    const card = materials.find(({id}) => id === known);
+    const target = isExpense(name, card) || (!card && isTool(name)) ? 'expense' : known;
     return onCard(line, target, materials);
   });
 }
