@@ -3,6 +3,7 @@ import {
   factLines,
   groupBy,
   isUsedByWork,
+  isWorthReminding,
   pairLines,
   percentOfMaterial,
   reportTotals,
@@ -51,9 +52,9 @@ function isSumAgreed(lines: readonly ReportLine[]): boolean {
 /**
  * The lines made anew from the books, for a bill that went out: it goes on saying what the customer has
  * read, whatever its works and materials are called by now. Of a material that it bills just as much of, a
- * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost; but none
- * where it went out at 0 ₽, because its receipt was still to come. Where they have agreed on the sum, only other
- * work is news, and all material stays as it was billed.
+ * customer who has agreed has settled the price, whatever a corrected receipt makes of its cost, and nobody is told
+ * of a few roubles; but none is settled where it went out at 0 ₽, because its receipt was still to come. Where they
+ * have agreed on the sum, only other work is news, and all material stays as it was billed.
  */
 export function asSent(
   fact: readonly ReportLine[],
@@ -68,6 +69,9 @@ export function asSent(
   const rooms = new Map(sent.map(({zone}) => [zoneKey(zone), zone]));
 
   const [work, sentWork] = [now, before].map(parts => amounts(parts.get('work') ?? [], false));
+  const costOf = (lines: readonly ReportLine[]) =>
+    reportTotals(lines.filter(({kind}) => kind === 'material')).fact;
+  const isSmallChange = !isWorthReminding(Math.abs(costOf(fact) - costOf(sent)));
   const isMaterialSettled =
     isAgreed && work === sentWork && sent.some(isUsedByWork) && isSumAgreed(sent);
 
@@ -80,7 +84,7 @@ export function asSent(
     }
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
-    const isPriceAgreed = isAgreed && isPriced;
+    const isPriceAgreed = (isAgreed || isSmallChange) && isPriced;
     const isSettled = isPriceAgreed && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.

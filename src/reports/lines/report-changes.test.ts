@@ -106,6 +106,14 @@ describe('after a bill for 4 900 ₽ went out', () => {
       '4 900 ₽ → 5 100 ₽',
     ],
     [
+      'its material turns out to have cost a few roubles less',
+      ({send, correctReceipt}) => {
+        send();
+        correctReceipt(65_10);
+      },
+      null,
+    ],
+    [
       'forgotten material is added',
       ({send, writeOff}) => {
         send();
@@ -270,7 +278,7 @@ describe('after a bill for 4 900 ₽ went out', () => {
       ({db, deps, id, send, correctReceipt}) => {
         send();
         acceptReport(db, id, deps);
-        correctReceipt(71_40);
+        correctReceipt(80_00);
       },
       null,
     ],
@@ -292,7 +300,7 @@ describe('after a bill for 4 900 ₽ went out', () => {
         send();
         const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
         createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
-        correctReceipt(71_40);
+        correctReceipt(80_00);
       },
       null,
     ],
@@ -301,7 +309,7 @@ describe('after a bill for 4 900 ₽ went out', () => {
       ({db, deps, id, send, correctReceipt}) => {
         send();
         acceptReport(db, id, deps);
-        correctReceipt(71_40);
+        correctReceipt(80_00);
         send(withDelivery);
       },
       null,
@@ -312,7 +320,7 @@ describe('after a bill for 4 900 ₽ went out', () => {
         send();
         const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
         createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
-        correctReceipt(71_40);
+        correctReceipt(80_00);
         saveSentEdits(db, id, withDelivery(anew()), deps);
       },
       null,
@@ -323,9 +331,9 @@ describe('after a bill for 4 900 ₽ went out', () => {
         send();
         const op = {kind: 'in', category: 'customer_payment', amount: 2_000_00} as const;
         createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
-        correctReceipt(71_40);
+        correctReceipt(80_00);
       },
-      '4 900 ₽ → 4 928 ₽',
+      '4 900 ₽ → 5 100 ₽',
     ],
     [
       'a sum was agreed, accepted, and it was other and more cable',
@@ -364,9 +372,9 @@ describe('after a bill for 4 900 ₽ went out', () => {
         const op = {kind: 'in', category: 'customer_payment', amount: 2_000_00} as const;
         createCashOp(db, {...op, object_id: site, op_date: '2026-03-10'}, deps);
         send();
-        correctReceipt(71_40);
+        correctReceipt(80_00);
       },
-      '4 900 ₽ → 4 928 ₽',
+      '4 900 ₽ → 5 100 ₽',
     ],
     [
       'it is accepted, and forgotten material is added',
