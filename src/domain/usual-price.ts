@@ -6,19 +6,13 @@ const PRICE_OUTLIER = 0.5;
 const PRICE_SLIP = 4;
 
 /**
- * What a price of the material is measured by: the middle one of what the purchases paid, the earliest first,
- * since an average holds the mistyped price, and so accuses all the right ones. Of two that were paid, nobody
- * knows which is right.
+ * What a price of the material is measured by: the middle one of what the purchases paid, since an average holds the
+ * mistyped price, and so accuses all the right ones. Of two that were paid, nobody knows which is right.
  */
 export function usualPrices(paid: readonly Money[]): Money[] {
   if (paid.length === 2 && paid[0] !== paid[1]) return [...paid];
-  const byPrice = paid.map((price, at) => ({price, at})).sort((a, b) => a.price - b.price);
-  const half = paid.length / 2;
-  const middle = byPrice.slice(Math.max(0, Math.ceil(half) - 1), Math.floor(half) + 1);
-  return middle
-    .sort((a, b) => a.at - b.at)
-    .slice(0, 1)
-    .map(({price}) => price);
+  const middle = [...paid].sort((a, b) => a - b)[Math.ceil(paid.length / 2) - 1];
+  return middle === undefined ? [] : [middle];
 }
 
 /** The price that this one is far from, and by how much of it, where that is worth a look. */

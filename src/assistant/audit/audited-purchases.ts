@@ -3,6 +3,7 @@ import {and, eq, gt, isNull, ne, notInArray, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
@@ -38,17 +39,11 @@ const isPaidLine = and(
   ),
 );
 
-/** What the purchases, or only those lines, paid for each material, in the order in which they were entered. */
+/** What the purchases, or only those lines, paid for each material. */
 export function pricesPaid(db: Database, only?: SQL): Map<string, Money[]> {
   const {material_id, price} = purchaseItems;
-  const row = storageOrder(purchaseItems);
   const rows = db
-    .select({
-      id: material_id,
-      prices: sql`json_group_array(${price} order by ${row})`.mapWith(
-        (list: string) => JSON.parse(list) as Money[],
-      ),
-    })
+    .select({id: material_id, prices: packed<Money>(price)})
     .from(purchaseItems)
     .where(and(isPaidLine, only))
     .groupBy(material_id)

@@ -232,7 +232,7 @@ function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
     .select({days: packed<[id: string, day: number]>(day)})
     .from(purchases)
     .where(and(which, isNull(purchases.deleted_at), isOwn))
-    .groupBy(unindexed(object_id), total, is_customer_supplied)
+    .groupBy(total, object_id, is_customer_supplied)
     .having(isRepeated)
     .all()
     .flatMap(({days}) => {
