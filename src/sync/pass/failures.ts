@@ -52,6 +52,16 @@ export function isNotOffered(error: unknown): boolean {
   return status === 404 || status === 405;
 }
 
+/** Null from such a server. */
+export async function ifOffered<T>(call: Promise<T>): Promise<T | null> {
+  try {
+    return await call;
+  } catch (error) {
+    if (isNotOffered(error)) return null;
+    throw error;
+  }
+}
+
 /** The wait after so many failures in a row. */
 export function teamBackoffMs(failures: number): number {
   return Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** Math.max(0, failures - 1));

@@ -8,7 +8,7 @@ import {handOnMeanings} from '#/ledger/crews/material-names';
 import {setTeamNotice} from '#/server/attention/team-notice';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MaterialTermsView, Member, Rate} from '#/server/formats/team/crews';
-import {isNotOffered} from '#/sync/pass/failures';
+import {ifOffered} from '#/sync/pass/failures';
 
 // Who joins again is another crew to the server, which knows nothing of what was agreed with him before.
 
@@ -97,10 +97,7 @@ async function agreedWith(
     const listed = await api.rates(space, crew, object);
     rates.push({object, rates: listed.filter(rate => isOwn(rate, object))});
   }
-  const terms = await api.materialTerms(space, crew).catch((error: unknown) => {
-    if (isNotOffered(error)) return null;
-    throw error;
-  });
+  const terms = await ifOffered(api.materialTerms(space, crew));
   return {terms: terms?.enabled ? terms : null, rates};
 }
 

@@ -10,7 +10,7 @@ import type {MemberHandover as HandoverView} from '#/server/formats/team/handove
 import {sentLength} from '#/server/formats/team/rows';
 import {withoutCapture} from '#/sync/capture/state';
 import {idsUnder} from '#/sync/name-ids';
-import {errorText, hasNoRoom, isNotOffered, outcomeOf} from '#/sync/pass/failures';
+import {errorText, hasNoRoom, ifOffered, outcomeOf} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
 import {NO_ROOM} from '#/team/member/membership';
@@ -84,15 +84,12 @@ async function readHandovers(
   api: Pick<TeamApi, 'myHandovers'>,
   take: (page: HandoverView[]) => void,
 ): Promise<void> {
-  try {
-    await readPages(async paging => {
-      const {handovers} = await api.myHandovers(paging);
-      take(handovers);
-      return sentLength(handovers);
-    });
-  } catch (error) {
-    if (!isNotOffered(error)) throw error;
-  }
+  const reading = readPages(async paging => {
+    const {handovers} = await api.myHandovers(paging);
+    take(handovers);
+    return sentLength(handovers);
+  });
+  await ifOffered(reading);
 }
 
 export async function allHandovers(api: Pick<TeamApi, 'myHandovers'>): Promise<HandoverView[]> {

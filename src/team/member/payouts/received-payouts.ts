@@ -13,7 +13,7 @@ import type {MemberPayout} from '#/server/formats/team/payouts';
 import {sentLength} from '#/server/formats/team/rows';
 import {setPayoutsEnabled, withoutCapture} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
-import {isNotOffered} from '#/sync/pass/failures';
+import {ifOffered} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
@@ -38,10 +38,7 @@ export async function refreshBrigadePayouts(
 ): Promise<number> {
   let taken = 0;
   await readPages(async paging => {
-    const page = await api.myPayouts(paging).catch((error: unknown) => {
-      if (isNotOffered(error)) return null;
-      throw error;
-    });
+    const page = await ifOffered(api.myPayouts(paging));
     if (!page) return 0;
     setPayoutsEnabled(db, page.enabled);
     const news = page.payouts.filter(payout => isNews(db, payout));

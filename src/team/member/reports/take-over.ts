@@ -10,7 +10,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {idsUnder} from '#/sync/name-ids';
-import {isNotOffered} from '#/sync/pass/failures';
+import {ifOffered} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {allLatest} from '#/team/member/lists';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
@@ -21,11 +21,8 @@ import {brigadeReportRow, dropSubmission, OUTGOING} from './report-rows';
 // Books from a copy lack the reports sent after it was made. Without them the member could not
 // withdraw what holds his records, and would not see what he is owed.
 
-export function sentReports(api: Pick<TeamApi, 'myReports'>): Promise<MemberReport[]> {
-  return allLatest(paging => api.myReports(paging)).catch((error: unknown) => {
-    if (isNotOffered(error)) return [];
-    throw error;
-  });
+export async function sentReports(api: Pick<TeamApi, 'myReports'>): Promise<MemberReport[]> {
+  return (await ifOffered(allLatest(paging => api.myReports(paging)))) ?? [];
 }
 
 /** Whether one of the requests lies in a report that these books should have and don't. */

@@ -7,7 +7,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
 import {sentLength} from '#/server/formats/team/rows';
 import {hasPulled} from '#/sync/capture/state';
-import {errorStatus, errorText, isNotOffered, outcomeOf} from '#/sync/pass/failures';
+import {errorStatus, errorText, ifOffered, outcomeOf} from '#/sync/pass/failures';
 import {mergeEach} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
 import {wasCarriedBack} from './booking';
@@ -33,12 +33,8 @@ export async function syncHandovers(
   // Restored books would carry material a second time whose move is yet to come from the server.
   if (!hasPulled(db)) return;
   cancelCarriedBack(db, space, deps.now());
-  try {
-    await sendHandovers(db, api, space, deps);
-    await reconcileHandovers(db, api, space, deps);
-  } catch (error) {
-    if (!isNotOffered(error)) throw error;
-  }
+  const sent = sendHandovers(db, api, space, deps);
+  await ifOffered(sent.then(() => reconcileHandovers(db, api, space, deps)));
 }
 
 function cancelCarriedBack(db: Database, space: string, now: string): void {

@@ -8,10 +8,8 @@ import {storedJson} from '#/db/stored-json';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {OwnerRequest} from '#/server/formats/team/requests';
 import {sentLength} from '#/server/formats/team/rows';
-import {errorStatus, isNotOffered} from '#/sync/pass/failures';
-
-const PAGE = 500;
-const MOST_REQUESTS = 5000;
+import {errorStatus, ifOffered} from '#/sync/pass/failures';
+import {readPages} from '#/sync/pass/pages';
 
 type Feed = Pick<TeamApi, 'ownerFeed' | 'requests' | 'toApply' | 'allMemberReports'>;
 
@@ -44,11 +42,11 @@ export async function refreshInbox(
 async function readFeed(api: Feed, space: string): Promise<OwnerRequest[]> {
   try {
     const requests: OwnerRequest[] = [];
-    for (let offset = 0; offset < MOST_REQUESTS; offset += PAGE) {
+    await readPages(async ({offset}) => {
       const page = await api.ownerFeed(space, offset);
       requests.push(...page);
-      if (sentLength(page) < PAGE) break;
-    }
+      return sentLength(page);
+    });
     return requests;
   } catch (error) {
     if (errorStatus(error) !== 404) throw error;
@@ -59,12 +57,8 @@ async function readFeed(api: Feed, space: string): Promise<OwnerRequest[]> {
 /** The crews' reports that wait for the owner. */
 async function openReports(api: Feed, space: string, requests: readonly OwnerRequest[]) {
   if (!requests.some(({report_id}) => report_id)) return [];
-  try {
-    return (await api.allMemberReports(space, 'submitted')).map(({id}) => id);
-  } catch (error) {
-    if (!isNotOffered(error)) throw error;
-    return [];
-  }
+  const reports = await ifOffered(api.allMemberReports(space, 'submitted'));
+  return reports?.map(({id}) => id) ?? [];
 }
 
 const standing = (request: OwnerRequest, open: readonly string[] = []) => ({
