@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {sideId} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -15,6 +16,7 @@ import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneIds} from './id-bu
 import {appliedGen, appliedRecords, journalRequest} from './journal';
 import {saveLabor} from './labor';
 import type {MaterialChoices} from './material-choice';
+import {changeAgain} from './owners-changes';
 import {genOf} from './request-terms';
 import {serial} from './serial';
 import {standingRecords} from './standing-records';
@@ -107,6 +109,9 @@ function enter(tx: Database, booking: Booking, ids: readonly string[], now: stri
 function create(tx: Database, booking: Booking, ids: readonly string[], now: string): RecordRef[] {
   const deps = budgetDeps(ids, now);
   const {given, mayBeEmpty} = bookRequest(tx, booking, deps);
+  const [output] = findRecords(tx, deps.drawn()).filter(({entity}) => entity === 'outputs');
+  const besides = {...deps, newId: () => sideId(deps)};
+  if (output) changeAgain(tx, output.id, booking.undone, besides);
   const records = findRecords(tx, deps.drawn());
   if (records.length === 0 && !mayBeEmpty) throw new DomainError('Заявка не создала записей');
   journalGiven(tx, booking.request, given, now);
