@@ -10,6 +10,16 @@ export function roundQty(value: number): Quantity {
   return (Math.round(value * 1000) + 0) / 1000; // −0 becomes 0
 }
 
+export const totalQty = (lines: readonly {qty: Quantity}[]): Quantity =>
+  roundQty(lines.reduce((sum, {qty}) => sum + qty, 0));
+
+/** The quantities of several lines, by what they are of. */
+export function summedQty(lines: readonly (readonly [id: string, qty: Quantity])[]) {
+  const sums = new Map<string, Quantity>();
+  for (const [id, qty] of lines) sums.set(id, roundQty((sums.get(id) ?? 0) + qty));
+  return sums;
+}
+
 /** `what` begins the refusal, such as "Количество прихода". Not-a-number is refused as well. */
 export function requirePositiveQty(what: string, qty: number): void {
   if (!(qty > 0)) throw new RangeError(`${what} должно быть > 0, получено ${qty}`);

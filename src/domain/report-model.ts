@@ -3,7 +3,7 @@ import type {Period} from './dates';
 import {groupBy} from './group-by';
 import {formatRub, lineAmount, sumKopecks} from './money';
 import type {Money} from './money';
-import {roundQty} from './quantity';
+import {totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {trimEnd} from './trim-end';
 
@@ -134,10 +134,6 @@ function mergeRows(rows: readonly FactRow[]): ReportRow[] {
     const qty = totalQty(group);
     return {...(source_id && {source_id}), name, unit, qty, price, amount: lineAmount(qty, price)};
   });
-}
-
-function totalQty(rows: readonly {qty: Quantity}[]): Quantity {
-  return roundQty(rows.reduce((sum, row) => sum + row.qty, 0));
 }
 
 function totalAmount(rows: readonly ReportRow[]): Money {

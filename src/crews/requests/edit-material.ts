@@ -1,12 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {groupBy, roundQty} from '#/domain';
-import {
-  normedWork,
-  staleQtyText,
-  summedQty,
-  usedForVolumes,
-} from '#/ledger/output/corrected-material';
+import {groupBy, roundQty, summedQty} from '#/domain';
+import {normedWork, staleQtyText, usedForVolumes} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
 import {cardsOfLines} from '#/team/owner/apply/material-choice';

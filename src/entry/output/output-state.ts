@@ -1,8 +1,8 @@
 import type {Money} from '#/domain';
-import {countsAs, formatDate, parseRuDate, qtyOn} from '#/domain';
+import {countsAs, formatDate, parseRuDate, qtyOn, summedQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {EMPTY_DRAFT} from '#/ledger/output/output-drafts';
-import {isByNorm, summedQty} from '#/ledger/output/corrected-material';
+import {isByNorm} from '#/ledger/output/corrected-material';
 import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';

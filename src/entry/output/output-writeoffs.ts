@@ -1,7 +1,7 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
-import {NOTHING_TAKEN, qtyOn, roundQty, takenBy} from '#/domain';
+import {NOTHING_TAKEN, qtyOn, roundQty, summedQty, takenBy} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
-import {summedQty, takenInstead} from '#/ledger/output/corrected-material';
+import {takenInstead} from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';

@@ -5,7 +5,7 @@ import {separateMoments} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {groupBy, isWeighed, packSize, roundQty, unitsAgree} from '#/domain';
+import {groupBy, isWeighed, packSize, roundQty, totalQty, unitsAgree} from '#/domain';
 import {givenUsedFor, isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
@@ -98,7 +98,7 @@ function usedSince(
     }),
     ...Array.from(records, ([id, lines]): Use => {
       const [{output_id, object_id}] = lines;
-      const qty = roundQty(lines.reduce((sum, line) => sum + line.qty, 0));
+      const qty = totalQty(lines);
       return {kind: output_id ? 'output' : 'writeoff', id, was: {material_id, qty, object_id}};
     }),
   ].filter(use => !isOfCrew(db, use));

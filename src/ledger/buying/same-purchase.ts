@@ -7,6 +7,7 @@ import {
   localNoon,
   roundQty,
   sumKopecks,
+  totalQty,
 } from '#/domain';
 import type {PurchaseLine} from './purchases';
 
@@ -39,7 +40,7 @@ export const amountOf = (lines: readonly PurchaseLine[]): Money =>
 
 export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[] =>
   [...groupBy(lines, materialKey)].map(([key, same]) => {
-    return {key, qty: roundQty(same.reduce((sum, {qty}) => sum + qty, 0)), amount: amountOf(same)};
+    return {key, qty: totalQty(same), amount: amountOf(same)};
   });
 
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>

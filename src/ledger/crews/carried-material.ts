@@ -2,7 +2,7 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {roundQty} from '#/domain';
+import {summedQty} from '#/domain';
 import type {Quantity} from '#/domain';
 import {recordOrigins} from './origins';
 import {givenRowsOf} from './reserve';
@@ -60,9 +60,7 @@ export function givenUsedFor(
 ): {object_id: string | null; used: ReadonlyMap<string, Quantity>} {
   const request = recordOrigins(db, [recordId]).get(recordId)?.request_id;
   const rows = request ? givenRowsOf(db, request, 'writeoff') : [];
-  const used = new Map<string, Quantity>();
-  for (const {part, material_id, qty} of rows) {
-    if (part === 'own') used.set(material_id, roundQty((used.get(material_id) ?? 0) - qty));
-  }
+  const own = rows.filter(({part}) => part === 'own');
+  const used = summedQty(own.map(({material_id, qty}) => [material_id, -qty]));
   return {object_id: rows[0]?.object_id ?? null, used};
 }

@@ -11,7 +11,7 @@ import {
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
-import {dayFrom, groupBy, isWithin, localDay, roundQty, writeoffDay} from '#/domain';
+import {dayFrom, groupBy, isWithin, localDay, totalQty, writeoffDay} from '#/domain';
 import {purchasePhotosOf} from '#/ledger/buying/purchases';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -159,8 +159,7 @@ function purchasesOf(db: Database, names: ObjectNames, materialId: string): Purc
   );
   return bought.map(ofPurchase => {
     const [{name, unit, qty: _, place, ...purchase}] = ofPurchase;
-    const qty = roundQty(ofPurchase.reduce((sum, line) => sum + line.qty, 0));
-    const line = {name, unit, qty, place: placeName(names, place)};
+    const line = {name, unit, qty: totalQty(ofPurchase), place: placeName(names, place)};
     return {kind: 'purchase', ...purchase, photos: photosOf(purchase), line};
   });
 }

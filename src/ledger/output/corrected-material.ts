@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty} from '#/domain';
+import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty, summedQty} from '#/domain';
 import {lyingAs, onOtherObject} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
@@ -11,13 +11,6 @@ import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
 import {takenMaterial} from './output-edits';
 import type {OutputMaterial} from './outputs';
-
-/** The quantities of several lines, by what they are of. */
-export function summedQty(lines: readonly (readonly [id: string, qty: Quantity])[]) {
-  const sums = new Map<string, Quantity>();
-  for (const [id, qty] of lines) sums.set(id, roundQty((sums.get(id) ?? 0) + qty));
-  return sums;
-}
 
 /**
  * A quantity that equals the norm times the volume was typed by nobody: it follows the volume and goes

@@ -6,7 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
-import {roundQty} from '#/domain';
+import {summedQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
@@ -140,15 +140,10 @@ export function deleteOutput(db: Database, outputId: string, deps: ServiceDeps):
 
 /** Of each material all is kept or none: a form adds up what several lines have used of one. */
 function unchanged(written: readonly Writeoff[], renewed: readonly OutputMaterial[]): Writeoff[] {
-  const totalOf = (lines: readonly OutputMaterial[], materialId: string) =>
-    lines.reduce(
-      (sum, {material_id, qty}) =>
-        material_id === materialId && qty > 0 ? roundQty(sum + qty) : sum,
-      0,
-    );
-  return written.filter(
-    ({material_id}) => totalOf(written, material_id) === totalOf(renewed, material_id),
-  );
+  const sumsOf = (lines: readonly OutputMaterial[]) =>
+    summedQty(lines.map(({material_id, qty}) => [material_id, Math.max(0, qty)]));
+  const [before, now] = [sumsOf(written), sumsOf(renewed)];
+  return written.filter(({material_id: id}) => before.get(id) === now.get(id));
 }
 
 /**

@@ -7,7 +7,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Quantity} from '#/domain';
-import {lineAmount, localDay, roundQty, sumKopecks} from '#/domain';
+import {lineAmount, localDay, sumKopecks, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
@@ -111,7 +111,7 @@ function inTotal(
   if (!line) return null;
   return {
     unit: line.unit,
-    qty: roundQty(lines.reduce((sum, line) => sum + line.qty, 0)),
+    qty: totalQty(lines),
     amount: sumKopecks(lines.map(line => line.amount)),
     corrected: sumKopecks(lines.map(line => lineAmount(line.qty, price))),
   };

@@ -16,12 +16,12 @@ import {
   qtyWithUnit,
   roundQty,
   sumKopecks,
+  summedQty,
   zoneKey,
 } from '#/domain';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {standing} from '#/ledger/trash/versions';
-import {summedQty} from './corrected-material';
 import type {WorkVolume} from './norm-material';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';

@@ -3,10 +3,9 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, qtyWithUnit, roundQty, unitsAgree, writeoffDay} from '#/domain';
+import {alikeMaterials, qtyWithUnit, roundQty, summedQty, unitsAgree, writeoffDay} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
-import {summedQty} from './corrected-material';
 
 const workOf = (objectId: string, day: string) =>
   and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));

@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {groupBy, qtyWithUnit, roundQty} from '#/domain';
+import {groupBy, qtyWithUnit, roundQty, totalQty} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -254,9 +254,8 @@ function refuse(
       ),
     )
     .all();
-  const total = used.reduce((sum, writeoff) => roundQty(sum + writeoff.qty), 0);
   throw new DomainError(
-    `Сначала уменьшите списания: уже списано ${qtyWithUnit(total, unit)} «${name}», ` +
+    `Сначала уменьшите списания: уже списано ${qtyWithUnit(totalQty(used), unit)} «${name}», ` +
       `после правки закупки на объекте бригады не хватит ${qtyWithUnit(qty, unit)}`,
   );
 }

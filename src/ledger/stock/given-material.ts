@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideId} from '#/db/deps';
-import {groupBy, roundQty} from '#/domain';
+import {groupBy, roundQty, totalQty} from '#/domain';
 import {carriedWith, givenUsedFor} from '#/ledger/crews/carried-material';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Past} from '#/ledger/past/corrections';
@@ -57,15 +57,15 @@ function carryUsed(
   const isHere = written.every(line => line.object_id === object_id);
   const tools = reusableOf(tx, lines);
   const used = lines.filter(({material_id}) => !tools.includes(material_id));
-  return [...groupBy(used, line => line.material_id)].flatMap(([material_id, [first, ...more]]) => {
-    const all = more.reduce((sum, {qty}) => roundQty(sum + qty), first.qty);
+  return [...groupBy(used, line => line.material_id)].flatMap(([material_id, same]) => {
+    const all = totalQty(same);
     let lacking = isHere ? all : previewWriteoff(tx, material_id, object_id, all).warehouse;
     return [...addUp(before.get(material_id) ?? [], -1)].flatMap(([from_object_id, {own}]) => {
       if (!from_object_id || from_object_id === object_id) return [];
       const qty = roundQty(Math.min(lacking, own, freeOwn(tx, material_id, from_object_id)));
       if (qty <= 0) return [];
       lacking = roundQty(lacking - qty);
-      const {entered_at, elsewhere} = first.history ?? {};
+      const {entered_at, elsewhere} = same[0].history ?? {};
       const lying = {material_id, place: from_object_id, qty};
       const history = {elsewhere, entered_at: lyingSince(tx, lying, entered_at ?? deps.now())};
       const to_object_id = wayTo(tx, from_object_id, object_id);

@@ -12,7 +12,7 @@ import {
 } from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {Money, ObjectStatus, Quantity} from '#/domain';
-import {groupBy, inRussian, nearestKopeck, roundQty} from '#/domain';
+import {groupBy, inRussian, nearestKopeck, roundQty, summedQty} from '#/domain';
 import {objectNames, placeName, WAREHOUSE} from './place-names';
 import type {PlaceQty} from './places';
 
@@ -159,11 +159,7 @@ export function objectIncoming(db: Database, objectId: string): Map<string, Quan
     .from(stockMoves)
     .where(and(eq(stockMoves.to_object_id, objectId), isNull(stockMoves.deleted_at)))
     .all();
-  const incoming = new Map<string, Quantity>();
-  for (const {material_id, qty} of [...bought, ...moved]) {
-    incoming.set(material_id, roundQty((incoming.get(material_id) ?? 0) + qty));
-  }
-  return incoming;
+  return summedQty([...bought, ...moved].map(({material_id, qty}) => [material_id, qty]));
 }
 
 /** What the user's own material on the object cost, by average prices; however much that is. */

@@ -11,6 +11,7 @@ import {
   NOTHING_TAKEN,
   qtyWithUnit,
   roundQty,
+  summedQty,
   writeoffSplit,
 } from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
@@ -84,13 +85,13 @@ export type FromWarehouse = Map<string, Quantity>;
 
 /** On a crew object, what these took from the warehouse may come from there again, and no more. */
 export function fromWarehouse(db: Database, booked: readonly Writeoff[]): FromWarehouse {
-  const allowed: FromWarehouse = new Map();
-  for (const {material_id, object_id, qty, customer_qty, object_own_qty} of booked) {
-    if (!isBrigadeObject(db, object_id)) continue;
-    const warehouse = roundQty(qty - customer_qty - object_own_qty);
-    allowed.set(material_id, roundQty((allowed.get(material_id) ?? 0) + Math.max(0, warehouse)));
-  }
-  return allowed;
+  return summedQty(
+    booked
+      .filter(({object_id}) => isBrigadeObject(db, object_id))
+      .map(({material_id, qty, customer_qty, object_own_qty}) => {
+        return [material_id, Math.max(0, qty - customer_qty - object_own_qty)];
+      }),
+  );
 }
 
 /**

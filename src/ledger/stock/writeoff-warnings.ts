@@ -1,5 +1,5 @@
 import type {Money, Quantity, WriteoffAllocation} from '#/domain';
-import {formatQty, qtyWithUnit, roundQty} from '#/domain';
+import {formatQty, qtyWithUnit, roundQty, summedQty} from '#/domain';
 
 /** A material as the place of the write-off sees it. */
 export interface WriteoffMaterial {
@@ -40,10 +40,7 @@ export function writeoffIssues(
   lines: readonly WriteoffLine[],
   elsewhereOf: (material: WriteoffMaterial, isShort: boolean) => string | null = () => null,
 ): WriteoffIssue[] {
-  const totals = new Map<string, Quantity>();
-  for (const {material_id, qty} of lines) {
-    totals.set(material_id, roundQty((totals.get(material_id) ?? 0) + qty));
-  }
+  const totals = summedQty(lines.map(({material_id, qty}) => [material_id, qty]));
   const byId = new Map(materials.map(material => [material.id, material]));
   return Array.from(totals).flatMap(([material_id, qty]) => {
     const material = byId.get(material_id);

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
-import {roundQty, zoneKey} from '#/domain';
+import {roundQty, totalQty, zoneKey} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -24,8 +24,6 @@ export interface ToldBefore extends ToldSoFar {
 }
 
 const MOST_OFFERED = 4;
-
-const sumOf = (lines: readonly ToldSoFar[]) => roundQty(lines.reduce((sum, {qty}) => sum + qty, 0));
 
 const isCorrection = (item: {is_correction?: boolean}) => item.is_correction === true;
 
@@ -65,7 +63,7 @@ export function toldBefore(
     const ofDay = all.filter(({day, object_id}) => day === one.day && object_id === one.object_id);
     const ofRoom = ofDay.filter(other => zoneKey(other.room) === zoneKey(one.room));
     // «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more.
-    const sums = [[one], ofRoom, ofDay].map(sumOf);
+    const sums = [[one], ofRoom, ofDay].map(totalQty);
     const hasFigure = was !== null && sums.includes(was);
     // Who doesn't name the old figure is rarely far from it.
     const old = was ?? nearest(named, room ? sums.slice(0, 2) : sums);

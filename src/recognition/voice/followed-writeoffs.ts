@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, roundQty, unitsAgree, zoneKey} from '#/domain';
-import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
+import {alikeMaterials, roundQty, summedQty, unitsAgree, zoneKey} from '#/domain';
+import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
