@@ -6,11 +6,10 @@ import {backupState} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {SettingKey} from '#/domain';
+import {DAY_MS} from '#/domain';
 import {identityChangedAt} from '#/server/identity/account-store';
 import {DATA_TABLES, hasEnteredSince, REPLACED_AT, replacedAt} from './entered-since';
 import {DEVICE_SETTINGS} from './scope';
-
-const DAY_MS = 86_400_000;
 
 export const AUTO_BACKUP_INTERVAL_MS = DAY_MS;
 export const BACKUP_STALE_DAYS = 3;

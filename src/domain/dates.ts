@@ -73,12 +73,16 @@ export function localNoon(date: string): Date {
   return new Date(year, month - 1, day, 12);
 }
 
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 
 export const dayFrom = (date: string, days: number): string =>
   toIsoDate(new Date(localNoon(date).getTime() + days * DAY_MS));
 
 export const daysBeside = (date: string): string[] => [dayFrom(date, -1), dayFrom(date, 1)];
+
+/** When the day began on the phone's calendar, as moments are stored. */
+export const startOfDay = (date: string): string =>
+  new Date(localNoon(date).setHours(0)).toISOString();
 
 /** Whole days since the day began on the phone's calendar; a timestamp counts by the day it names. */
 export function daysSince(date: string, now: Date): number {

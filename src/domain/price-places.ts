@@ -4,6 +4,7 @@ import type {EarlierLines} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
 import type {HeadedWork, WorkIndex, WorkMatch, WorkRef} from './work-names';
 import {workNameKey} from './work-names';
+import {capitalized} from './capitalized';
 import {normalizeUnit} from './work-units';
 
 /** An incoming row with the known work that it seems to be. */
@@ -38,7 +39,7 @@ export function possiblePlaces(
       ...known.headedWorks(name),
       ...(bare
         ? (bareHeadings.length > 0 ? bareHeadings : ['']).map(heading => ({
-            heading: heading.charAt(0).toUpperCase() + heading.slice(1),
+            heading: capitalized(heading),
             work: bare,
           }))
         : []),

@@ -5,6 +5,7 @@ import {formatRub, lineAmount, sumKopecks} from './money';
 import type {Money} from './money';
 import {totalQty} from './quantity';
 import type {Quantity} from './quantity';
+import {capitalized} from './capitalized';
 import {trimEnd} from './trim-end';
 
 /** Work done or material used in the period, as the ledger holds it. */
@@ -115,9 +116,8 @@ export function zoneTitles(rows: readonly Pick<FactRow, 'zone'>[]): Map<string, 
   for (const {zone} of rows) {
     const key = zoneKey(zone);
     if (!zone || !key) continue;
-    const written = zone.replace(/\s+/g, ' ').trim();
     // It heads a part of the bill, and a crew often writes it small.
-    const title = written.charAt(0).toUpperCase() + written.slice(1);
+    const title = capitalized(zone.replace(/\s+/g, ' ').trim());
     const count = (counts.get(title) ?? 0) + 1;
     counts.set(title, count);
     if (count > (leaders.get(key)?.count ?? 0)) leaders.set(key, {title, count});

@@ -3,6 +3,7 @@ import {and, eq, gte, isNull, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
@@ -55,12 +56,5 @@ function isOfDiscardedJob(db: Database, uri: string, restorable: SQL | undefined
 
 /** A crew member's record is sent with its files some time after it was saved. */
 function isOnWayToOwner(db: Database, uri: string): boolean {
-  return (
-    db
-      .select({id: teamDrafts.id})
-      .from(teamDrafts)
-      .where(sql`instr(${teamDrafts.body}, ${uri}) > 0`)
-      .limit(1)
-      .all().length > 0
-  );
+  return hasAny(db, teamDrafts, sql`instr(${teamDrafts.body}, ${uri}) > 0`);
 }

@@ -12,15 +12,16 @@ import {storedJson} from '#/db/stored-json';
 import type {AuditTarget, Money} from '#/domain';
 import {
   crewInNote,
+  DAY_MS,
   dayFrom,
   daysSince,
   formatPeriod,
   formatRub,
   groupBy,
-  localNoon,
   OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
+  startOfDay,
   sumKopecks,
   toIsoDate,
 } from '#/domain';
@@ -70,7 +71,6 @@ export interface InsightCard {
 type Balances = ReadonlyMap<string, ObjectBalance>;
 
 const HIDDEN = 'insights_hidden';
-const DAY_MS = 86_400_000;
 
 /** The cards to show now, and how many wait behind them. */
 export function homeInsights(
@@ -371,7 +371,7 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
  */
 export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
   const today = toIsoDate(now);
-  const dayBegan = new Date(localNoon(today).setHours(0)).toISOString();
+  const dayBegan = startOfDay(today);
   const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
   if (
     hasLive(db, purchases, gte(purchases.created_at, dayBegan)) ||

@@ -5,7 +5,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
-import {inRussian, isIsoDate, roundQty, sumKopecks} from '#/domain';
+import {DAY_MS, inRussian, isIsoDate, roundQty, sumKopecks} from '#/domain';
 import {listCashOps} from '#/ledger/money/cash';
 import {marginMaterial} from '#/ledger/money/margin';
 import {usedMaterial} from '#/ledger/money/used-material';
@@ -16,7 +16,6 @@ type PeriodArgs = Period & {object_id?: string | null};
 
 const MOST_PERIOD_DAYS = 400;
 const MOST_LISTED_DAYS = 62;
-const DAY_MS = 86_400_000;
 
 const total = (column: SQLiteColumn) => sql<number>`sum(${column})`;
 

@@ -1,6 +1,7 @@
 import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {materials} from '#/db/schema/ledger';
 import {brigadeGiven} from '#/db/schema/team';
@@ -134,13 +135,7 @@ export function memberHasGiven(
 }
 
 export function isHandoverMove(db: Database, moveId: string): boolean {
-  const carried = db
-    .select({id: brigadeGiven.id})
-    .from(brigadeGiven)
-    .where(eq(brigadeGiven.move_id, moveId))
-    .limit(1)
-    .all();
-  return carried.length > 0;
+  return hasAny(db, brigadeGiven, eq(brigadeGiven.move_id, moveId));
 }
 
 /** An id that is there already adds nothing: the same event may arrive twice. */

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gte, isNull, lte, sql, sum} from 'drizzle-orm';
+import {and, between, eq, isNull, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isOneOf} from '#/db/one-of';
@@ -167,26 +167,22 @@ export function laborOfObject(db: Database, objectId: string): Money {
 }
 
 /** `laborOfObject` of many objects; those without any are absent. */
-export function laborOfObjects(db: Database, objectIds: readonly string[]): Map<string, Money> {
+export const laborOfObjects = (db: Database, objectIds: readonly string[]): Map<string, Money> =>
+  summedLabor(db, isOneOf(brigadeLabor.object_id, objectIds));
+
+export const laborByObject = (db: Database, {from, to}: Period): Map<string, Money> =>
+  summedLabor(db, between(brigadeLabor.labor_date, from, to));
+
+function summedLabor(db: Database, which: SQL): Map<string, Money> {
   const owed = db
     .select({object: brigadeLabor.object_id, labor: sum(brigadeLabor.labor).mapWith(Number)})
     .from(brigadeLabor)
-    .where(isOneOf(brigadeLabor.object_id, objectIds))
+    .where(which)
     .groupBy(brigadeLabor.object_id)
     .all();
   return new Map(owed.map(({object, labor}) => [object, kopecks(labor)]));
 }
 
-export function laborByObject(db: Database, {from, to}: Period): Map<string, number> {
-  const owed = db
-    .select({object: brigadeLabor.object_id, labor: sum(brigadeLabor.labor).mapWith(Number)})
-    .from(brigadeLabor)
-    .where(and(gte(brigadeLabor.labor_date, from), lte(brigadeLabor.labor_date, to)))
-    .groupBy(brigadeLabor.object_id)
-    .all();
-  return new Map(owed.map(({object, labor}) => [object, kopecks(labor)]));
-}
-
-export function laborOfPeriod(db: Database, period: Period): number {
+export function laborOfPeriod(db: Database, period: Period): Money {
   return sumKopecks([...laborByObject(db, period).values()]);
 }

@@ -4,10 +4,10 @@ import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {llmJobs} from '#/db/schema/records';
-import {teamState} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
 import {groupBy, localDay} from '#/domain';
+import {crewRefusal} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {putInTrash} from '#/ledger/trash/trash';
 
@@ -376,8 +376,6 @@ export function nextRetryAt(db: Database): number | null {
 /** A job on an owner's object is recognised on the owner's account. */
 export function jobOptions(db: Database, job: Job): {razuObject: string} | undefined {
   const link = brigadeLink(db, jobContext(job)?.object_id);
-  if (!link || link.revoked_at || link.disabled_at) return undefined;
-  const member = db.select({account: teamState.member_account}).from(teamState).get();
-  if (member?.account !== link.account) return undefined;
+  if (!link || crewRefusal(db, null, link.object_id)) return undefined;
   return {razuObject: `${link.space}:${link.owner_object_id}`};
 }

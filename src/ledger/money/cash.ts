@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
@@ -86,8 +87,7 @@ export function createCashOp(db: Database, input: CashInput, deps: ServiceDeps):
 /** Payments between an owner and a crew change only where they are made. */
 export function assertCashOpOwnChangeable(db: Database, op: Pick<CashOp, 'id' | 'category'>): void {
   const names = (payouts: typeof teamPayouts | typeof brigadePayouts) =>
-    db.select({id: payouts.id}).from(payouts).where(eq(payouts.cash_op_id, op.id)).limit(1).all()
-      .length > 0;
+    hasAny(db, payouts, eq(payouts.cash_op_id, op.id));
   if (op.category === 'brigade_payout' || names(teamPayouts)) throw new DomainError(PAYOUT_LOCKED);
   if (names(brigadePayouts)) throw new DomainError(OWNER_PAYMENT_LOCKED);
 }

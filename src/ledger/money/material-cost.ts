@@ -3,7 +3,7 @@ import {and, between, gte, inArray, isNull, lt, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
-import {kopecks} from '#/domain';
+import {dayFrom, kopecks, startOfDay} from '#/domain';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {writeoffOwnCosts} from '#/ledger/crews/terms';
 
@@ -20,12 +20,6 @@ export function sumByObject(
   return sums;
 }
 
-/** The moment at which the local day begins, as timestamps are stored. */
-function startOfDay(date: string, daysLater = 0): string {
-  const [year = 0, month = 1, day = 1] = date.split('-').map(Number);
-  return new Date(year, month - 1, day + daysLater).toISOString();
-}
-
 /** The day for which a write-off counts lies within the period. With a join all write-offs would be read. */
 export function isWrittenOffWithin({from, to}: Period): SQL | undefined {
   const {output_id, for_date, created_at} = writeoffs;
@@ -39,7 +33,7 @@ export function isWrittenOffWithin({from, to}: Period): SQL | undefined {
       isNull(output_id),
       sql`coalesce(${for_date}, '') = ''`,
       gte(created_at, startOfDay(from)),
-      lt(created_at, startOfDay(to, 1)),
+      lt(created_at, startOfDay(dayFrom(to, 1))),
     ),
   );
 }

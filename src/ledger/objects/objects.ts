@@ -6,7 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {objects, outputs} from '#/db/schema/ledger';
 import type {ObjectStatus} from '#/domain';
 import {isIsoDate} from '#/domain';
-import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
+import {brigadeLink, isActiveLink, isBrigadeObject} from '#/ledger/crews/links';
 import {autoOpenObjectTx} from '#/ledger/crews/sharing';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 
@@ -161,7 +161,7 @@ export function setObjectStatus(
   deps: ServiceDeps,
 ): void {
   const link = brigadeLink(db, objectId);
-  if (status === 'active' && (link?.revoked_at || link?.disabled_at)) {
+  if (status === 'active' && link && !isActiveLink(link)) {
     throw new DomainError(
       'Объект бригады сейчас недоступен - он вернётся сам, когда заказчик откроет доступ',
     );

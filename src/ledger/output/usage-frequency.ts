@@ -9,16 +9,14 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
-import {toIsoDate} from '#/domain';
+import {dayFrom, toIsoDate} from '#/domain';
 
 /** How far back a use still counts. */
 const FREQUENCY_DAYS = 60;
 
 export type UsageCounts = ReadonlyMap<string, number>;
 
-function firstCountedDay(now: Date): string {
-  return toIsoDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() - FREQUENCY_DAYS));
-}
+const firstCountedDay = (now: Date): string => dayFrom(toIsoDate(now), -FREQUENCY_DAYS);
 
 // A cross join keeps SQLite to the order of the tables: from the few newest records to their lines.
 

@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {groupBy, qtyWithUnit, roundQty, totalQty} from '#/domain';
+import {DAY_MS, groupBy, qtyWithUnit, roundQty, totalQty} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -127,7 +127,7 @@ interface Told {
 
 export const owesSome = (places: Places) => [...places.values()].some(({own}) => own < 0);
 
-const WEEK = 7 * 86_400_000;
+const WEEK = 7 * DAY_MS;
 
 /** What has happened since some moment before the given one, and what was told of it till now. */
 function tell(

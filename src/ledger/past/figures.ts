@@ -5,8 +5,8 @@ import {materials, materialUses} from '#/db/schema/ledger';
 import {groupBy, roundQty} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
-import {beginningOf, heldUntil, recordsAfter, recordsAt} from './history';
-import {addUp} from './books';
+import {beginningOf, FIRST, heldUntil, recordsAfter, recordsAt} from './history';
+import {addUp, NOTHING} from './books';
 import {ownOf} from './records';
 import {play} from './replay';
 
@@ -21,7 +21,7 @@ export function sumStock(
 ): void {
   const records = groupBy(recordsAt(tx, objectId, materialIds), record => record.material_id);
   for (const id of materialIds) {
-    const right = addUp(records.get(id) ?? []).get(objectId) ?? {own: 0, customer: 0};
+    const right = addUp(records.get(id) ?? []).get(objectId) ?? NOTHING;
     const lying = placeQty(tx, id, objectId);
     const own = roundQty(right.own - lying.own);
     addToPlace(tx, id, objectId, {own, customer: roundQty(right.customer - lying.customer)}, deps);
@@ -40,7 +40,7 @@ export function priceByRecords(
   deps: ServiceDeps,
 ): string[] {
   const {is_reusable, resource_objects, avg_price} = materialForRevert(tx, materialId);
-  const begins = is_reusable ? {after: '', average: null} : beginningOf(tx, materialId, since);
+  const begins = is_reusable ? FIRST : beginningOf(tx, materialId, since);
   const records = recordsAfter(tx, materialId, begins.after);
   const start = {
     average: begins.average,

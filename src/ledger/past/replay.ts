@@ -199,7 +199,7 @@ class Replay {
 
   private take(record: Used): PlaceQty {
     const {place, qty} = record;
-    if (place === null) return {own: 0, customer: 0};
+    if (place === null) return NOTHING;
     const [, now] = this.booksOf(record);
     const {own: objectOwn, customer: objectCustomer} = now.at(place);
     const lying = {objectOwn, objectCustomer};

@@ -54,17 +54,9 @@ export function listWorkTypes(db: Database): WorkType[] {
 
 /** The default price list in the order in which it is shown; a name is looked for in `nameableWorks`. */
 export function workTypeRefs(db: Database): WorkRef[] {
-  return db
-    .select({
-      id: workTypes.id,
-      name: workTypes.name,
-      unit: workTypes.unit,
-      price: workTypes.default_price,
-    })
-    .from(workTypes)
-    .where(isNull(workTypes.deleted_at))
-    .orderBy(asc(workTypes.name))
-    .all();
+  return listWorkTypes(db).map(({id, name, unit, default_price: price}) => {
+    return {id, name, unit, price};
+  });
 }
 
 export function priceToStore(price: Money): Money {

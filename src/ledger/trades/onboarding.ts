@@ -3,6 +3,7 @@ import {mergePresets} from '#/content/merge-presets';
 import {readCachedPreset} from '#/content/pack-store';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {settings} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {applyPreset} from './apply-preset';
@@ -11,10 +12,7 @@ import {applyPreset} from './apply-preset';
 export const EMPTY_PRESET = 'none';
 
 export function isOnboarded(db: Database): boolean {
-  return (
-    db.select({id: settings.id}).from(settings).where(eq(settings.key, 'active_preset')).get() !==
-    undefined
-  );
+  return hasAny(db, settings, eq(settings.key, 'active_preset'));
 }
 
 /** Starts the books with the picked trades, once: false when they were started already. */

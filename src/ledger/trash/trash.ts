@@ -20,7 +20,8 @@ import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {inQuotes, kopecks, localDay, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
+import {DAY_MS, inQuotes, localDay, qtyWithUnit, writeoffDay} from '#/domain';
+import {amountOf} from '#/ledger/buying/same-purchase';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
 import {isBackFromElsewhere} from './versions';
@@ -41,7 +42,6 @@ export type TrashKind = (typeof TRASH_KINDS)[number];
 
 /** How long a deleted record can be brought back. */
 export const TRASH_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 export interface TrashRow {
   id: string;
@@ -84,7 +84,7 @@ function worthOfItems(db: Database, purchaseId: string, deletedAt: string): Mone
     .from(purchaseItems)
     .where(and(eq(purchaseItems.purchase_id, purchaseId), eq(purchaseItems.deleted_at, deletedAt)))
     .all();
-  return sumKopecks(items.map(({qty, price}) => kopecks(Math.round(qty * price))));
+  return amountOf(items);
 }
 
 function remainsOfWriteoff(db: Database, id: string): Remains | null {

@@ -1,6 +1,6 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {brigadeColor} from '#/domain';
-import {brigadeLink} from '#/ledger/crews/links';
+import {brigadeLink, isActiveLink} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {materialTerms} from '#/ledger/crews/terms';
@@ -23,7 +23,7 @@ export function MemberBrigadeStrip({objectId}: {objectId: string}) {
   const [link] = useDbQuery(() => brigadeLink(db, objectId), [db, objectId]);
   if (!link) return null;
 
-  const closed = Boolean(link.revoked_at || link.disabled_at);
+  const closed = !isActiveLink(link);
   const owner = ownerDisplayName(link.space_name);
   const brigade = link.brigade?.trim();
   const title = brigade ? `Бригада «${brigade}»` : 'Объект бригады';
