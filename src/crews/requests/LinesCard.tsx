@@ -2,6 +2,7 @@ import {Fragment, useState} from 'react';
 import {parseQty, parseRubles} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
+import {lineName} from '#/team/owner/apply/request-terms';
 import {usedText} from '#/team/owner/inbox/inbox-row';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
@@ -16,7 +17,7 @@ import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedF
 import type {EditForm, LineTexts, TypedEdit} from './edit-form';
 import {followRequest, hasPrices, isChanged, materialNow, startEdit} from './edit-form';
 import {inboxFlags} from './inbox-card';
-import {lineName, lineQty, requestDate, workAmounts} from './request-lines';
+import {lineQty, requestDate, workAmounts} from './request-lines';
 
 export function useEditForm(req: OwnerRequest) {
   const earlier = useEarlierInput<TypedEdit>(req.id);

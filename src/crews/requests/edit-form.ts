@@ -4,14 +4,13 @@ import {formatDate, roundQty, toIsoDate} from '#/domain';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
+import type {RequestLine} from '#/team/owner/apply/request-terms';
+import {isWorkLine, MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import type {packedLines} from '#/team/owner/inbox/packed-lines';
 import {FormError} from '#/ui/errors/form-error';
 import {followed, keyedAs} from '#/ui/forms/follow';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import {editedMaterial} from './edit-material';
-import type {RequestLine} from './request-lines';
-import {isWorkLine} from './request-lines';
 
 export interface LineTexts {
   qty: string;

@@ -1,15 +1,11 @@
 import {earlierPay} from '#/crews/rates/changed-rates';
 import {formatRub} from '#/domain';
 import {compensablePurchase} from '#/ledger/crews/potential';
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import {isUnposted} from '#/team/owner/apply/outcomes';
-import {
-  entersBooks,
-  isAcceptedRequest,
-  termsOf,
-  unratedWorks,
-} from '#/team/owner/apply/request-terms';
+import {entersBooks, hasOpenUndo, termsOf, unratedWorks} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {acceptedUnrated} from '#/team/owner/inbox/report-doubts';
 import {openProposals} from '#/team/proposals/proposal';
@@ -29,7 +25,7 @@ const UNTIL_BILLED = ' - изменить можно через «Отменит
 export function inboxFlags(req: OwnerRequest) {
   const pending = req.status === 'pending';
   const unsupported = isUnsupportedRequest(req);
-  const accepted = isAcceptedRequest(req);
+  const accepted = isAccepted(req);
   const asked = Boolean(req.unaccept_requested_at) && !req.unaccept_answer;
   return {
     pending,
@@ -42,9 +38,9 @@ export function inboxFlags(req: OwnerRequest) {
     proposalsOpen: openProposals(req).length > 0,
     /** The crew waits for an answer to its request to undo the acceptance. */
     asked: accepted && asked,
-    undoOpen: accepted && (asked || Boolean(req.unaccept_phase)),
+    undoOpen: accepted && hasOpenUndo(req),
     /** The owner may undo the acceptance by himself, unless the crew's report has been accepted. */
-    undoable: accepted && !unsupported && !asked && !req.unaccept_phase,
+    undoable: accepted && !unsupported && !hasOpenUndo(req),
     fixing: accepted && req.fix_pending === true && req.unaccept_phase === 'requested',
     postable: isUnposted(req) && !req.unaccept_phase && !unsupported,
   };

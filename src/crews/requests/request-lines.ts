@@ -1,14 +1,8 @@
 import {formatDate, formatRub, qtyWithUnit} from '#/domain';
-import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
-
-export type RequestLine = OwnerRequest['lines'][number];
-
-export function isWorkLine(line: RequestLine): line is RequestWorkLine {
-  return 'work_type_id' in line;
-}
-
-export const lineName = ({name}: RequestLine) => name || 'Позиция';
+import type {RequestLine} from '#/team/owner/apply/request-terms';
+import {isWorkLine, lineName} from '#/team/owner/apply/request-terms';
 
 export const lineQty = ({qty, unit}: RequestLine) => qtyWithUnit(qty, unit);
 

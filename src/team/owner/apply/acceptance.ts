@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {RecordRef} from '#/ledger/crews/origins';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -14,7 +15,7 @@ import {knownChoices} from './known-choices';
 import {isOnItsWay} from './lost-records';
 import type {MaterialChoices} from './material-choice';
 import {applyError, forgetOutcome, isSettled, keyOf, rememberApplyError, settle} from './outcomes';
-import {genOf, isAcceptedRequest, materialFirst} from './request-terms';
+import {genOf, materialFirst} from './request-terms';
 import {serial} from './serial';
 
 export const PROPOSAL_FIRST =
@@ -72,7 +73,7 @@ async function approved(
   }
   const request = isWaiting ? await api.approve(space, shown.id, rates) : shown;
   assertNoUndo(request);
-  if (!isAcceptedRequest(request)) throw new DomainError('Заявка уже отклонена или отменена');
+  if (!isAccepted(request)) throw new DomainError('Заявка уже отклонена или отменена');
   return request;
 }
 

@@ -17,7 +17,7 @@ import {appliedGen, appliedRecords, journalRequest} from './journal';
 import {saveLabor} from './labor';
 import type {MaterialChoices} from './material-choice';
 import {changeAgain} from './owners-changes';
-import {genOf} from './request-terms';
+import {genOf, presentOf} from './request-terms';
 import {serial} from './serial';
 import {standingRecords} from './standing-records';
 
@@ -51,7 +51,7 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
-  const undone = await undoneIds(request, context.sha1);
+  const undone = undoneIds(request);
   assertNothingLeft(db, request, undone);
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
@@ -76,8 +76,8 @@ function journaled(db: Database, request: OwnerRequest): RecordRef[] | null {
  */
 function assertNothingLeft(db: Database, request: OwnerRequest, undone: readonly string[]): void {
   if (undone.length === 0) return;
-  const next = {id: request.id, gen: genOf(request)};
-  if (!hasPulled(db) || standingRecords(db, findRecords(db, undone), next).length > 0) {
+  const left = () => standingRecords(db, findRecords(db, undone), presentOf(request));
+  if (!hasPulled(db) || left().length > 0) {
     throw new DomainError(STILL_REVERSING);
   }
 }

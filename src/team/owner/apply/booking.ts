@@ -70,7 +70,7 @@ function planMaterial(tx: Database, {request, choices}: Booking) {
       : lines;
   const items = inOrder.flatMap((line): Planned[] => {
     if (line.given && line.ref) {
-      const handed = handedMaterial(tx, {...line, ref: line.ref}, choices[line.key]);
+      const handed = handedMaterial(tx, {...line, ref: line.ref}, choices);
       return [planner.given_(handed, line.qty)];
     }
     const used = terms === 'member' ? repaid(line) : named(line);

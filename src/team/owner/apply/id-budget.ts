@@ -30,13 +30,9 @@ export function isMadeBy(acceptance: Generation): (recordId: string) => boolean 
   return recordId => (ids ??= idsOf(acceptance)).includes(recordId);
 }
 
-/** The budgets of all the request's undone acceptances. */
-export async function undoneIds(request: OwnerRequest, sha1: Sha1): Promise<string[]> {
-  const budgets = Array.from({length: undoneGens(request)}, (_, gen) =>
-    requestIds(request.id, sha1, ID_BUDGET, gen),
-  );
-  return (await Promise.all(budgets)).flat();
-}
+/** Those of all the request's undone acceptances. */
+export const undoneIds = (request: OwnerRequest): string[] =>
+  Array.from({length: undoneGens(request)}, (_, gen) => idsOf({id: request.id, gen})).flat();
 
 export interface BudgetDeps extends ServiceDeps {
   drawn(): string[];

@@ -14,6 +14,12 @@ const namedLines = (request: OwnerRequest) =>
     !ref && name && unit ? {key, name, unit} : [],
   );
 
+/** The card that the owner has chosen for a line. */
+export function chosenCard(choices: MaterialChoices, key: number): string | null {
+  const choice = choices[key];
+  return choice && 'existing' in choice ? choice.existing : null;
+}
+
 /** What the owner has chosen for the same names of this crew before. */
 export function knownChoices(
   db: Database,
@@ -42,8 +48,6 @@ export function noteChoices(
   deps: ServiceDeps,
 ): void {
   for (const line of namedLines(request)) {
-    const choice = choices[line.key];
-    const card = choice && 'existing' in choice ? choice.existing : null;
-    noteMeaning(db, request.member_id, line, card, deps);
+    noteMeaning(db, request.member_id, line, chosenCard(choices, line.key), deps);
   }
 }

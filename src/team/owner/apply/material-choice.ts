@@ -11,6 +11,7 @@ import {meantByCrew} from '#/ledger/crews/material-names';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
+import {chosenCard} from './known-choices';
 import type {MaterialLine} from './request-terms';
 import {itemLines} from './request-terms';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
@@ -20,7 +21,7 @@ interface Named {
   unit: string;
 }
 
-export type MaterialChoice = {existing: string} | {create: Named};
+type MaterialChoice = {existing: string} | {create: Named};
 
 interface Used {
   material_id: string;
@@ -79,8 +80,7 @@ export function writeoffMaterial_(
 ) {
   const find = materialFinder(db);
   return (line: number, name: string, unit: string, qty: Quantity): Used | null => {
-    const choice = choices[line];
-    const found = choice && 'existing' in choice ? choice.existing : find(line, {name, unit});
+    const found = chosenCard(choices, line) ?? find(line, {name, unit});
     if (found) return {material_id: found, qty: countedBy(db, found, {unit, qty})};
     const from = missingAllowed ? 'here' : 'anywhere';
     const purchase = waitingPurchase(db, crew, {name, unit}, from);
@@ -112,10 +112,11 @@ export function cardsOfLines(
 export function handedMaterial(
   db: Database,
   {key, ref, name}: {key: number; ref: string; name: string | null},
-  choice?: MaterialChoice,
+  choices: MaterialChoices,
 ): string {
   if (hasLive(db, materials, eq(materials.id, ref))) return ref;
-  if (choice && 'existing' in choice) return choice.existing;
+  const chosen = chosenCard(choices, key);
+  if (chosen) return chosen;
   const gone = `Нужен выбор материала: карточки «${name ?? 'материал'}» больше нет`;
   throw new MaterialChoiceNeeded(key, gone);
 }

@@ -9,8 +9,9 @@ import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewNote, priceLineOf} from './booking';
 import {idsOf} from './id-budget';
+import {chosenCard} from './known-choices';
 import type {MaterialChoices} from './material-choice';
-import {entersBooks, genOf, itemLines, workLines} from './request-terms';
+import {entersBooks, itemLines, presentOf, workLines} from './request-terms';
 
 /** A crew's work as it would enter the books now. */
 export function workSent(db: Database, request: OwnerRequest): WorkAhead | null {
@@ -38,7 +39,7 @@ export function recordedBefore(
   ahead: readonly WorkAhead[] = [],
 ): RecordedWork | null {
   // Another device of the owner's may have booked this very request.
-  const left_out = idsOf({id: request.id, gen: genOf(request)});
+  const left_out = idsOf(presentOf(request));
   return recordedWork(db, {...work, left_out, ahead});
 }
 
@@ -53,9 +54,8 @@ export function purchaseSent(
   const cards = cardsByName(db);
   const items = itemLines(request).map(({ref, name, unit, qty, price}, key) => {
     const named = {name: name ?? '', unit: unit ?? ''};
-    const choice = choices[key];
-    const chosen = choice && 'existing' in choice ? choice.existing : cards.named(named)[0];
-    return {material_id: ref ?? chosen, new_material: {...named, is_consumable: false}, qty, price};
+    const card = chosenCard(choices, key) ?? cards.named(named)[0];
+    return {material_id: ref ?? card, new_material: {...named, is_consumable: false}, qty, price};
   });
   const photo_uris = files.map(file => file.id);
   const entry = {id, object_id, supplier: crewNote(request), doc_date: date, created_at};
@@ -69,5 +69,5 @@ export function boughtBefore(
   purchase: PurchaseInput,
   ahead: readonly PurchaseAhead[] = [],
 ): BookedBefore | null {
-  return bookedBefore(db, purchase, null, idsOf({id: request.id, gen: genOf(request)}), ahead);
+  return bookedBefore(db, purchase, null, idsOf(presentOf(request)), ahead);
 }

@@ -1,3 +1,4 @@
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {MaterialTerms} from '#/ledger/crews/terms';
 import {materialTerms} from '#/ledger/crews/terms';
 import type {OwnerRequest, RequestItemLine, RequestWorkLine} from '#/server/formats/team/requests';
@@ -31,14 +32,22 @@ export function entersBooks(request: OwnerRequest): boolean {
   return request.kind !== 'writeoff' || termsOf(request).terms !== 'member';
 }
 
+export type RequestLine = OwnerRequest['lines'][number];
+
+export function isWorkLine(line: RequestLine): line is RequestWorkLine {
+  return 'work_type_id' in line;
+}
+
+export const lineName = ({name}: RequestLine) => name || 'Позиция';
+
 export function workLines({lines}: OwnerRequest): RequestWorkLine[] {
-  return lines.filter(line => 'work_type_id' in line);
+  return lines.filter(isWorkLine);
 }
 
 /** Null where the crew has a rate for each. */
 export function unratedWorks(request: OwnerRequest): string | null {
   const unrated = workLines(request).filter(line => line.brigade_amount === null);
-  return [...new Set(unrated.map(({name}) => name || 'Позиция'))].join(', ') || null;
+  return [...new Set(unrated.map(lineName))].join(', ') || null;
 }
 
 export function itemLines({lines}: OwnerRequest): RequestItemLine[] {
@@ -82,6 +91,11 @@ export interface Generation {
   gen: number;
 }
 
+/** The acceptance that counts, or that will. */
+export function presentOf(request: OwnerRequest): Generation {
+  return {id: request.id, gen: genOf(request)};
+}
+
 /** The acceptance that may follow the request's present one. */
 export function nextOf(request: OwnerRequest): Generation {
   return {id: request.id, gen: genOf(request) + 1};
@@ -89,11 +103,7 @@ export function nextOf(request: OwnerRequest): Generation {
 
 /** How many acceptances were undone: the generations below this one count no more. */
 export function undoneGens(request: OwnerRequest): number {
-  return genOf(request) + (!isAcceptedRequest(request) && request.unaccepted_at ? 1 : 0);
-}
-
-export function isAcceptedRequest({status}: OwnerRequest): boolean {
-  return status === 'approved' || status === 'applied';
+  return genOf(request) + (!isAccepted(request) && request.unaccepted_at ? 1 : 0);
 }
 
 /** What brings material comes before what uses it; otherwise they stay in their order. */

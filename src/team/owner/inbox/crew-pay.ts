@@ -2,8 +2,8 @@ import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import {recordOrigins} from '#/ledger/crews/origins';
+import {isAccepted} from '#/ledger/crews/revisions';
 import {crewsShare} from '#/team/owner/apply/labor';
-import {isAcceptedRequest} from '#/team/owner/apply/request-terms';
 import {inboxViews} from './stored-requests';
 
 /** What a crew has coming for a record of the owner's books that was made from its request. */
@@ -20,7 +20,7 @@ export interface CrewPay {
 export function crewPay(db: Database, recordId: string): CrewPay | null {
   const origin = recordOrigins(db, [recordId]).get(recordId);
   const [request] = origin?.member_id ? inboxViews(db, {requestId: origin.request_id}) : [];
-  if (!request || !isAcceptedRequest(request)) return null;
+  if (!request || !isAccepted(request)) return null;
   const crew = request.brigade ? `бригада «${request.brigade}»` : 'бригада';
   const inReport = Boolean(request.report_id);
   const isWork = request.kind === 'work';

@@ -8,6 +8,7 @@ import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/r
 import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
 import {
   entersBooks,
+  lineName,
   NO_STOCK_NOTE,
   purchaseWithoutRecords,
   receivedWithoutStock,
@@ -52,7 +53,7 @@ const givenMark = (isGiven: unknown) => (isGiven ? ' · выдано вами' :
 
 function linesOf(request: OwnerRequest): string[] {
   const lines = request.lines.map(line => {
-    const text = `${line.name ?? 'Позиция'}: ${qtyWithUnit(line.qty, line.unit)}`;
+    const text = `${lineName(line)}: ${qtyWithUnit(line.qty, line.unit)}`;
     return text + givenMark('given' in line && line.given);
   });
   const used = (request.materials ?? []).map(item => usedText(item) + givenMark(item.ref));

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {chosenCard} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {cardsOfLines, countedBy} from '#/team/owner/apply/material-choice';
 import {materialLines, termsOf} from '#/team/owner/apply/request-terms';
@@ -15,8 +16,7 @@ export function packedLines(db: Database, request: OwnerRequest, choices: Materi
   const lines = materialLines(request).filter(({given}) => isOwners || given);
   return new Map(
     lines.flatMap(line => {
-      const choice = choices[line.key];
-      const material_id = choice && 'existing' in choice ? choice.existing : cardOf(line);
+      const material_id = chosenCard(choices, line.key) ?? cardOf(line);
       if (!material_id) return [];
       const [doubt] = packDoubts(db, [{material_id, qty: countedBy(db, material_id, line)}]);
       return doubt ? [[line.key, doubt] as const] : [];

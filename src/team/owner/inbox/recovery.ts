@@ -6,24 +6,18 @@ import {immediately} from '#/db/immediately';
 import {teamApplied, teamInbox} from '#/db/schema/team';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {givenRowsOf} from '#/ledger/crews/reserve';
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {sha1Sync} from '#/sync/name-ids';
 import {errorText} from '#/sync/pass/failures';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import {applyRequestLocally} from '#/team/owner/apply/application';
 import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/given-rows';
-import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
+import {findRecords, idsOf, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
 import {saveLabor} from '#/team/owner/apply/labor';
 import {isLost, isOnItsWay, isUndoOnItsWay} from '#/team/owner/apply/lost-records';
 import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
-import {
-  genOf,
-  hasOpenUndo,
-  isAcceptedRequest,
-  nextOf,
-  undoneGens,
-} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, nextOf, presentOf, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import {takeBack} from './reversal';
@@ -31,8 +25,6 @@ import {viewsWhere} from './stored-requests';
 
 // The journal is in no copy and on no server. After a restore or on a new phone the books hold what
 // the copy and the sync have brought, and only the server's requests say what of it still counts.
-
-const sha1 = (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes));
 
 const {view} = teamInbox;
 
@@ -62,9 +54,9 @@ function wasLatelyAcceptedAgain(now: string): SQL {
  */
 export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<void> {
   for (const request of viewsWhere(db, or(IS_OUT_OF_STEP, wasLatelyAcceptedAgain(deps.now())))) {
-    await serial(async () => {
-      await sweepUndone(db, request, deps);
-      if (request.status === 'applied') await journalAgain(db, request, deps);
+    await serial(() => {
+      sweepUndone(db, request, deps);
+      if (request.status === 'applied') journalAgain(db, request, deps);
     }).catch((error: unknown) => console.warn('team journal', errorText(error)));
   }
 }
@@ -101,7 +93,7 @@ export function recoverJournalRow(
 }
 
 /** An undone generation never counts again, so it does no harm when the request is old. */
-async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
+function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): void {
   const undone = undoneGens(request);
   const next = {id: request.id, gen: undone};
   const gen = appliedGen(db, request.id);
@@ -111,16 +103,15 @@ async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDep
     const stands = standingRecords(db, records, next).length > 0;
     if (stands && isUndoOnItsWay(request, deps.now())) return;
     immediately(db, tx => takeBack(tx, next, records, deps));
-  } else if (isAcceptedRequest(request) || !isSwept(request.id, undone)) {
-    const ids = await undoneIds(request, sha1);
-    immediately(db, tx => takeBack(tx, next, findRecords(tx, ids), deps));
+  } else if (isAccepted(request) || !isSwept(request.id, undone)) {
+    immediately(db, tx => takeBack(tx, next, findRecords(tx, undoneIds(request)), deps));
     markSwept(request.id, undone);
   }
 }
 
-async function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
+function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): void {
   if (appliedGen(db, request.id) !== null || isLost(db, request)) return;
-  const records = await recordsOnceMade(db, request);
+  const records = recordsOnceMade(db, request);
   if (records.length === 0 && request.status !== 'applied') return;
   immediately(db, tx => {
     const now = deps.now();
@@ -132,9 +123,9 @@ async function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDe
   if (request.status === 'applied') forgetOutcome(request.id);
 }
 
-async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<RecordRef[]> {
+function recordsOnceMade(db: Database, request: OwnerRequest): RecordRef[] {
   if (request.applied_record_ids?.length) return request.applied_record_ids;
-  return findRecords(db, await requestIds(request.id, sha1, ID_BUDGET, genOf(request)));
+  return findRecords(db, idsOf(presentOf(request)));
 }
 
 /** Deleted rows count, since labour outlasts the owner's deletion; not where an undo may have deleted them. */

@@ -1,9 +1,10 @@
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {hasOpenUndo, isAcceptedRequest, unratedWorks} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, unratedWorks} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
@@ -60,6 +61,6 @@ function undoDoubt(request: OwnerRequest): Doubt | null {
 
 /** The report can't be accepted while work that waits has no rate, but what was accepted without one stays at nothing. */
 export function acceptedUnrated(request: OwnerRequest): string | null {
-  const works = isAcceptedRequest(request) && unratedWorks(request);
+  const works = isAccepted(request) && unratedWorks(request);
   return works ? `Принято без ставки, бригаде 0 ₽: ${works}` : null;
 }

@@ -1,11 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {isAccepted} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {hasPulled} from '#/sync/capture/state';
 import {errorText} from '#/sync/pass/failures';
 import {markReported, unreportedRequests} from '#/team/owner/apply/journal';
-import {genOf, isAcceptedRequest} from '#/team/owner/apply/request-terms';
+import {genOf} from '#/team/owner/apply/request-terms';
 import {recoverJournal, recoverJournalRow} from './recovery';
 import {reverseLocal} from './reversal';
 import {IS_OPEN_UNACCEPT, storeAnswer, viewsWhere} from './stored-requests';
@@ -86,7 +87,7 @@ export async function reconcileOwner(
     for (const request of await api.lookup(space, portion).catch(() => [])) {
       const gen = gens.get(request.id);
       if (gen === undefined) continue;
-      if (!isAcceptedRequest(request) || gen < genOf(request)) {
+      if (!isAccepted(request) || gen < genOf(request)) {
         await counting(reverseLocal(db, request.id, gen, deps));
       } else if (request.status === 'applied') {
         markReported(db, request, deps.now());
