@@ -1,10 +1,10 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, exists, gt, inArray, isNull, or, sql} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
-import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
+import {materials, writeoffs} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
@@ -133,50 +133,20 @@ function priceOfUse(tx: Database, materialId: string): Money | null {
 
 /** Cards without a price that a purchase or a write-off tells: bought for another device's warehouse, too. */
 function unpriced(db: Database): Unpriced {
-  const bought = db
-    .select({found: sql`1`})
-    .from(purchaseItems)
-    .where(
-      and(
-        eq(purchaseItems.material_id, materials.id),
-        gt(purchaseItems.price, 0),
-        isNull(purchaseItems.deleted_at),
-      ),
-    );
-  const used = db
-    .select({found: sql`1`})
-    .from(writeoffs)
-    .where(
-      and(
-        eq(writeoffs.material_id, materials.id),
-        gt(writeoffs.cost, 0),
-        isNull(writeoffs.deleted_at),
-      ),
-    );
-  const isTold = or(exists(bought), exists(used));
-  const cards = db
-    .select({id: materials.id})
-    .from(materials)
-    .where(and(eq(materials.avg_price, 0), isNull(materials.deleted_at), isTold))
-    .all();
+  const cards = db.all<{id: string}>(sql`
+    SELECT id FROM materials WHERE avg_price = 0 AND deleted_at IS NULL AND (
+      EXISTS (SELECT 1 FROM purchase_items
+        WHERE material_id = materials.id AND price > 0 AND deleted_at IS NULL)
+      OR EXISTS (SELECT 1 FROM writeoffs
+        WHERE material_id = materials.id AND cost > 0 AND deleted_at IS NULL))`);
   return Object.fromEntries(cards.map(({id}) => [id, NOW]));
 }
 
 /** Of what was once bought for 0 ₽ some was rightly used for nothing. */
 function withoutGifts(tx: Database, ids: readonly string[]): string[] {
-  const {material_id, price, purchase_id, deleted_at} = purchaseItems;
-  const gifts = tx
-    .select({id: material_id})
-    .from(purchaseItems)
-    .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .where(
-      and(
-        inArray(material_id, [...ids]),
-        eq(price, 0),
-        eq(purchases.is_customer_supplied, false),
-        isNull(deleted_at),
-      ),
-    )
-    .all();
+  const gifts = tx.all<{id: string}>(sql`
+    SELECT line.material_id AS id FROM purchase_items line JOIN purchases p ON p.id = line.purchase_id
+    WHERE ${isOneOf(sql`line.material_id`, ids)} AND line.price = 0 AND line.deleted_at IS NULL
+      AND NOT p.is_customer_supplied`);
   return ids.filter(id => !gifts.some(gift => gift.id === id));
 }
