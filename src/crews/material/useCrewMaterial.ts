@@ -41,7 +41,7 @@ export function useCrewMaterial(id: string) {
   useEffect(() => void load().catch(showError), [load]);
   const refresh = useTeamLive({askServer: () => load().catch(ignore)});
 
-  function act<T>(button: string, work: (space: string) => T, done?: () => void): void {
+  function act(button: string, work: (space: string) => unknown, done?: () => void): void {
     void team.task(async () => {
       setPressed(button);
       const space = await ensureSpace();

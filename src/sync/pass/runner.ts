@@ -12,7 +12,8 @@ import {Batches} from './batches';
 import {errorStatus, failureReason} from './failures';
 import type {ChangesApi, FileLayer, RunParts} from './run-parts';
 import type {TeamStore} from './store';
-import {DAMAGED_BATCH, QueueChangedError} from './store';
+import {DAMAGED_BATCH} from './pending-batch';
+import {QueueChangedError} from './store';
 
 const BATCHES_OF_RUN = 100;
 const TRIES = 3;

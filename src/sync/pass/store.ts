@@ -6,8 +6,8 @@ import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
 import {HEARD} from '#/ledger/crews/heard';
-import type {Entity, WireRecord} from '#/server/formats/team-records';
-import {PendingBatch, PushResult, RecordId, RemoteRecord} from '#/server/formats/team-records';
+import type {Entity, PendingBatch, WireRecord} from '#/server/formats/team-records';
+import {PushResult, RecordId, RemoteRecord} from '#/server/formats/team-records';
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
 import {syncColumn, syncTable} from '#/sync/capture/fields';
 import {checkContent, validateTeamRecord} from '#/sync/capture/record-check';
@@ -26,10 +26,9 @@ import {applyRows, recountStock} from '#/sync/pass/pull/remote-rows';
 import {slicesOf} from '#/sync/pass/pull/slices';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
+import {checkedBatch, confirms, dropBatch, storedBatch} from './pending-batch';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
-
-export const DAMAGED_BATCH = 'Пачка синхронизации повреждена';
 
 /** The user was quicker than the batch; it has to be built anew. */
 export class QueueChangedError extends DomainError {
@@ -369,37 +368,4 @@ export class TeamStore {
   recountStock(tx: Database, materialIds: readonly string[]): void {
     recountStock(tx, materialIds);
   }
-}
-
-function storedBatch(db: Database): string | undefined {
-  return db.select().from(teamPending).where(eq(teamPending.id, 1)).get()?.batch;
-}
-
-function dropBatch(tx: Database): void {
-  tx.delete(teamPending).where(eq(teamPending.id, 1)).run();
-}
-
-function checkedBatch(value: unknown): PendingBatch {
-  const stored = PendingBatch.parse(value);
-  const {changes} = stored.batch;
-  const keys = stored.dirty.map(recordKey);
-  const isWhole =
-    keys.length === changes.length &&
-    new Set(keys).size === keys.length &&
-    changes.every((change, i) => recordKey(change) === keys[i]);
-  if (!isWhole) throw new DomainError(DAMAGED_BATCH);
-  for (const change of changes) checkContent(change);
-  return stored;
-}
-
-/** Every change once, each with a revision that the server can have given it. */
-function confirms({saved, server_revision}: PushResult, {batch}: PendingBatch): boolean {
-  const revisions = new Map(saved.map(entry => [recordKey(entry), entry.revision]));
-  return (
-    saved.length === batch.changes.length &&
-    batch.changes.every(change => {
-      const revision = revisions.get(recordKey(change)) ?? 0;
-      return revision > change.base_revision && revision <= server_revision;
-    })
-  );
 }
