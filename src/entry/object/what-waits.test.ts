@@ -15,7 +15,7 @@ import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {saveSentReport, sendReport} from '#/reports/sending/sent-reports';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
@@ -388,4 +388,19 @@ it('asks whether the last two hundred roubles were let go, and no longer once th
   deleteOutput(db, later, deps);
   send([extraLine('Скидка', 'усл', 1, -200_00)]);
   expect(told()).toEqual([]);
+});
+
+it('asks whether rests of round sums were let go once they come to a hundred roubles together', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const board = priced('Щит', 1_060_00);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: TODAY} as const;
+  const told = ['2026-03-10', '2026-03-20'].map(day => {
+    work(board, 1, day);
+    const period = {from: day, to: day};
+    const lines = startLines(db, site, period);
+    const report_id = saveSentReport(db, {objectId: site, period, lines, format: 'pdf'}, deps);
+    createCashOp(db, {...payment, amount: 1_000_00, object_id: site, report_id}, deps);
+    return whatWaits(db, site, TODAY).filter(({text}) => text.includes('простили')).length;
+  });
+  expect(told).toEqual([0, 2]);
 });

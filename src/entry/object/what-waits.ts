@@ -158,14 +158,14 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
 const perhapsToBill = (objectId: string, {perhaps}: NeverBilled): Waiting[] =>
   perhaps > 0 ? [{text: takenOutText(perhaps), way: reportsWay(objectId)}] : [];
 
-/** An owner's crew can't change what he has accepted, and a bill that needs a new version will have another rest. */
-function perhapsForgiven(db: Database, objectId: string, {changes}: NeverBilled): Waiting[] {
-  if (isBrigadeObject(db, objectId)) return [];
+/** A bill that needs a new version will have another rest. */
+function perhapsForgiven(db: Database, objectId: string, never: NeverBilled): Waiting[] {
+  if (!isWorthReminding(never.due - never.received)) return [];
   const payments = reportPayments(db, objectId);
   return readReportsInForce(db, [objectId]).flatMap(report => {
     const payment = payments.get(report.id)!;
     const advice = restNote(payment);
-    if (!advice || changes.some(({id}) => id === report.id)) return [];
+    if (!advice || never.changes.some(({id}) => id === report.id)) return [];
     const text = `Отчёт за ${formatPeriod(report)}: ${paymentNote(payment)}. ${advice}`;
     return {text, way: billWay(objectId, report.id, report)};
   });

@@ -8,7 +8,13 @@ import {openBilledBooks} from '../../../tests/books/billed-books';
 import {memoryDb} from '../../../tests/support';
 import {unbilledParts, workByObject, workInReports} from './billed-work';
 import type {ReportPayment} from './billing';
-import {billedReportsByObject, holdsEarlierVersion, paymentNote, reportPayments} from './billing';
+import {
+  billedReportsByObject,
+  hasAgreedTo,
+  holdsEarlierVersion,
+  paymentNote,
+  reportPayments,
+} from './billing';
 import {sumOfLineAmounts} from './billing-amounts';
 
 const SENT = '2026-04-05T10:00:00.000Z';
@@ -56,6 +62,13 @@ describe('payments', () => {
     expect([...reportPayments(db, object).values()].map(({paid}) => paid)).toEqual([
       100_000, 50_000,
     ]);
+  });
+
+  it('in round sums leave a rest to be paid or forgiven, but the bill is agreed to', () => {
+    const {db, object, first, payment} = twoReports();
+    payment(object, 99_900, first);
+    expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', paid: 99_900});
+    expect(hasAgreedTo(db, object, first)).toBe(true);
   });
 
   it('for a draft or a deleted report join the others', () => {
@@ -209,16 +222,19 @@ const EDITED = '2026-04-05T09:00:00.000Z';
 const AFTER = '2026-04-06T09:00:00.000Z';
 
 test.each<
-  [string, Partial<Parameters<typeof holdsEarlierVersion>[0]>, ReportPayment['status'], boolean]
+  [string, Partial<Parameters<typeof holdsEarlierVersion>[0]>, Partial<ReportPayment>, boolean]
 >([
-  ['a file', {}, 'sent', true],
-  ['no change since', {edited_at: null}, 'sent', false],
-  ['a word', {format: 'verbal'}, 'accepted', false],
-  ['a file, accepted before', {accepted_at: '2026-04-04T09:00:00.000Z'}, 'accepted', true],
-  ['a file, accepted since', {accepted_at: AFTER}, 'accepted', false],
-  ['a file, and all is paid', {}, 'paid', false],
-  ['a link, which shows the old one', {link_id: 7, accepted_at: AFTER}, 'accepted', true],
-])('whether the customer holds an earlier version after %s', (_, sent, status, holds) => {
+  ['a file', {}, {}, true],
+  ['no change since', {edited_at: null}, {}, false],
+  ['a word', {format: 'verbal'}, {}, false],
+  ['a file, accepted before', {accepted_at: '2026-04-04T09:00:00.000Z'}, {}, true],
+  ['a file, accepted since', {accepted_at: AFTER}, {}, false],
+  ['a file, and half is paid', {}, {paid: 250_00}, true],
+  ['a file, and all but a round sum is paid', {}, {paid: 450_00}, false],
+  ['a link, which shows the old one', {link_id: 7, accepted_at: AFTER}, {}, true],
+  ['a link, and all is paid', {link_id: 7}, {status: 'paid', paid: 500_00}, false],
+])('whether the customer holds an earlier version after %s', (_, sent, payment, holds) => {
   const report = {format: 'pdf', edited_at: EDITED, accepted_at: null, link_id: null, ...sent};
-  expect(holdsEarlierVersion(report, status)).toBe(holds);
+  const unpaid = {status: 'sent', billed: 500_00, paid: 0} as const;
+  expect(holdsEarlierVersion(report, {...unpaid, ...payment})).toBe(holds);
 });

@@ -118,7 +118,7 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
       const covered = paid.get(id) ?? 0;
-      const isPaid = covered > 0 && !isWorthReminding(billed - covered);
+      const isPaid = covered > 0 && covered >= billed;
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       return [id, {status, billed, paid: covered}];
     }),
@@ -187,14 +187,19 @@ function allocatePayments(
   return paid;
 }
 
+/** He rounds what he pays: the rest stays owed until it is forgiven, but he has agreed to the bill. */
+export const isAllButPaid = ({billed, paid}: ReportPayment): boolean =>
+  paid > 0 && !isWorthReminding(billed - paid);
+
 /** Whether the customer had agreed to a version before the present one. */
 const hadAgreed = sql`json_extract(${reports.sent_words}, '$.had_agreed') = 1
   and json_extract(${reports.sent_words}, '$.sent_at') = ${reports.sent_at}`;
 
-/** Whether he has accepted a sent report or paid it in full, in this version or before: then its prices are settled. */
+/** Whether he has accepted a sent report or paid it, in this version or before: then its prices are settled. */
 export function hasAgreedTo(db: Database, objectId: string, id: string): boolean {
-  const {status} = reportPayments(db, objectId).get(id)!;
-  return status !== 'sent' || hasAny(db, reports, and(eq(reports.id, id), hadAgreed));
+  const payment = reportPayments(db, objectId).get(id)!;
+  const hasAgreed = payment.status !== 'sent' || isAllButPaid(payment);
+  return hasAgreed || hasAny(db, reports, and(eq(reports.id, id), hadAgreed));
 }
 
 type SentForm = Pick<
@@ -205,12 +210,12 @@ type SentForm = Pick<
 /** Whether the customer was sent a version before the present one, and has agreed to no other since. */
 export function holdsEarlierVersion(
   {format, edited_at, accepted_at, link_id}: SentForm,
-  status: ReportPayment['status'] | undefined,
+  payment?: ReportPayment | null,
 ): boolean {
-  if (edited_at === null || status === 'draft' || format === 'verbal') return false;
-  const isAgreed = status === 'paid' || (accepted_at !== null && accepted_at > edited_at);
+  if (edited_at === null || payment?.status === 'draft' || format === 'verbal') return false;
+  if (payment && isAllButPaid(payment)) return false;
   // A link goes on showing what it was made for.
-  return link_id !== null || !isAgreed;
+  return link_id !== null || accepted_at === null || accepted_at <= edited_at;
 }
 
 export function paymentNote({status, billed, paid}: ReportPayment): string {

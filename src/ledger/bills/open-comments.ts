@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {CountedReport} from './billing';
-import {reportPayments} from './billing';
+import {isAllButPaid, reportPayments} from './billing';
 import type {LinkComment} from './link-comments';
 import {hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
 
@@ -34,8 +34,7 @@ export function openComments(db: Database): OpenComment[] {
   const hidden = hiddenCommentKeys(db);
   return commented.flatMap(({report, objectName, comments}) => {
     const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
-    if (!comment || reportPayments(db, report.objectId).get(report.id)?.status === 'paid')
-      return [];
+    if (!comment || isAllButPaid(reportPayments(db, report.objectId).get(report.id)!)) return [];
     return [{report, objectName, comment}];
   });
 }

@@ -56,7 +56,7 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         link_status,
         accepted_by,
         accepted_at,
-        edited: holdsEarlierVersion(report, status),
+        edited: holdsEarlierVersion(report, payment),
         comments: visibleComments(hidden, id, parseComments(report.comments_json)),
       },
     };

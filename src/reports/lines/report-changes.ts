@@ -106,7 +106,7 @@ export function changedReports(db: Database, objectId: string, reportId?: string
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>
   report.edited_at !== null &&
-  holdsEarlierVersion(report, reportPayments(db, report.object_id).get(report.id)?.status);
+  holdsEarlierVersion(report, reportPayments(db, report.object_id).get(report.id));
 
 const readAt = ({edited_at, sent_at}: Report): string => edited_at ?? sent_at!;
 

@@ -95,7 +95,7 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       at: report.sent_at ?? report.updated_at,
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,
-      edited: holdsEarlierVersion(report, payments.get(report.id)?.status),
+      edited: holdsEarlierVersion(report, payments.get(report.id)),
       returned: report.sent_at === null && wasReturned(db, report.id),
     }));
 }

@@ -230,7 +230,7 @@ function sentNotes(
       text: 'Отправка отменяется: отчёт станет черновиком, когда сервер закроет ссылку.',
     });
   }
-  if (holdsEarlierVersion(head, payment?.status)) {
+  if (holdsEarlierVersion(head, payment)) {
     notes.push({
       text: `Изменён после отправки - заказчику ушла прежняя версия. ${head.total_billed === 0 ? 'Отмените отправку.' : 'Отправьте новую.'}`,
       warning: true,
