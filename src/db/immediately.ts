@@ -17,15 +17,17 @@ export function inBulk<T>(db: Database, work: (tx: Database) => T): T {
   return live.withoutRowEvents(own => immediately(own === live ? db : queryHandle(own), work));
 }
 
-/** Lets the work raise what it has against it, and leaves nothing of it behind. */
-export function rehearse(db: Database, work: (tx: Database) => void): void {
+/** Lets the work raise what it has against it, or tell what came of it, and leaves nothing of it behind. */
+export function rehearse<T>(db: Database, work: (tx: Database) => T): T {
   const finished = new Error('Rehearsed');
+  let result: T;
   try {
-    immediately(db, tx => {
-      work(tx);
+    return immediately(db, tx => {
+      result = work(tx);
       throw finished;
     });
   } catch (error) {
     if (error !== finished) throw error;
+    return result!;
   }
 }

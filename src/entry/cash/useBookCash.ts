@@ -49,18 +49,13 @@ export function useBookCash(): (input: CashInput) => void {
       if (closing.isBegun()) return book(create);
 
       const like = opLike(db, input) ?? paidBefore(db, input);
-      if (like)
-        return ask(
-          `Такая операция уже записана ${dayInWords(localDay(like.created_at))}`,
-          [
-            cashCategoryLabel(like.category),
-            `от ${formatDate(like.op_date)}`,
-            formatRub(like.amount),
-          ].join(' · '),
-          {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
-          {text: 'Записать ещё раз', style: 'destructive'},
-          tx => acceptRepeated(tx, entry, seedDeps),
-        );
+      if (like) {
+        const enterAgain = (tx: Database) => {
+          create(tx);
+          acceptRepeated(tx, entry, seedDeps);
+        };
+        return askAboutPaid(like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
+      }
 
       const isOther = category === 'other';
       const payment = {...input, category: 'customer_payment'} as const;
@@ -105,6 +100,20 @@ export function useBookCash(): (input: CashInput) => void {
       book(create);
     });
   return enter;
+}
+
+/** What to do about an operation whose like stands in the books already. */
+export function askAboutPaid(like: CashOp, again: DialogButton): void {
+  const {category, op_date, amount, created_at} = like;
+  appAlert(
+    `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
+    [cashCategoryLabel(category), `от ${formatDate(op_date)}`, formatRub(amount)].join(' · '),
+    [
+      {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
+      {...again, style: 'destructive'},
+      {text: 'Отмена', style: 'cancel'},
+    ],
+  );
 }
 
 function routeOf({id, category, purchase_id}: CashOp) {

@@ -1,11 +1,9 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashRow} from '#/ledger/trash/trash';
 import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
-import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card, CardSlice} from '#/ui/kit/Card';
@@ -16,6 +14,7 @@ import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {askToRestore} from './ask-to-restore';
 import {trashSubtitle} from './trash-texts';
 
 export function TrashScreen() {
@@ -24,14 +23,12 @@ export function TrashScreen() {
   const refresh = useScreenRefresh();
 
   const {refreshQueueCounts} = useWorkspaceQueue();
-  const restore = (id: string) =>
-    attempt(() => void restoreFromTrash(db, id, seedDeps)) && refreshQueueCounts();
   return (
     <LongScreen
       onRefresh={refresh}
       rows={rows.map((row, index) => (
         <CardSlice key={row.id} first={index === 0} last={index === rows.length - 1}>
-          <DeletedRecord row={row} onRestore={() => restore(row.id)} />
+          <DeletedRecord row={row} onRestore={() => askToRestore(db, row.id, refreshQueueCounts)} />
         </CardSlice>
       ))}
     >
