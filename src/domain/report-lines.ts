@@ -116,7 +116,7 @@ export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
 }
 
 /** The figures by which a line is known for what it is. */
-type LineFigures = Pick<
+export type LineFigures = Pick<
   ReportLine,
   'kind' | 'qty_fact' | 'price_fact' | 'qty_billed' | 'price_billed' | 'price_overridden'
 >;

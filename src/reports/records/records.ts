@@ -6,7 +6,7 @@ import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import type {Money, Period, ReportLine} from '#/domain';
+import type {LineFigures, Money, Period, ReportLine} from '#/domain';
 import {
   billsUsedMaterial,
   dayFrom,
@@ -349,19 +349,26 @@ export function saveDraft(
   });
 }
 
-/** What the customer reads in the stored lines. */
-function billedText(tx: Database, reportId: string): string {
-  return tx
-    .select()
-    .from(reportLines)
-    .where(isLiveLineOf(reportId))
-    .all()
+type ReadLine = LineFigures & Pick<ReportLine, 'name' | 'unit'> & {zone?: string | null};
+
+/** What the customer reads in the lines. */
+const billedText = (lines: readonly ReadLine[]): string =>
+  lines
     .filter(isNamedOnBill)
     .map(({kind, zone, name, unit, qty_billed, price_billed}) =>
-      JSON.stringify([kind, zone, name, unit, qty_billed, price_billed]),
+      JSON.stringify([kind, zone ?? '', name, unit, qty_billed, price_billed]),
     )
     .sort()
     .join();
+
+const storedText = (db: Database, id: string): string =>
+  billedText(db.select().from(reportLines).where(isLiveLineOf(id)).all());
+
+/** Whether these lines would give the customer but another copy of the document that he has. */
+export function isCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
+  const {sent_at, edited_at, format, link_id} = liveReport(db, id);
+  const isHeld = sent_at !== null && edited_at === null && format !== 'verbal' && link_id === null;
+  return isHeld && billedText(lines) === storedText(db, id);
 }
 
 /** The customer's debt follows at once; he still holds the version before, unless it reads the same. */
@@ -376,9 +383,9 @@ export function saveSentEdits(
     const report = liveReport(tx, id);
     const {sent_at} = report;
     if (sent_at === null) throw new DomainError('Это черновик - он сохраняется сам');
-    const before = billedText(tx, id);
+    const before = storedText(tx, id);
     const totals = writeLines(tx, id, lines, deps);
-    const isOther = billedText(tx, id) !== before;
+    const isOther = storedText(tx, id) !== before;
     const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
     saveReport(tx, id, {...totals, ...edit}, deps);
   });

@@ -8,7 +8,7 @@ import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
-import {getReportHead, overlappingReport} from '#/reports/records/records';
+import {getReportHead, isCopy, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearNewWord} from '#/reports/sending/link-answers';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
@@ -64,6 +64,7 @@ export function useReportSending(
       handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () => withDeadline(hearNewWord(db, client(), id), PATIENCE_MS),
       isAccepted: () => !!getReportHead(db, id)?.accepted_at,
+      isCopy: lines => isCopy(db, id, lines),
       write(version, pressed) {
         if (attempt(() => sendReport(db, id, version, seedDeps))) desk.sent(pressed);
       },

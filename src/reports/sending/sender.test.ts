@@ -23,6 +23,7 @@ const openSheet = vi.fn();
 let waiting: HandedOver | null;
 const link = vi.fn<SendingSteps['link']>();
 let here = true;
+let isCopy: boolean;
 /** What waits for a new version. */
 let others: string[];
 /** What the server says of the version before, while the document is made. */
@@ -48,6 +49,7 @@ function senderOf(...answers: string[]) {
     hearCustomer: () =>
       heard ? Promise.resolve(heard.word) : Promise.reject(new Error('offline')),
     isAccepted: () => heard?.isAccepted ?? false,
+    isCopy: () => isCopy,
     isCurrent: () => here,
     openReport: id => happened.push(`opens ${id}`),
     otherBills: () => others,
@@ -105,6 +107,7 @@ beforeEach(() => {
   openSheet.mockReset();
   link.mockReset().mockImplementation(make);
   here = true;
+  isCopy = false;
   others = [];
   waiting = null;
   heard = {isAccepted: false};
@@ -136,6 +139,14 @@ describe('a document', () => {
     const lines = STORED.map(line => expect.objectContaining(line) as unknown);
     const version = {format: 'pdf', period: MARCH, lines, readAt: READ_AT, ...sent};
     expect(write.mock.calls).toEqual([[version, report.session]]);
+  });
+
+  it('that the customer has lost goes out once more, and the bill stays as it is', async () => {
+    isCopy = true;
+    heard = {isAccepted: true};
+    await senderOf().sendDocument('pdf', make, pressed());
+    expect(happened).toEqual(['document']);
+    expect([write.mock.calls, waiting]).toEqual([[], null]);
   });
 
   it('says when nobody knows whether the version before was accepted', async () => {

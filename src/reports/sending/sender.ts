@@ -1,4 +1,4 @@
-import type {Period, ReportModel} from '#/domain';
+import type {Period, ReportLine, ReportModel} from '#/domain';
 import {billedLines, billWarnings, storedForm} from '#/reports/lines/edited-lines';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {ReportContent, SentPeriod} from '#/reports/records/records';
@@ -41,6 +41,8 @@ export interface SendingSteps {
   hearCustomer(): Promise<string | undefined>;
   /** As the books have it by now. */
   isAccepted(): boolean;
+  /** Whether the customer has just this document already. */
+  isCopy(lines: readonly ReportLine[]): boolean;
   /** Whether the report's screen is still there to ask and to write. */
   isCurrent(): boolean;
   /** Stores what is handed over, or that the user has said what became of it. */
@@ -134,8 +136,11 @@ export function reportSender(steps: SendingSteps): ReportSender {
     async sendDocument(format, make, pressed) {
       const report = ready(pressed);
       if (!report) return;
-      const version = {...report.content, format};
-      await handOver(version, pressed.session, () => make(report.model));
+      const {content, model} = report;
+      const {session} = pressed;
+      // It stays owed since the first one went out, and accepted.
+      if (steps.isCopy(content.lines)) await alone(session, () => make(model));
+      else await handOver({...content, format}, session, () => make(model));
     },
     askAgain: (version, session) => handOver(version, session),
     sendLink(pressed) {

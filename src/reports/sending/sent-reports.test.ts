@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine} from '#/domain';
 import type {Report} from '#/reports/records/records';
-import {getReportHead} from '#/reports/records/records';
+import {getReportHead, isCopy, saveReport} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {expectRefused} from '../../../tests/books/books';
 import {pendingLinkRevocations} from './link-revocations';
@@ -48,6 +48,21 @@ describe('sending', () => {
     deps.at('2026-04-06T09:00:00.000Z');
     sendReport(db, id, {...pdf, period: APRIL, lines: []}, deps);
     expect(getReportHead(db, id)).toMatchObject({...sent, sent_at: deps.now(), total_billed: 0});
+  });
+
+  it.each<[string, boolean, Partial<Report>?, number?]>([
+    ['the bill that went out', true],
+    ['another price', false, {}, 900_00],
+    ['what was changed after it went out', false, {edited_at: NOW}],
+    ['what was agreed on by word', false, {format: 'verbal'}],
+    ['what the customer has as a link', false, LINK],
+    ['a draft', false, {sent_at: null}],
+  ])('is no new version where it is %s: %s', (_, expected, values = {}, price = 1_000_00) => {
+    const {db, deps, report} = open();
+    const id = report();
+    sendReport(db, id, pdf, deps);
+    saveReport(db, id, values, deps);
+    expect(isCopy(db, id, [extraLine('Доставка', 'усл', 1, price)])).toBe(expected);
   });
 
   it.each([
