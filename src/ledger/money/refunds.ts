@@ -83,8 +83,8 @@ export function owedOn(db: Database, objectId: string): Money {
 const SEVERAL_TIMES = 5;
 
 /**
- * What the customer owes on the object, where the payment is several times as much, and more than he was ever to
- * pay there, or a thousandth of it: else null. Where he owes nothing, anything may be paid ahead.
+ * What the customer owes on the object, where the payment has a digit too many, or is several times as much and more
+ * than he was ever to pay there, or a thousandth of it: else null. Where he owes nothing, anything may be paid ahead.
  */
 export function owedInstead(
   db: Database,
@@ -98,9 +98,10 @@ export function owedInstead(
   const {billedParts, received, debt} = getObjectFinance(db, object_id);
   const due = dueTotal(billedParts);
   const owed = kopecks(due - received + before);
-  const isMore = isWorthReminding(owed) && amount > SEVERAL_TIMES * owed && amount > due;
+  const isTenfold = isSmallRest(Math.abs(amount - 10 * owed), amount);
+  const isMore = isTenfold || (amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
-  const isSlip = isMore || amount * 1000 <= owed;
+  const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   // What his bills ask of him is the figure that he and the object's card know.
   return isSlip ? (debt > 0 ? kopecks(debt + before) : owed) : null;
 }
