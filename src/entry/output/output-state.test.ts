@@ -154,6 +154,15 @@ describe('new volumes', () => {
   });
 });
 
+it('writes off what a quantity is typed for, though the line was off', () => {
+  const {entry} = newOutput('house', DRAFT, TODAY);
+  expect(entry.woOff).toEqual({clip: true});
+  expect(withTypedWriteoff(entry, 'clip', '4')).toMatchObject({
+    wo: {clip: '4'},
+    woOff: {clip: false},
+  });
+});
+
 describe('a move to another object', () => {
   const line = (id: string, name: string, prices: Partial<OutputMoveLine>): OutputMoveLine => ({
     from_object_work_id: id,

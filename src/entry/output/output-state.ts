@@ -242,10 +242,14 @@ function followVolumes(entry: OutputEntry, norms: NormMaterials): OutputEntry {
   };
 }
 
-/** A quantity typed for a proposed material, with the volumes in view. */
+/** A quantity typed for a proposed material, with the volumes in view: whoever types one wants it written off. */
 export function withTypedWriteoff(entry: OutputEntry, id: string, text: string): OutputEntry {
   const {[id]: _, ...woFor} = entry.woFor ?? {};
-  return {...entry, wo: {...entry.wo, [id]: text}, woFor};
+  const [wo, woOff] = [
+    {...entry.wo, [id]: text},
+    {...entry.woOff, [id]: false},
+  ];
+  return {...entry, wo, woOff, woFor};
 }
 
 /** Another material is taken for a line: what was typed there goes on as that one is counted. */
