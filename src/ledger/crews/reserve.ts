@@ -57,7 +57,7 @@ export interface GivenSummaryLine extends CrewReserve {
   balance: Quantity;
 }
 
-const summedQty = sql<number>`coalesce(sum(${brigadeGiven.qty}), 0)`;
+const inAll = sql<number>`coalesce(sum(${brigadeGiven.qty}), 0)`;
 
 const held = (sum: number): Quantity => Math.max(0, roundQty(sum));
 
@@ -71,7 +71,7 @@ export function reserveOf(
   const reserve = {own: 0, customer: 0};
   if (!objectId) return reserve;
   const parts = db
-    .select({part: brigadeGiven.part, qty: summedQty})
+    .select({part: brigadeGiven.part, qty: inAll})
     .from(brigadeGiven)
     .where(
       and(
@@ -98,7 +98,7 @@ export function reserveOfPerson(
 
 export function reservedOwnTotal(db: Database, materialId: string): Quantity {
   const total = db
-    .select({qty: summedQty})
+    .select({qty: inAll})
     .from(brigadeGiven)
     .where(and(eq(brigadeGiven.material_id, materialId), eq(brigadeGiven.part, 'own')))
     .get();
@@ -127,7 +127,7 @@ export function memberHasGiven(
   const {member_id, object_id} = brigadeGiven;
   const there = objectIds && isOneOf(object_id, objectIds);
   const total = db
-    .select({qty: summedQty})
+    .select({qty: inAll})
     .from(brigadeGiven)
     .where(and(eq(member_id, memberId), there))
     .get();

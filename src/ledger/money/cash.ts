@@ -17,6 +17,8 @@ import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
+import type {SumByObject} from './by-object';
+import {readSums} from './by-object';
 import {materialCostByObject} from './material-cost';
 
 export const BRIGADE_PAYMENT_BY_OWNER = 'Оплату отмечает заказчик';
@@ -164,17 +166,9 @@ export const isCustomerPayment = and(
 );
 
 /** What customers have paid, by object: of these objects, or of all. */
-export function receivedByObject(
-  db: Database,
-  objectIds?: readonly string[],
-): Map<string | null, Money> {
-  const payments = db
-    .select({object: cashOps.object_id, amount: total(cashOps.amount)})
-    .from(cashOps)
-    .where(and(objectIds && isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
-    .groupBy(cashOps.object_id)
-    .all();
-  return new Map(payments.map(({object, amount}) => [object, amount]));
+export function receivedByObject(db: Database, objectIds?: readonly string[]): SumByObject {
+  const ofThese = objectIds && isOneOf(cashOps.object_id, objectIds);
+  return readSums(db, cashOps, cashOps.amount, and(ofThese, isCustomerPayment));
 }
 
 /** The days of the period that have operations. */

@@ -1,4 +1,4 @@
-import {and, between, isNull, sql} from 'drizzle-orm';
+import {between} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
@@ -7,8 +7,9 @@ import {laborByObject} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
 import type {RevenuePart} from './home-money';
 import {reportRevenueParts} from './home-money';
-import type {SumByObject} from './material-cost';
-import {materialCostByObject, sumByObject} from './material-cost';
+import type {SumByObject} from './by-object';
+import {readSums, sumByObject} from './by-object';
+import {materialCostByObject} from './material-cost';
 
 /** In the order in which they are offered. */
 export const PERIOD_LABEL = {
@@ -60,22 +61,11 @@ export function marginMaterial(
   ]);
 }
 
-/** The recorded work by object. */
-function workOf(db: Database, {from, to}: Period): [object: string, work: Money][] {
-  return db
-    .select({object: outputs.object_id, total: sql<Money>`sum(${outputs.total})`})
-    .from(outputs)
-    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to)))
-    .groupBy(outputs.object_id)
-    .all()
-    .map(({object, total}) => [object, total]);
-}
-
 /** Objects with work, material or labor in the period, the largest revenue first. */
 export function marginByObject(db: Database, period: Period): ObjectMargin[] {
   const parts = reportRevenueParts(db, period);
   const revenue = sumByObject([
-    ...workOf(db, period),
+    ...readSums(db, outputs, outputs.total, between(outputs.work_date, period.from, period.to)),
     ...parts.map(part => [part.objectId, part.extra + part.material] as const),
   ]);
   const material = marginMaterial(db, period, parts);

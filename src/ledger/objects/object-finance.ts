@@ -23,6 +23,7 @@ import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {debtAfterAccess} from '#/ledger/crews/potential';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
+import {readSums} from '#/ledger/money/by-object';
 import {receivedByObject} from '#/ledger/money/cash';
 
 type ReportsByObject = ReadonlyMap<string, readonly BilledReport[]>;
@@ -46,10 +47,15 @@ export function getObjectsFinance(
   const work = workByObject(db, inForce, objectIds, contents);
   const received = receivedByObject(db, only);
   const ofOwners = [...brigadeObjectIds(db)];
-  const earnedThere = sumByObject(db, ofOwners, outputs, outputs.total);
-  const writtenOff = sumByObject(db, only, writeoffs, writeoffs.cost);
+  const sumsOn = (
+    ids: readonly string[] | undefined,
+    table: typeof outputs | typeof writeoffs | typeof materialUses,
+    amount: SQLiteColumn,
+  ) => readSums(db, table, amount, and(ids && isOneOf(table.object_id, ids), isNonzero(amount)));
+  const earnedThere = sumsOn(ofOwners, outputs, outputs.total);
+  const writtenOff = sumsOn(only, writeoffs, writeoffs.cost);
   const cancelled = writeoffsOfDeletedOutputs(db, only);
-  const used = sumByObject(db, only, materialUses, materialUses.cost);
+  const used = sumsOn(only, materialUses, materialUses.cost);
   const labor = laborOfObjects(db, objectIds);
   const crewMaterial = ownMaterialOnCrewObjects(db, objectIds, reports);
 
@@ -79,30 +85,13 @@ export function getObjectsFinance(
   return new Map(objectIds.map(id => [id, financeOf(id)]));
 }
 
-const total = (amount: SQLiteColumn) => sql<Money>`sum(${amount})`;
-
-function sumByObject(
-  db: Database,
-  only: readonly string[] | undefined,
-  table: typeof outputs | typeof writeoffs | typeof materialUses,
-  amount: SQLiteColumn,
-): Map<string | null, Money> {
-  const sums = db
-    .select({object: table.object_id, total: total(amount)})
-    .from(table)
-    .where(and(only && isOneOf(table.object_id, only), isNull(table.deleted_at), isNonzero(amount)))
-    .groupBy(table.object_id)
-    .all();
-  return new Map(sums.map(sum => [sum.object, sum.total]));
-}
-
 /**
  * Live write-offs whose output is deleted cost the object nothing. Few outputs are, so it is
  * cheaper to start from them than to look up the output of every write-off.
  */
 function writeoffsOfDeletedOutputs(db: Database, only?: readonly string[]): Map<string, Money> {
   const sums = db
-    .select({object: outputs.object_id, total: total(writeoffs.cost)})
+    .select({object: outputs.object_id, total: sql<Money>`sum(${writeoffs.cost})`})
     .from(outputs)
     .crossJoin(writeoffs)
     .where(
