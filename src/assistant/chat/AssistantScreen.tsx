@@ -6,6 +6,7 @@ import {BulkConfirmSheet, bulkNote} from '#/assistant/prices/BulkConfirmSheet';
 import type {BulkLine} from '#/assistant/prices/price-ops';
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
 import {appDb} from '#/db/app-db';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -28,7 +29,7 @@ export function AssistantScreen() {
   const [conversation, {items, progress}] = useConversation();
   const db = useWorkspaceDb();
   const {offer, sheet: offerSheet} = useObjectPriceOffer(db);
-  const {askOnChange, sheet: oldPriceSheet} = useOldPriceQuestion(db);
+  const {askTogether, sheet: oldPriceSheet} = useOldPriceQuestion(db);
   const [check, setCheck] = useState<PriceCheck | null>(null);
   const requireConsent = () => requireAiConsent(appDb);
   const voice = useVoiceInput(clip => conversation.askByVoice(clip), {mayStart: requireConsent});
@@ -47,11 +48,9 @@ export function AssistantScreen() {
   };
   const savePrices = ({index, proposal: {objectId}, lines}: PriceCheck) => {
     setCheck(null);
-    const save = () => decide(index, true, lines);
-    // Several at once are a new price list, and no slip.
-    const isOne = lines.filter(({on}) => on).length === 1;
-    if (objectId && isOne) askOnChange(objectId, save);
-    else save();
+    const before = objectId ? listObjectPrice(db, objectId) : [];
+    decide(index, true, lines);
+    if (objectId) askTogether(objectId, before);
   };
   return (
     <View style={[styles.screen, {backgroundColor: bg}]}>

@@ -84,9 +84,9 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const refresh = useScreenRefresh();
   const {pullAll, sheet} = useWorkPull({objectId: id, proposal: pull});
   const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
-  const bulk = useBulkPrices({db, objectId: id, rows: toSelect});
-
-  const {askOnChange, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
+  const {askTogether, askOnChange, askAfter, sheet: offerSheet} = useOldPriceQuestion(db);
+  const onApplied = () => askTogether(id, rows);
+  const bulk = useBulkPrices({db, objectId: id, rows: toSelect, onApplied});
 
   /** However a price was entered, the old one may still stand elsewhere. */
   const changePrices = (write: () => void) => askOnChange(id, () => attempt(write));

@@ -1,7 +1,6 @@
 import {and, eq, gt, isNull, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {separateMoments} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
@@ -117,16 +116,18 @@ function inTotal(
   };
 }
 
-/** Each record becomes what an edit that takes the list's price would make of it; billed ones only if asked. */
+/**
+ * Each record becomes what an edit that takes the list's price would make of it; billed ones only if asked. `next`
+ * gives the moment of each edit, over all works that are corrected together.
+ */
 export function correctRecordedPrice(
   db: Database,
   lineIds: readonly string[],
   {old_price, price}: PriceChange,
-  deps: ServiceDeps,
+  next: () => ServiceDeps,
   {withBilled = false} = {},
 ): void {
   db.transaction(tx => {
-    const next = separateMoments(deps);
     const lines = linesAtOldPrice(tx, lineIds, old_price);
     const meant = lines.filter(({report}) => withBilled || !report);
     for (const id of new Set(meant.map(line => line.output_id))) {

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {separateMoments} from '#/db/deps';
 import type {ObjectPriceRow} from '#/domain';
 import {objectOffer} from '#/domain';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
@@ -42,10 +43,11 @@ export function applyObjectOffer(
   deps: ServiceDeps,
   {withRecorded = false} = {},
 ): number {
+  const next = separateMoments(deps);
   return db.transaction(tx => {
     const counts = groups.map(group => {
       const ticked = tickedLines(group);
-      if (withRecorded) correctRecordedPrice(tx, ticked, group.update, deps);
+      if (withRecorded) correctRecordedPrice(tx, ticked, group.update, next);
       return applyObjectPrices(tx, ticked, group.update.price, deps);
     });
     return counts.reduce((sum, count) => sum + count, 0);

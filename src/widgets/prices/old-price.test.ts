@@ -19,7 +19,7 @@ import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {closeDialog, currentDialog, shownButtons} from '#/ui/dialogs/app-alert';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {askAboutOldPrice} from './old-price';
+import {askAboutOldPrice, askAboutOldPrices, correctedSince} from './old-price';
 
 const MISTYPED = 8000_00;
 const PRICE = 800_00;
@@ -233,4 +233,28 @@ it('speaks of no bill on which another price was typed, and asks for no new vers
   answer('Исправить записанную работу');
   expect(changedReports(db, house)).toEqual([]);
   expect(getObjectFinance(db, house).billed).toBe(revenue);
+});
+
+it.each([
+  ['Исправить записанную работу', [770_00, 420_00]],
+  ['Оставить: новые цены на будущее', [1_100_00, 600_00]],
+])('asks once about all work recorded before a discount was agreed on: «%s»', (text, totals) => {
+  const {db, deps, object, work} = openWorkBooks();
+  const house = object();
+  const [socket, lamp, unused] = [500_00, 600_00, 100_00].map((price, at) =>
+    addObjectWork(db, house, {name: `Работа ${at}`, unit: 'шт', price}, deps),
+  ) as [string, string, string];
+  const both = [socket, lamp].map(object_work_id => ({object_work_id, qty: 1}));
+  work(house, socket, {items: both, work_date: '2026-03-11'});
+  work(house, lamp);
+  const before = listObjectPrice(db, house);
+  const discount = {[socket]: 350_00, [lamp]: 420_00, [unused]: 70_00};
+  for (const [id, price] of Object.entries(discount)) setObjectWorkPrice(db, id, price, deps);
+  const attempt = (write: () => void) => (write(), true);
+  askAboutOldPrices(db, correctedSince(db, house, before), {deps, attempt});
+  expect(currentDialog()?.message.replaceAll('\u00a0', ' ')).toBe(
+    'Без отчёта записано на 1 700 ₽, по новым ценам станет 1 190 ₽.',
+  );
+  answer(text);
+  expect(listOutputs(db).map(({total}) => total)).toEqual(totals);
 });

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {formatPeriod, formatRub, perUnit, qtyWithUnit} from '#/domain';
+import {separateMoments} from '#/db/deps';
+import {formatPeriod, formatRub, perUnit, qtyWithUnit, sumKopecks} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {hasAgreedTo} from '#/ledger/bills/billing';
 import type {BilledAtOldPrice, WorkAtOldPrice} from '#/ledger/output/recorded-price';
@@ -70,7 +71,7 @@ export function askAboutOldPrice(
       const isDone = attempt(() =>
         db.transaction(tx => {
           if (withDefault) setWorkTypePrice(tx, work_type_id, price, deps);
-          correctRecordedPrice(tx, [id], line, deps, {withBilled});
+          correctRecordedPrice(tx, [id], line, separateMoments(deps), {withBilled});
         }),
       );
       if (isDone && withBilled) return openReports(billed!.reports);
@@ -104,6 +105,36 @@ export function askAboutOldPrice(
     `«${name}»: старая цена осталась`,
     [`${formatRub(old_price)} ${perUnit(unit)} ещё стоит здесь:`, ...places].join('\n'),
     answers.flatMap(answer => answer || []),
+  );
+}
+
+/** Many prices at once are no slips: a new price list, or a discount that was agreed on after the work had begun. */
+export function askAboutOldPrices(
+  db: Database,
+  lines: readonly CorrectedLine[],
+  {deps, attempt}: Pick<Write, 'deps' | 'attempt'>,
+): void {
+  const recorded = lines.flatMap(line => workAtOldPrice(db, [line.object_work_id], line) ?? []);
+  if (recorded.length === 0) return;
+  const [before, after] = [
+    recorded.map(({amount}) => amount),
+    recorded.map(({corrected}) => corrected),
+  ].map(amounts => formatRub(sumKopecks(amounts)));
+  const correct = () => {
+    const next = separateMoments(deps);
+    attempt(() =>
+      db.transaction(tx => {
+        for (const line of lines) correctRecordedPrice(tx, [line.object_work_id], line, next);
+      }),
+    );
+  };
+  appAlert(
+    'Записанная работа осталась по старым ценам',
+    `Без отчёта записано на ${before}, по новым ценам станет ${after}.`,
+    [
+      {text: 'Исправить записанную работу', onPress: correct},
+      {text: 'Оставить: новые цены на будущее', style: 'cancel'},
+    ],
   );
 }
 

@@ -2,16 +2,19 @@ import type {ReactNode} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {CountedReport} from '#/ledger/bills/billing';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import type {CorrectedLine} from './old-price';
-import {askAboutOldPrice, correctedSince} from './old-price';
+import {askAboutOldPrice, askAboutOldPrices, correctedSince} from './old-price';
 import {useObjectPriceOffer} from './useObjectPriceOffer';
 
 type OldPriceQuestion = {
   /** To be called after every change of an object's prices but a whole new list; `done` after the last answer. */
   askAbout: (lines: readonly CorrectedLine[], done?: () => void) => void;
+  /** After prices of the object were chosen and changed together; `before` is its price list till then. */
+  askTogether: (objectId: string, before: readonly PriceLine[]) => void;
   /** Writes prices of the object, and asks about what they have changed. */
   askOnChange: <T>(objectId: string, write: () => T) => T;
   /** Lets a work be added to the object, which may give one that it has another price. */
@@ -43,6 +46,11 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
       },
     });
   };
+  const askTogether: OldPriceQuestion['askTogether'] = (objectId, before) => {
+    const lines = correctedSince(db, objectId, before);
+    if (lines.length > 1) askAboutOldPrices(db, lines, {deps: seedDeps, attempt});
+    else askAbout(lines);
+  };
   const askOnChange: OldPriceQuestion['askOnChange'] = (objectId, write) => {
     const before = listObjectPrice(db, objectId);
     const written = write();
@@ -55,5 +63,5 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     askAbout(correctedSince(db, objectId, before));
     return added;
   };
-  return {askAbout, askOnChange, askAfter, sheet};
+  return {askAbout, askTogether, askOnChange, askAfter, sheet};
 }
