@@ -6,8 +6,8 @@ import {PROPOSED_MARK} from '#/team/proposals/proposal';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Body, Muted} from '#/ui/kit/Text';
-import {TextLink} from '#/ui/kit/TextLink';
 import {spacing} from '#/ui/theme';
+import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
 import type {PickedWorks, WorkRow} from './output-works';
 
 export type ChangeWorks = (edit: (old: PickedWorks) => PickedWorks) => void;
@@ -47,9 +47,11 @@ export const WorkVolume = memo(function WorkVolume({
       <Body bold>{name}</Body>
       <Muted>{priceLine(work, price, isProposed)}</Muted>
       {offered !== null && (
-        <TextLink
-          title={`${offered === work.price ? 'В прайсе объекта' : 'В те дни было'} ${pricePerUnit({price: offered, unit})} - взять эту цену`}
-          onPress={() => takePrice(id, offered)}
+        <OfferedPrice
+          price={offered}
+          unit={unit}
+          isListed={offered === work.price}
+          onTake={() => takePrice(id, offered)}
         />
       )}
       <View style={styles.volume}>

@@ -13,4 +13,6 @@ test('work that is entered after a rise may have the price of its day', () => {
   const before = (day: string) => [...pricesBefore(db, site, day)];
   expect(before('2026-03-12')).toEqual([[plaster, 600_00]]);
   expect(['2026-03-09', '2026-03-20'].map(before)).toEqual([[], []]);
+  work(site, plaster, {work_date: '2026-03-12'});
+  expect(before('2026-03-12')).toEqual([[plaster, 600_00]]);
 });

@@ -1,4 +1,4 @@
-import {and, eq, gt, isNull, lte, or} from 'drizzle-orm';
+import {and, eq, gt, isNull, lt, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -157,6 +157,8 @@ export function pricesBefore(db: Database, objectId: string, day: string): Map<s
         eq(outputs.object_id, objectId),
         lte(outputs.work_date, day),
         gt(objectWorks.updated_at, day),
+        // What was entered late since then has today's price.
+        lt(outputs.created_at, objectWorks.updated_at),
         isNull(outputItems.deleted_at),
       ),
     )

@@ -6,6 +6,7 @@ import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
+import {pricesBefore} from '#/ledger/output/recorded-price';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
@@ -90,6 +91,10 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id], {
     still: true,
   });
+  const [before] = useDbQuery(
+    () => (date.iso && !dictation.isCrewObject ? pricesBefore(db, object.id, date.iso) : null),
+    [db, object.id, date.iso, dictation.isCrewObject],
+  );
   const [materials] = useDbQuery(() => listMaterials(db), [db], {still: true});
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
   const [stock] = useDbQuery(() => writtenRows(db), [db]);
@@ -171,6 +176,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             key={line.key}
             line={line}
             works={works}
+            earlier={before?.get(line.work_match ?? '')}
             dictation={dictation}
             onChange={form.changeWork}
             onWorkAdded={readWorks}

@@ -27,6 +27,7 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
+import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
@@ -39,6 +40,8 @@ export type AddWorkGuarded = typeof addObjectWorkGuarded;
 type WorkCardProps = {
   line: VoiceWorkLine;
   works: readonly PricedWork[];
+  /** What it cost on the day of the work, if that was another price. */
+  earlier: Money | undefined;
   dictation: Pick<Dictation, 'object' | 'isCrewObject'>;
   onChange: ChangeLine<VoiceWorkLine>;
   onWorkAdded: () => void;
@@ -56,6 +59,7 @@ function doubtAbout(line: VoiceWorkLine, work: PricedWork | undefined): string |
 export const WorkCard = memo(function WorkCard({
   line,
   works,
+  earlier,
   dictation: {object, isCrewObject},
   onChange,
   onWorkAdded,
@@ -133,6 +137,13 @@ export const WorkCard = memo(function WorkCard({
               value={line.price}
               onChangeText={price => change({price})}
               parse={parseRubles}
+            />
+          )}
+          {work && earlier !== undefined && line.price === line.listed && (
+            <OfferedPrice
+              price={earlier}
+              unit={work.unit}
+              onTake={() => change({price: kopecksToInput(earlier)})}
             />
           )}
         </>
