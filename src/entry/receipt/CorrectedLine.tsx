@@ -3,11 +3,11 @@ import {dayInWords, formatRub, kopecksToInput, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
-import {Muted} from '#/ui/kit/Text';
+import {Muted, Warning} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Correction} from './corrected-purchase';
-import {correctionOf, isCorrected} from './corrected-purchase';
+import {correctionOf, isCorrected, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 
 type CorrectedLineProps = {
@@ -24,6 +24,7 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
   const db = useWorkspaceDb();
   const unit = material?.unit ?? line.unit;
   const [found] = useDbQuery(() => correctionOf(db, line, unit, day), [db, line, unit, day]);
+  const [returned] = useDbQuery(() => returnedOn(db, line, day), [db, line, day]);
   if (found && isCorrected(found)) {
     return <Muted>{`Исправлено: ${qtyWithUnit(found.is, unit)}.`}</Muted>;
   }
@@ -41,9 +42,23 @@ export function CorrectedLine({line, material, day, onChange, onNew}: CorrectedL
           ? `${about}: ${dayInWords(found.day)}.`
           : `${about}, но такой нет: выберите материал или сначала проведите ту закупку.`}
       </Muted>
-      {found && (
-        <Button title={`Исправить: ${changeOf(found, unit)}`} onPress={() => correct(found)} />
+      {returned && (
+        <Warning
+          text={`Похоже, этот возврат уже учтён: ${dayInWords(returned)} в закупке стало столько же меньше.`}
+        />
       )}
+      {found && (
+        <Button
+          title={`Исправить: ${changeOf(found, unit)}`}
+          kind={returned ? 'secondary' : 'primary'}
+          onPress={() => correct(found)}
+        />
+      )}
+      <Button
+        title="Уже исправлено"
+        kind={returned ? 'primary' : 'secondary'}
+        onPress={() => onChange({target: 'skip'})}
+      />
       <Button title="Это новая покупка" kind="secondary" onPress={onNew} />
     </>
   );

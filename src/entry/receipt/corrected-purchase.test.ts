@@ -2,10 +2,10 @@ import {expect, test} from 'vitest';
 import {openBooks} from '../../../tests/books/books';
 import {receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
-import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {openPurchase} from '#/entry/purchase/purchase-record';
-import {correctionOf, openCorrections} from './corrected-purchase';
+import {correctionOf, openCorrections, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
 import {receiptLines, takenLines} from './receipt-lines';
 
@@ -20,7 +20,10 @@ function openSacks() {
     ['2026-03-05', 30],
     ['2026-03-08', 90],
   ] as const;
-  for (const [doc_date, qty] of days) buy(card.id, qty, 20_00, null, {doc_date});
+  for (const [doc_date, qty] of days) {
+    deps.at(`${doc_date}T12:00:00.000Z`);
+    buy(card.id, qty, 20_00, null, {doc_date});
+  }
   const say = (said: Said, corrects?: ReceiptLine['corrects']) => {
     const told = {material_match: card.id, unit: 'кг', is_correction: true, price: 0, ...said};
     const item = receiptItem(told);
@@ -106,4 +109,26 @@ test('a purchase that went back as a whole waits until it is deleted', () => {
   expect(waiting()).toBe(1);
   deletePurchase(db, purchase, deps);
   expect(waiting()).toBe(0);
+});
+
+test('what was taken off its purchase already is known when its paper is photographed', () => {
+  const {db, deps, card, say, find} = openSacks();
+  const back = (qty: number) => say({qty}, {isReturn: true});
+  const known = (qty: number, day = '2026-03-10') => returnedOn(db, back(qty), day);
+  const leave = (qty: number) => {
+    const {purchase, day: doc_date} = find(back(1))!;
+    const items = [{material_id: card.id, qty, price: 20_00}];
+    updatePurchase(db, purchase, {doc_date, items}, deps);
+  };
+  expect(known(10)).toBeNull();
+  deps.at('2026-03-10T12:00:00.000Z');
+  leave(20);
+  expect([10, 20].map(qty => known(qty))).toEqual(['2026-03-10', null]);
+  deps.at('2026-03-11T12:00:00.000Z');
+  leave(15);
+  expect([10, 5].map(qty => known(qty))).toEqual(['2026-03-10', '2026-03-11']);
+  expect(known(10, '2026-03-11')).toBeNull();
+  deps.at('2026-03-11T15:00:00.000Z');
+  deletePurchase(db, find(back(1))!.purchase, deps);
+  expect(known(15)).toBe('2026-03-11');
 });

@@ -2,7 +2,7 @@ import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {countsAs, roundQty} from '#/domain';
+import {countsAs, localDay, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {recordNow} from '#/ledger/trash/versions';
 import {readAmount, readQty} from '#/ui/numbers/typed-numbers';
@@ -89,6 +89,26 @@ export function correctionOf(
   const last = before.at(-1);
   // Not one sack but two are 60 kilos where 30 stand.
   return last ? corrected(last, named ? roundQty((last.was * qty) / named) : qty) : null;
+}
+
+/** The last day on which just so much was taken off a purchase: what went back was told, or photographed before. */
+export function returnedOn(
+  db: Database,
+  {corrects, qty, target}: ReceiptLine,
+  day: string,
+): string | null {
+  if (!corrects?.isReturn) return null;
+  // All versions of a purchase were made when the first one was.
+  const taken = db.values<[string]>(sql`
+    SELECT gone_at FROM (
+      SELECT whole.deleted_at AS gone_at, sum(qty) - lead(sum(qty), 1, 0) OVER (
+        PARTITION BY whole.created_at ORDER BY whole.deleted_at IS NULL, whole.deleted_at) AS less
+      FROM purchase_items line JOIN purchases whole ON whole.id = purchase_id
+      WHERE material_id = ${target} AND line.deleted_at IS whole.deleted_at AND doc_date <= ${day}
+      GROUP BY whole.created_at, whole.deleted_at)
+    WHERE gone_at IS NOT NULL AND round(less, 3) = ${readQty(qty).value} ORDER BY gone_at`);
+  const last = taken.flat().map(localDay).at(-1);
+  return last && last >= day ? last : null;
 }
 
 /** The lines whose correction doesn't stand in the books yet. */
