@@ -55,9 +55,11 @@ interface SentWords extends ReportWords {
   sent_at: string;
   /** Whether the customer had agreed to the version before: its prices stay settled until he accepts this one. */
   had_agreed: boolean;
+  /** Of the first version: a correction gives the customer no further delay. */
+  first_sent?: string;
 }
 
-function sentWords(db: Database, reportId: string): ReportWords | null {
+function sentWords(db: Database, reportId: string): SentWords | null {
   const report = db
     .select({sent_at: reports.sent_at, words: reports.sent_words})
     .from(reports)
@@ -74,6 +76,7 @@ export function wordsToStore(
   sent_at: string,
 ): string {
   const had_agreed = report.sent_at !== null && hasAgreedTo(db, object_id, id);
+  const first_sent = sentWords(db, id)?.first_sent ?? report.sent_at ?? sent_at;
   const words = reportWords(db, object_id, id);
-  return JSON.stringify({...words, sent_at, had_agreed} satisfies SentWords);
+  return JSON.stringify({...words, sent_at, had_agreed, first_sent} satisfies SentWords);
 }

@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine} from '#/domain';
+import {openBills} from '#/ledger/bills/billing';
 import type {Report} from '#/reports/records/records';
 import {getReportHead, isCopy, saveReport} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
@@ -48,6 +49,24 @@ describe('sending', () => {
     deps.at('2026-04-06T09:00:00.000Z');
     sendReport(db, id, {...pdf, period: APRIL, lines: []}, deps);
     expect(getReportHead(db, id)).toMatchObject({...sent, sent_at: deps.now(), total_billed: 0});
+  });
+
+  it('gives no further delay with a new version, but begins anew once it was withdrawn', () => {
+    const {db, deps, site, report} = open();
+    const id = report();
+    const since = () =>
+      openBills(db, [site])
+        .get(site)
+        ?.map(bill => bill.since);
+    sendReport(db, id, pdf, deps);
+    for (const day of ['06', '07']) {
+      deps.at(`2026-04-${day}T09:00:00.000Z`);
+      sendReport(db, id, {...pdf, lines: [extraLine('Доставка', 'усл', 1, 900_00)]}, deps);
+      expect(since()).toEqual([NOW]);
+    }
+    withdrawReport(db, id, deps);
+    sendReport(db, id, pdf, deps);
+    expect(since()).toEqual([deps.now()]);
   });
 
   it.each<[string, boolean, Partial<Report>?, number?]>([
