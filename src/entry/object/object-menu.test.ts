@@ -43,6 +43,13 @@ describe('finishing an object', () => {
   });
 });
 
+it('says of an object that is taken up again where its prices are others by now', () => {
+  const prices = [400_00, 350_00, 500_00].map(price => ({price, default_price: 400_00}));
+  const {message, answers} = finishDialog('Дом', 'done', [], prices);
+  expect(message).toContain('другая цена у 2 работ');
+  expect(answers.map(({opensPrices = false}) => opensPrices)).toEqual([false, true]);
+});
+
 it('offers the warehouse and the five newest objects for what is left', () => {
   const objects = ['1', '2', '3', '4', '5', '6'].map(id => ({id, name: `Дача ${id}`}));
   const own = [line('Кабель', 5), line('Труба', 2)];

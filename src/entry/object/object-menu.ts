@@ -1,5 +1,5 @@
-import type {ObjectStatus} from '#/domain';
-import {qtyWithUnit} from '#/domain';
+import type {Money, ObjectStatus} from '#/domain';
+import {plural, qtyWithUnit} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
@@ -52,7 +52,7 @@ interface FinishDialog {
   message: string;
   /** The status that the answers give the object. */
   to: ObjectStatus;
-  answers: {text: string; movesLeftovers: boolean}[];
+  answers: {text: string; movesLeftovers: boolean; opensPrices?: boolean}[];
 }
 
 /** Asks before an object is finished, or taken up again. */
@@ -60,10 +60,20 @@ export function finishDialog(
   name: string,
   status: ObjectStatus,
   stock: readonly StockLine[],
+  prices: readonly {price: Money; default_price: Money}[] = [],
 ): FinishDialog {
   if (status !== 'active') {
-    const answers = [{text: 'Да', movesLeftovers: false}];
-    return {title: 'Вернуть в работу?', message: name, to: 'active', answers};
+    const yes = {text: 'Да', movesLeftovers: false};
+    const dialog = {title: 'Вернуть в работу?', to: 'active'} as const;
+    const others = prices.filter(({price, default_price}) => price !== default_price).length;
+    if (others === 0) return {...dialog, message: name, answers: [yes]};
+    // What has risen since was never offered to an object that was out of work.
+    const works = `${others} ${plural(others, 'работы', 'работ', 'работ')}`;
+    return {
+      ...dialog,
+      message: `${name}\n\nЦены здесь прежние. В основном прайсе теперь другая цена у ${works}.`,
+      answers: [yes, {...yes, text: 'Вернуть и проверить цены', opensPrices: true}],
+    };
   }
   const left = ownLines(stock).map(line => `${line.name} ${qtyWithUnit(line.own, line.unit)}`);
   const title = 'Завершить объект?';

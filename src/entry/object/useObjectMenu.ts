@@ -3,6 +3,7 @@ import {ownerSession} from '#/crews/requests/owner-session';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {deleteObject} from '#/ledger/trash/deletion';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -53,14 +54,20 @@ export function useObjectMenu(
   const actions = {
     edit: () => router.push({pathname: '/object/[id]/edit', params: {id}}),
     status: () => {
-      const {title, message, to, answers} = finishDialog(name, status, movable);
-      const finish = (movesLeftovers: boolean) => {
-        if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
-        if (movesLeftovers) moveLeftovers(db, id);
-      };
-      const buttons = answers.map(({text, movesLeftovers}) => {
-        return {text, onPress: () => finish(movesLeftovers)};
-      });
+      const {title, message, to, answers} = finishDialog(
+        name,
+        status,
+        movable,
+        listObjectPrice(db, id),
+      );
+      const buttons = answers.map(({text, movesLeftovers, opensPrices}) => ({
+        text,
+        onPress: () => {
+          if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
+          if (movesLeftovers) moveLeftovers(db, id);
+          if (opensPrices) router.push({pathname: '/object/[id]/price', params: {id}});
+        },
+      }));
       if (to === 'active') appAlert(title, message, [CANCEL, ...buttons]);
       else askBeforeClosing(title, message, buttons);
     },
