@@ -6,6 +6,24 @@ import {volumeDoubts} from './unlikely-volumes';
 
 const CREW = 'Бригада «Маляры»';
 
+test.each([
+  ['a slip', [], 45, true],
+  ['a long day', [], 14, false],
+  ['the hours of several men, as before', [40], 45, false],
+])('asks about more hours than a day has: %s', (_, before, entered, isAsked) => {
+  const {db, deps, object} = openBooks();
+  const object_id = object();
+  const hours = {name: 'Работа по часам', unit: 'ч', price: 900_00} as const;
+  const object_work_id = addObjectWork(db, object_id, hours, deps);
+  const day = (qty: number, work_date: string) => ({
+    ...{object_id, work_date, writeoffs: [], items: [{object_work_id, qty}]},
+  });
+  for (const qty of before) createOutput(db, day(qty, '2026-03-01'), deps);
+  expect(volumeDoubts(db)(day(entered, '2026-03-02'))).toEqual(
+    isAsked ? ['«Работа по часам»: 45\u00a0ч за один день.'] : [],
+  );
+});
+
 test.each<[string, days: number[], note: string | null, entered: number, isAsked: boolean]>([
   ['a digit too many', [20, 30, 25], null, 300, true],
   ['a long day', [20, 30, 25], null, 90, false],

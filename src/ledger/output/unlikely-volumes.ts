@@ -1,6 +1,7 @@
-import {and, gte, isNull, sql, sum} from 'drizzle-orm';
+import {and, eq, gt, gte, inArray, isNull, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
+import {hasLive} from '#/db/has-rows';
+import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {crewInNote, formatRub, lineAmount, qtyWithUnit} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -8,8 +9,20 @@ import type {NewWork, WorkAhead} from './recorded-work';
 
 /** Nobody does so many times the work of his best day: the volume has a digit too many. */
 const MOST_TIMES = 4;
-/** Fewer days don't tell what he can do. */
 const KNOWN_DAYS = 3;
+
+const HOURS_A_DAY = 24;
+
+/** Several men, or a week in one record: whoever has entered as many hours before means them. */
+function hasLongDays(db: Database): boolean {
+  const byHour = db
+    .select({id: objectWorks.id})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(eq(workTypes.unit, 'ч'));
+  const {object_work_id, qty} = outputItems;
+  return hasLive(db, outputItems, and(gt(qty, HOURS_A_DAY), inArray(object_work_id, byHour)));
+}
 
 /**
  * Tells what to ask before work is booked of which one line is worth far more than any day of that crew, or of the
@@ -22,12 +35,14 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
     const days = [...(sums.get(crewInNote(work.note)) ?? [])]
       .map(([day, total]) => (day === work.work_date ? total - own : total))
       .filter(total => total > 0);
-    if (days.length < KNOWN_DAYS) return [];
-    const best = Math.max(...days);
+    // Fewer days don't tell what he can do.
+    const best = days.length < KNOWN_DAYS ? Infinity : Math.max(...days);
     const ids = work.items.map(line => line.object_work_id);
     const prices = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
     return work.items.flatMap(({object_work_id, qty}) => {
       const {name, unit, price} = prices.get(object_work_id) ?? {name: '', unit: '', price: 0};
+      if (unit === 'ч' && qty > HOURS_A_DAY && !hasLongDays(db))
+        return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = lineAmount(qty, price);
       if (worth <= MOST_TIMES * best) return [];
       return `«${name}»: ${qtyWithUnit(qty, unit)} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
