@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {dayInWords, formatDate, formatRub, kopecksToInput, localDay, refundId} from '#/domain';
+import {billOfRest} from '#/ledger/bills/billing';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -30,7 +31,10 @@ export function useBookCash(): (input: CashInput) => void {
     void attempt(() => {
       const {kind, category, object_id = null, amount, op_date: date} = input;
       const entry = {date, object_id, amount};
-      const create = (tx: Database) => void createCashOp(tx, input, seedDeps);
+      const create = (tx: Database) => {
+        const report_id = input.report_id ?? (object_id && billOfRest(tx, object_id, amount));
+        createCashOp(tx, {...input, report_id}, seedDeps);
+      };
       const ask = (
         title: string,
         text: string,

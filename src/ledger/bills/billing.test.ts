@@ -10,6 +10,7 @@ import {unbilledParts, workByObject, workInReports} from './billed-work';
 import type {ReportPayment} from './billing';
 import {
   billedReportsByObject,
+  billOfRest,
   hasAgreedTo,
   holdsEarlierVersion,
   paymentNote,
@@ -62,6 +63,14 @@ describe('payments', () => {
     expect([...reportPayments(db, object).values()].map(({paid}) => paid)).toEqual([
       100_000, 50_000,
     ]);
+  });
+
+  it('of just what is left of a later bill are meant for that one', () => {
+    const {db, object, first, second, report, payment} = twoReports();
+    report(object, APRIL, {total_billed: 70_000});
+    payment(object, 10_000, second);
+    const sums = [40_000, 100_000, 50_000, 70_000];
+    expect(sums.map(sum => billOfRest(db, object, sum))).toEqual([second, first, null, null]);
   });
 
   it('in round sums leave a rest to be paid or forgiven, but the bill is agreed to', () => {

@@ -128,6 +128,14 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
   );
 }
 
+/** The open bill of which just that much is left: who pays it means this one, whatever older ones there are. */
+export function billOfRest(db: Database, objectId: string, amount: Money): string | null {
+  const bills = [...reportPayments(db, objectId)];
+  const isMeant = ({status, billed, paid}: ReportPayment) =>
+    status !== 'draft' && billed - paid === amount;
+  return bills.find(([, payment]) => isMeant(payment))?.[0] ?? null;
+}
+
 /** What the customer of each object hasn't paid of his bills, and since when he owes it. */
 export function openBills(
   db: Database,
