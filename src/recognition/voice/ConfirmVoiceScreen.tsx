@@ -5,7 +5,7 @@ import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
-import {listObjects} from '#/ledger/objects/objects';
+import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {pricesBefore} from '#/ledger/output/recorded-price';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
@@ -39,7 +39,7 @@ import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {moveDictation, siteMeant, sitesCalled} from './other-object';
+import {allSites, moveDictation, siteMeant, sitesCalled} from './other-object';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
@@ -112,21 +112,28 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
   const site = draft.keepsRest ? null : result.site;
-  const meant = siteMeant(site, object, objects, draft.restOf);
+  const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
+  const meant = siteMeant(site, object, sites, draft.restOf);
   const move = (objectId: string | null) => {
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
   const severalSites = !draft.restOf &&
-    sitesCalled(site, objects).length > 1 && {
+    sitesCalled(site, sites).length > 1 && {
       text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
     };
+  const isFinished = meant !== null && meant.status !== 'active';
   const otherSite = meant && {
     text: `Вы сказали «${result.site}», а выбран «${object.name}».`,
     button: {
-      title: `Перенести на «${meant.name}»`,
+      title: isFinished
+        ? `Вернуть «${meant.name}» в работу и перенести`
+        : `Перенести на «${meant.name}»`,
       icon: 'arrow-left-right' as const,
-      onPress: () => move(meant.id),
+      onPress: () => {
+        const reopen = () => setObjectStatus(db, meant.id, 'active', seedDeps);
+        if (!isFinished || attempt(reopen)) move(meant.id);
+      },
     },
   };
   const siteDoubt = otherSite || severalSites || null;

@@ -2,7 +2,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
 import {roundQty, totalQty, zoneKey} from '#/domain';
-import {listObjects} from '#/ledger/objects/objects';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
@@ -16,7 +15,7 @@ import {
 } from './dictation';
 import {changedLine} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
-import {siteMeant} from './other-object';
+import {allSites, siteMeant} from './other-object';
 
 /** What a correction may speak of, and what it makes of that. */
 export interface ToldBefore extends ToldSoFar {
@@ -56,7 +55,7 @@ export function toldBefore(
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;
   const named = isRoomAlone ? 0 : correctedQty(line);
-  const site = siteMeant(result.site, object, listObjects(db)) ?? object;
+  const site = siteMeant(result.site, object, allSites(db)) ?? object;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
   const isPlaceOnly = was === null && Boolean(result.site) && result.items.every(isCorrection);
   const found = all.map(one => {

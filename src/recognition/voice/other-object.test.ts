@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import type {ObjectStatus} from '#/domain';
 import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
@@ -111,8 +112,15 @@ test('what each of two objects took is asked about on neither', () => {
   expect(doubts(open().start)).toEqual([]);
 });
 
+const site = (
+  name: string,
+  customer_name: string | null = null,
+  status: ObjectStatus = 'active',
+) => {
+  return {id: name, name, customer_name, address: null, status};
+};
 const SITES = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
-  return {id: name, name, customer_name: name === 'Гараж' ? 'Марина' : null};
+  return site(name, name === 'Гараж' ? 'Марина' : null);
 });
 
 test.each([
@@ -133,4 +141,21 @@ test.each([
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
   const site = SITES.find(({name}) => name === chosen)!;
   expect(siteMeant(said, site, SITES)?.name ?? null).toBe(meant);
+});
+
+const FENCE = site('Забор Иванов', 'Иванов');
+const TERRACE = site('Терраса Иванов', 'Иванов');
+const DACHA = site('Дача Сомовых', null, 'done');
+const COTTAGE = site('Дача Ивановых');
+
+test.each([
+  ['у Иванова на заборе', [TERRACE, FENCE], FENCE],
+  ['на террасе у Иванова', [TERRACE, FENCE], null],
+  ['у Иванова', [TERRACE, FENCE], null],
+  ['на даче у Сомовых', [TERRACE, DACHA], DACHA],
+  ['на даче у Сомовых', [TERRACE, DACHA, COTTAGE], DACHA],
+  ['на даче', [TERRACE, DACHA, COTTAGE], COTTAGE],
+  ['на Гагарина', [TERRACE, {...FENCE, address: 'ул. Гагарина, 3'}], FENCE],
+])('«%s», told on the first of %j, means the one that has most of it', (said, sites, meant) => {
+  expect(siteMeant(said, TERRACE, sites)?.name).toBe(meant?.name);
 });

@@ -1,8 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {kopecksToInput} from '#/domain';
+import {kopecksToInput, OBJECT_STATUSES} from '#/domain';
 import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import {listObjects} from '#/ledger/objects/objects';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {matchScore} from '#/recognition/matching';
 import type {Dictation} from './dictation';
@@ -45,29 +46,43 @@ export function moveDictation(
   });
 }
 
-type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name'>;
+type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | 'status'>;
 
-/** «На Парковой, на Садовой»: the objects that he told of in one breath, each by its name or its customer's. */
-export function sitesCalled(said: string | null | undefined, sites: readonly Site[]): Site[] {
-  const called = (said ?? '').split(/,|\sи\s/).flatMap(part => {
-    const named = sites.filter(
-      ({name, customer_name}) => matchScore(part, [name, customer_name].join(' ')) > 0,
-    );
-    return named.length === 1 ? named : [];
+/** A finished one is called about leaks, and pays late. */
+export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
+
+/** The one that has most of the words; of several, the one in work. */
+function siteCalled<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
+  const scored = sites.map(site => {
+    const {name, customer_name, address} = site;
+    return {site, score: matchScore(said, [name, customer_name, address].join(' '))};
   });
-  return [...new Set(called)];
+  const most = Math.max(1, ...scored.map(({score}) => score));
+  const best = scored.flatMap(({site, score}) => (score === most ? site : []));
+  const inWork = best.filter(({status}) => status === 'active');
+  const [only, ...others] = inWork.length > 0 ? inWork : best;
+  return only && others.length === 0 ? [only] : [];
+}
+
+/** «На Парковой, на Садовой»: the objects that he told of in one breath, by their names, customers or addresses. */
+export function sitesCalled<Place extends Site>(
+  said: string | null | undefined,
+  sites: readonly Place[],
+): Place[] {
+  const parts = (said ?? '').split(/,|\sи\s/);
+  return [...new Set(parts.flatMap(part => siteCalled(part, sites)))];
 }
 
 /**
  * The object that he named, where it is another than the chosen one. Of two, the second is that of the rest that was
  * left when the first was booked.
  */
-export function siteMeant(
+export function siteMeant<Place extends Site>(
   said: string | null | undefined,
   chosen: {id: string},
-  sites: readonly Site[],
+  sites: readonly Place[],
   restOf?: string,
-): Site | null {
+): Place | null {
   const [meant, ...more] = sitesCalled(said, sites).filter(({id}) => id !== restOf);
   const isMoved = restOf !== undefined && restOf !== chosen.id;
   return meant && more.length === 0 && !isMoved && meant.id !== chosen.id ? meant : null;

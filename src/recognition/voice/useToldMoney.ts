@@ -1,14 +1,13 @@
 import {router} from 'expo-router';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
-import {listObjects} from '#/ledger/objects/objects';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {siteMeant} from './other-object';
+import {allSites, siteMeant} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
 import {toldDay, toldMoney} from './told-money';
 
@@ -75,7 +74,7 @@ export function useToldMoney(
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
-    const sites = listObjects(db);
+    const sites = allSites(db);
     const told = (what: ToldMoney) =>
       toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter}).map(entry => {
         // A customer pays in passing, whatever the work of the day was.
