@@ -38,13 +38,24 @@ test('asks for no forgotten work where a crew wrote its material off alone', asy
   expect(daysWithoutWork(db)).toEqual([{object_id: house, date: '2026-03-02'}]);
 });
 
-test('leaves the question to the device that the work was entered on', () => {
+test('leaves the question to the device that the record was entered on', () => {
   const {db, deps, object, material, priced, work} = openWorkBooks();
   const site = object();
   const output = work(site, priced(site));
   const work_type_id = listWorkTypes(db)[0]!.id;
-  upsertNorm(db, {work_type_id, material_id: material(), qty_per_unit: 1}, deps);
+  const cable = material();
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+  const spend = (for_date: string) =>
+    createManualWriteoff(db, {material_id: cable, object_id: site, qty: 1, for_date}, deps);
+  const spent = spend('2026-02-02');
+  spend('2026-02-05');
   expect(workWithoutMaterial(db)).toMatchObject([{id: output}]);
-  setVersions(db, [{entity: 'outputs', id: output, revision: 2, base_revision: 1}]);
+  expect(daysWithoutWork(db)).toMatchObject([{date: '2026-02-02'}, {date: '2026-02-05'}]);
+  const received = {revision: 2, base_revision: 1};
+  setVersions(db, [
+    {entity: 'outputs', id: output, ...received},
+    {entity: 'writeoffs', id: spent, ...received},
+  ]);
   expect(workWithoutMaterial(db)).toEqual([]);
+  expect(daysWithoutWork(db)).toMatchObject([{date: '2026-02-05'}]);
 });

@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, eq, inArray, isNotNull, isNull, lte, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -39,7 +40,6 @@ const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, d
  * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
  * that was written off on its object and day in another way, nor by hand on a day beside it that has no work
  * of its own. Whoever has seen what they ask for has left it out on purpose, and a crew may bring its own.
- * Only the device that the work was entered on knows.
  */
 export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)): Work[] {
   const wanted = wantedMaterial(db);
@@ -59,7 +59,7 @@ export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)
 
 /**
  * The days without work for which material was written off by hand, and not for the work of a day beside them. What a
- * crew has written off was for work that it enters itself.
+ * crew has written off was for work that it enters itself, and of what another device has, that one asks.
  */
 export function daysWithoutWork(
   db: Database,
@@ -70,11 +70,11 @@ export function daysWithoutWork(
   const isOfWork = (use: Use) =>
     beside(use).some(other => hasWork(other) && !spent.has(keyOf(other)));
   const forgotten = lone.filter(use => !isOfWork(use));
-  const origins = recordOrigins(
-    db,
-    forgotten.map(({id}) => id),
-  );
-  const own = forgotten.filter(({id}) => !origins.get(id)?.member_id);
+  const ids = forgotten.map(({id}) => id);
+  const origins = recordOrigins(db, ids);
+  const theirs = enteredElsewhere(db, 'writeoffs', isOneOf(teamVersions.record_id, ids)).all();
+  const notOurs = new Set(theirs.map(({id}) => id));
+  const own = forgotten.filter(({id}) => !origins.get(id)?.member_id && !notOurs.has(id));
   const days = groupBy(own, ({object_id, date}) => object_id + date);
   return Array.from(days.values(), ([{object_id, date}]) => ({object_id, date}));
 }
@@ -84,6 +84,13 @@ export function readDays(db: Database) {
   return {hasWork: workedDays(db), free: usesWithoutOutput(db)};
 }
 
+/** Only the device that a record was entered on knows what its user has said of it. */
+function enteredElsewhere(db: Database, table: 'outputs' | 'writeoffs', isMeant: SQL | undefined) {
+  const {entity, record_id, made_here} = teamVersions;
+  const isOther = and(eq(entity, table), isMeant, eq(made_here, 0));
+  return db.select({id: record_id}).from(teamVersions).where(isOther);
+}
+
 /** What the norms ask for, a row for each material of work that wrote nothing off. */
 function wantedMaterial(db: Database): (Use & {id: string})[] {
   const writtenOff = db
@@ -91,11 +98,6 @@ function wantedMaterial(db: Database): (Use & {id: string})[] {
     .from(writeoffs)
     .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
   const {id, object_id, work_date: date, material_checked} = outputs;
-  const {entity, record_id, made_here} = teamVersions;
-  const enteredElsewhere = db
-    .select({record_id})
-    .from(teamVersions)
-    .where(and(eq(entity, 'outputs'), eq(record_id, id), eq(made_here, 0)));
   const works = db
     .select({id, object_id, date})
     .from(outputs)
@@ -104,7 +106,7 @@ function wantedMaterial(db: Database): (Use & {id: string})[] {
         isNull(outputs.deleted_at),
         eq(material_checked, false),
         notExists(writtenOff),
-        notExists(enteredElsewhere),
+        notExists(enteredElsewhere(db, 'outputs', eq(teamVersions.record_id, id))),
       ),
     )
     .orderBy(storageOrder(outputs))
