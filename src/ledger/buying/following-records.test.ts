@@ -119,6 +119,22 @@ test('what a purchase for another object no longer has was not used on the first
   expect(following.map(({now}) => [now.qty, now.object_id])).toEqual([[0, wrong]]);
 });
 
+test('what goes over to another card of the same purchase was used all the same', () => {
+  const {db, cable, material, object, buy, writeOff} = editBooks();
+  const [site, pipe] = [object('Дом'), material({name: 'Труба'})];
+  const linesOf = (other: string, qty = 37) => [
+    {material_id: cable, qty: 27, price: 900},
+    {material_id: other, qty, price: 900},
+  ];
+  const purchase = buy(64, 900, site, {items: linesOf(cable)});
+  writeOff(56, site);
+  writeOff(8, site);
+  const saved = getPurchaseForEdit(db, purchase)!;
+  const along = (items: PurchaseItem[]) => followingRecords(db, saved, {object_id: site, items});
+  expect(along(linesOf(pipe))).toEqual([]);
+  expect(along(linesOf(pipe, 1)).map(({now}) => now.qty)).toEqual([0, 27]);
+});
+
 /** The wrong pipe was chosen on the receipt; some of it went into work, the rest was written off. */
 test('what was used of a purchase becomes what was bought in truth', () => {
   const {db, deps, cable, material, object, buy, writeOff, priced, work, later, at, booked} =

@@ -183,7 +183,10 @@ export function followingRecords(
     if (lacking <= 0) return [];
     const uses = usedSince(db, purchase, key, {isAnywhere: false});
     const wrong = isOther ? uses : uses.filter(({kind}) => kind === 'writeoff');
-    return isOther || isMoved ? madeOf(lacking, wrong).map(changed) : lowered(lacking, wrong);
+    if (isOther || isMoved) return madeOf(lacking, wrong).map(changed);
+    // What another card has now was bought and used as well; of which work, only the user knows.
+    const isElsewhere = more.some(({qty}) => qty === roundQty(bought - stays));
+    return isElsewhere ? [] : lowered(lacking, wrong);
   });
 }
 
