@@ -130,7 +130,8 @@ test('what goes over to another card of the same purchase was used all the same'
   writeOff(56, site);
   writeOff(8, site);
   const saved = getPurchaseForEdit(db, purchase)!;
-  const along = (items: PurchaseItem[]) => followingRecords(db, saved, {object_id: site, items});
+  const along = (items: ReturnType<typeof linesOf>) =>
+    followingRecords(db, saved, {object_id: site, items});
   expect(along(linesOf(pipe))).toEqual([]);
   expect(along(linesOf(pipe, 1)).map(({now}) => now.qty)).toEqual([0, 27]);
 });

@@ -50,7 +50,7 @@ export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>
       attempt(() => hideInsight(db, card, mode, seedDeps));
     appAlert(
       'Скрыть подсказку?',
-      '',
+      '«Не показывать такие» уберёт подсказки этого вида по всем объектам, насовсем.',
       [
         {text: 'До завтра', onPress: hide('today')},
         {text: 'Не показывать такие', style: 'destructive', onPress: hide('never')},
