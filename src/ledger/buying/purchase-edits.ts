@@ -1,5 +1,6 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -127,14 +128,10 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
 /** Marks the purchase as deleted and takes its material back. */
 function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: ServiceDeps): void {
   const now = deps.now();
-  const deleted = {deleted_at: now, updated_at: now};
   for (const part of [purchaseItems, purchasePhotos, cashOps]) {
-    tx.update(part)
-      .set(deleted)
-      .where(and(eq(part.purchase_id, purchase.id), isNull(part.deleted_at)))
-      .run();
+    deleteLive(tx, part, eq(part.purchase_id, purchase.id), now);
   }
-  tx.update(purchases).set(deleted).where(eq(purchases.id, purchase.id)).run();
+  deleteLive(tx, purchases, eq(purchases.id, purchase.id), now);
   for (const {material_id, qty} of items) {
     const {stock_qty, customer_qty, avg_price: avgPrice} = materialForRevert(tx, material_id);
     const customer = purchase.is_customer_supplied ? qty : 0;

@@ -1,5 +1,6 @@
 import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -250,8 +251,7 @@ export function jobsAnswered(db: Database, records: readonly {llm_raw: string | 
 
 /** The caller removes the job's files. */
 export function consumeJob(db: Database, jobId: string, deps: ServiceDeps): void {
-  const now = deps.now();
-  db.update(llmJobs).set({deleted_at: now, updated_at: now}).where(eq(llmJobs.id, jobId)).run();
+  deleteLive(db, llmJobs, eq(llmJobs.id, jobId), deps.now());
 }
 
 /** Its files stay: it can be brought back from the trash, unless it was booked. */

@@ -1,6 +1,7 @@
 import {and, between, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -110,8 +111,7 @@ export function getCashOp(db: Database, opId: string): CashOp {
 
 function retireCashOp(tx: Database, opId: string, deps: ServiceDeps): void {
   getCashOp(tx, opId);
-  const now = deps.now();
-  tx.update(cashOps).set({deleted_at: now, updated_at: now}).where(eq(cashOps.id, opId)).run();
+  deleteLive(tx, cashOps, eq(cashOps.id, opId), deps.now());
 }
 
 /** The new version is a record of its own; when it is refused, the old one stands. */

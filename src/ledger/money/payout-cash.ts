@@ -1,5 +1,6 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import {cashOps} from '#/db/schema/ledger';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 
@@ -28,8 +29,5 @@ export function writePayoutCash(db: Database, {id, ...cash}: PayoutCash, now: st
 }
 
 export function deletePayoutCash(db: Database, id: string, now: string): void {
-  db.update(cashOps)
-    .set({deleted_at: now, updated_at: now})
-    .where(and(eq(cashOps.id, id), isNull(cashOps.deleted_at)))
-    .run();
+  deleteLive(db, cashOps, eq(cashOps.id, id), now);
 }

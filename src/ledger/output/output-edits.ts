@@ -1,8 +1,10 @@
 import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasLive} from '#/db/has-rows';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
@@ -109,17 +111,13 @@ export function asSaved(saved: OutputForEdit) {
 
 /** Takes the output back, but for its material. */
 function retireOutput(tx: Database, outputId: string, deps: ServiceDeps): void {
-  const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
-  if (!output || output.deleted_at) throw new DomainError(OUTPUT_GONE);
+  const isIt = eq(outputs.id, outputId);
+  if (!hasLive(tx, outputs, isIt)) throw new DomainError(OUTPUT_GONE);
   const now = deps.now();
-  const deleted = {deleted_at: now, updated_at: now};
   for (const part of [outputItems, outputPhotos]) {
-    tx.update(part)
-      .set(deleted)
-      .where(and(eq(part.output_id, outputId), isNull(part.deleted_at)))
-      .run();
+    deleteLive(tx, part, eq(part.output_id, outputId), now);
   }
-  tx.update(outputs).set(deleted).where(eq(outputs.id, outputId)).run();
+  deleteLive(tx, outputs, isIt, now);
 }
 
 /** Part of the caller's transaction. */

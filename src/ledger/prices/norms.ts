@@ -1,5 +1,6 @@
 import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -85,9 +86,5 @@ export function upsertNorm(
 }
 
 export function deleteNorm(db: Database, normId: string, deps: ServiceDeps): void {
-  const now = deps.now();
-  db.update(consumptionNorms)
-    .set({deleted_at: now, updated_at: now})
-    .where(eq(consumptionNorms.id, normId))
-    .run();
+  deleteLive(db, consumptionNorms, eq(consumptionNorms.id, normId), deps.now());
 }

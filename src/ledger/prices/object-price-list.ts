@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
@@ -286,11 +287,7 @@ export function applyObjectPrices(
 
 export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
   assertNotBrigadeObjectWork(db, lineId);
-  const now = deps.now();
-  db.update(objectWorks)
-    .set({deleted_at: now, updated_at: now})
-    .where(and(eq(objectWorks.id, lineId), isNull(objectWorks.deleted_at)))
-    .run();
+  deleteLive(db, objectWorks, eq(objectWorks.id, lineId), deps.now());
 }
 
 export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {

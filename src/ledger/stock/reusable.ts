@@ -1,5 +1,6 @@
 import {and, count, eq, gt, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -148,11 +149,7 @@ function liveUse(db: Database, useId: string): MaterialUse {
 
 /** Part of a change to the past. */
 export function retireUse(db: Database, useId: string, deps: ServiceDeps): void {
-  const now = deps.now();
-  db.update(materialUses)
-    .set({deleted_at: now, updated_at: now})
-    .where(eq(materialUses.id, useId))
-    .run();
+  deleteLive(db, materialUses, eq(materialUses.id, useId), deps.now());
 }
 
 /**

@@ -1,5 +1,6 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -63,11 +64,7 @@ export function returnWriteoffStock(
 
 /** Its material stays where it is. */
 export function retireWriteoffs(tx: Database, ids: readonly string[], deps: ServiceDeps): void {
-  const now = deps.now();
-  tx.update(writeoffs)
-    .set({deleted_at: now, updated_at: now})
-    .where(isOneOf(writeoffs.id, ids))
-    .run();
+  deleteLive(tx, writeoffs, isOneOf(writeoffs.id, ids), deps.now());
 }
 
 /**

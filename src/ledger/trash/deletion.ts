@@ -1,7 +1,7 @@
-import type {SQL} from 'drizzle-orm';
 import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -39,16 +39,6 @@ function objectHasRecords(db: Database, objectId: string): boolean {
     hasAny(db, materialStock, liesHere) ||
     waitsForOwner(db, objectId)
   );
-}
-
-type Deletable = typeof objects | typeof materials | typeof workTypes;
-
-/** All rows of a deletion carry the very same time: the restore brings back exactly those. */
-function deleteLive(tx: Database, table: Deletable, condition: SQL, now: string): void {
-  tx.update(table)
-    .set({deleted_at: now, updated_at: now})
-    .where(and(condition, isNull(table.deleted_at)))
-    .run();
 }
 
 /** Why the object can't be deleted; null where it can. */
