@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
 import {elsewhere, pricedElsewhere} from './elsewhere';
@@ -21,6 +22,9 @@ export function issuesOnObject(
     db,
     unpriced.map(line => line.material_id),
   );
+  const awaited = listOpenBuy(db).flatMap(({who, object_id, material_id}) =>
+    who === 'customer' && object_id === objectId ? material_id : [],
+  );
   const stock = lines.flatMap(({material_id: id}) => {
     const material = materials.get(id);
     if (!material) return [];
@@ -28,6 +32,7 @@ export function issuesOnObject(
       ...material,
       stock_qty: availableForObject(db, id, objectId),
       customer_on_object: placeQty(db, id, objectId).customer,
+      awaited: awaited.includes(id),
       bought_for_nothing: bought.has(id),
       brigade,
       warehouse: !objectId,

@@ -11,6 +11,8 @@ export interface WriteoffMaterial {
   /** What the place can give: on an object with the warehouse behind it, else the whole stock. */
   stock_qty: Quantity;
   customer_on_object?: Quantity;
+  /** The buy list leaves it to the customer. */
+  awaited?: boolean;
   /** Its purchases are in the books, and none has a price. */
   bought_for_nothing?: boolean;
   /** A crew object has no warehouse behind it. */
@@ -27,6 +29,8 @@ export interface WriteoffLine {
 export interface WriteoffIssue {
   material_id: string;
   text: string;
+  /** The customer may have brought it. */
+  isAwaited?: boolean;
   /** The work to be corrected instead. */
   record?: string;
 }
@@ -47,6 +51,9 @@ export function writeoffIssues(
     if (!material || material.is_reusable) return [];
     const {stock_qty, avg_price, customer_on_object = 0, bought_for_nothing} = material;
     const own = roundQty(qty - Math.min(qty, customer_on_object));
+    if (own > 0 && material.awaited) {
+      return [{material_id, text: awaitedText(material), isAwaited: true}];
+    }
     const isUnpriced = own > 0 && avg_price <= 0;
     if (qty <= stock_qty) {
       if (!isUnpriced) return [];
@@ -60,6 +67,10 @@ export function writeoffIssues(
         : shortText(material, qty);
     return [{material_id, text}];
   });
+}
+
+function awaitedText({name}: WriteoffMaterial): string {
+  return `«${name}» должен привезти заказчик. Если уже привёз, внесите это приходом из «Купить» - иначе спишется ваш материал.`;
 }
 
 function unpricedText({name}: WriteoffMaterial): string {

@@ -29,12 +29,12 @@ import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
-import {previewWriteoffs, usedMaterial, workedLines} from './booking';
+import {bringByCustomer, previewWriteoffs, usedMaterial, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks, waitingBefore} from './dictation';
-import type {VoiceConfirmDraft} from './draft';
+import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
 import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
@@ -118,6 +118,16 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
+  const isAwaited = (line: VoiceWriteoffLine) =>
+    issues.some(issue => issue.isAwaited && issue.material_id === line.material_id);
+  const day = date.iso;
+  const bring = useCallback(
+    (line: VoiceWriteoffLine) =>
+      void attempt(() =>
+        bringByCustomer(db, object.id, line, day ?? dictation.start.date, seedDeps),
+      ),
+    [db, object.id, day, dictation],
+  );
   const severalSites = !draft.restOf &&
     sitesCalled(site, sites).length > 1 && {
       text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
@@ -227,6 +237,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             objectId={object.id}
             issue={textsOf(warnings, line.material_id)}
             source={sources.get(line.key)}
+            onBrought={isAwaited(line) ? bring : null}
             onChange={form.changeWriteoff}
             onNewMaterial={makeMaterial}
           />

@@ -2,6 +2,7 @@ import {memo} from 'react';
 import {parseQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
+import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Muted, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
@@ -16,6 +17,8 @@ type WriteoffCardProps = {
   issue?: string;
   /** Where the quantity would come from. */
   source?: string;
+  /** For what the customer was to bring. */
+  onBrought: ((line: VoiceWriteoffLine) => void) | null;
   onChange: ChangeLine<VoiceWriteoffLine>;
   /** The line takes the new material. */
   onNewMaterial: (key: number, name: string) => void;
@@ -27,6 +30,7 @@ export const WriteoffCard = memo(function WriteoffCard({
   objectId,
   issue,
   source,
+  onBrought,
   onChange,
   onNewMaterial,
 }: WriteoffCardProps) {
@@ -61,6 +65,9 @@ export const WriteoffCard = memo(function WriteoffCard({
             calc
           />
           <Warning text={issue} />
+          {onBrought && (
+            <Button title="Привёз заказчик" kind="secondary" onPress={() => onBrought(line)} />
+          )}
           {source ? <Muted>{source}</Muted> : null}
         </>
       )}

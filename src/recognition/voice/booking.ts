@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, roundQty, summedQty, zoneKey} from '#/domain';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
@@ -160,6 +161,21 @@ export function previewWriteoffs(
     issues: [...again, ...byWork, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
+}
+
+/** The customer has brought what the buy list left to him, and the write-off takes his. */
+export function bringByCustomer(
+  db: Database,
+  object_id: string,
+  line: VoiceWriteoffLine,
+  doc_date: string,
+  deps: ServiceDeps,
+): void {
+  for (const {material_id, qty} of usedMaterial({writeoffs: [line]})) {
+    const {customer} = previewWriteoff(db, material_id, object_id, qty);
+    const items = [{material_id, qty: roundQty(qty - customer), price: 0}];
+    createManualPurchase(db, {object_id, doc_date, items, is_customer_supplied: true}, deps);
+  }
 }
 
 /** Names what is counted in another unit than it was said in, and was not counted anew; and work that stands twice. */

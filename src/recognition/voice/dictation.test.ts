@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
-import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {discardJob, enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -18,7 +18,7 @@ import {listTrash} from '#/ledger/trash/trash';
 import {linesTotal, unitDoubt} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
+import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, chosenWork, mainButton} from './draft';
@@ -301,6 +301,21 @@ describe('booking', () => {
     };
     expect(doubts({})).toBe(1);
     expect(doubts({room: 'Кухня'}, {qty: '7'}, {include: false})).toBe(0);
+  });
+
+  it('takes for the customer’s what he was to bring, once he has brought it', () => {
+    const {db, deps, site, cable, object, edited, open, at} = dictated();
+    const preview = () => previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY);
+    const want = (object_id: string, qty: number) =>
+      addBuyItem(db, {name: '', material_id: cable, qty, object_id, who: 'customer'}, deps);
+    want(object('Дача'), 30);
+    expect(preview().issues).toEqual([]);
+    want(site, 30);
+    expect(preview().issues).toMatchObject([{material_id: cable, isAwaited: true}]);
+    bringByCustomer(db, site, open().start.writeoffs[0]!, TODAY, deps);
+    expect(preview().issues).toEqual([]);
+    expect([...preview().sources.values()]).toEqual(['заказчика 30\u00a0м (0\u00a0₽)']);
+    expect([listOpenBuy(db).length, at(cable, site)]).toEqual([1, [0, 30]]);
   });
 
   it('asks for the material of what was said and not recognised', () => {
