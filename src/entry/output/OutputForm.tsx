@@ -22,7 +22,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Locked} from '#/ui/kit/Locked';
 import {Screen} from '#/ui/kit/Screen';
-import {Body, Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
@@ -154,6 +154,15 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     works.items.length > 0 &&
     works.total !== null &&
     parseRuDate(entry.date) !== null;
+  const isEmptied = edited !== null && works.items.length + works.refused.length === 0;
+  const deletion = edited && !isLocked && (
+    <DeleteRecordButton
+      kind="output"
+      id={edited.output.id}
+      objectId={edited.output.object_id}
+      date={edited.output.work_date}
+    />
+  );
   return (
     <Screen>
       {edited && record ? (
@@ -216,6 +225,11 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       )}
       {refusal ? (
         <Body danger>{refusal}</Body>
+      ) : isEmptied ? (
+        <>
+          <Warning text="Работ в записи не осталось. Если их и не было, удалите её." />
+          {deletion}
+        </>
       ) : (
         <Button
           {...coming.hold({
@@ -239,14 +253,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
             kind="secondary"
             onPress={() => repeat(edited.output.id)}
           />
-          {!isLocked && (
-            <DeleteRecordButton
-              kind="output"
-              id={edited.output.id}
-              objectId={edited.output.object_id}
-              date={edited.output.work_date}
-            />
-          )}
+          {!isEmptied && deletion}
         </>
       )}
     </Screen>

@@ -12,6 +12,7 @@ import {Choice} from '#/ui/kit/Choice';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
@@ -44,6 +45,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const isRoom = isRoomOnly(line);
   const right = isPrice ? formatRub(spoken) : isRoom ? line.room : qtyWithUnit(qty, unit);
   const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
+  // Its record may be one that is just being deleted.
+  usePendingDelete();
   const isDone = isCorrected(db, line);
   const setDone = () => onChange(key, {isRecorded: true});
   const correct = () => {

@@ -16,6 +16,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation/leave';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
@@ -68,9 +69,10 @@ export function FinishDictation({
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
   const goBack = () => leave(objectRoute);
 
+  const deleting = usePendingDelete();
   const [waiting] = useDbQuery(
     () => openCorrections(db, [...draft.items, ...draft.writeoffs]).length,
-    [db, dictation, draft],
+    [db, dictation, draft, deleting],
   );
 
   const askToBook = useWorkQuestion();

@@ -3,9 +3,10 @@ import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {postDictation} from './booking';
@@ -275,6 +276,25 @@ test('material that was told in portions leads to each of them, which opens with
   const params = {editId: noon.id, lineId: noon.card, qty: '3', room: 'Зал'};
   const {entry} = openOutput(db, params, '2026-03-10')!.start;
   expect(entry).toMatchObject({qty: {[socket]: '5'}, wo: {[cable]: '3'}, note: 'Зал'});
+});
+
+test('a work that was not done at all is corrected once its record is deleted', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  const tell = (room: string) =>
+    book(dictate('2026-03-09T10:00:00.000Z', [[socket, 1]], [], {room})());
+  tell('Пятая');
+  tell('Шестая');
+  const told: Told = [[socket, 0, {is_correction: true, room: 'шестая'}]];
+  const day = dictate('2026-03-10T17:00:00.000Z', told, [])();
+  const {id: record} = toldBefore(db, day, day.start.items[0]!).clear!;
+  const items = changedLine(day.start.items, 0, {corrects: {record}});
+  storeDraft(db, day.job.id, {...day.start, items}, deps);
+  const open = () => openCorrections(db, openDictation(db, day.job.id)!.start.items).length;
+  const remove = () => deleteOutput(db, record, deps);
+  deleteWithUndo(`output-${record}`, '', remove, () => {});
+  expect(open()).toBe(0);
+  flushPendingDelete();
+  expect([open(), listOutputs(db).length]).toEqual([0, 1]);
 });
 
 test('a correction that was left without saving stays open, whatever else its record gets', () => {

@@ -1,8 +1,9 @@
-import {eq, inArray, sql} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {objectWorks} from '#/db/schema/ledger';
+import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import type {CalledAlso, Money, Quantity} from '#/domain';
 import {dayFrom, formatRub, isIsoDate, kopecksToInput, roundQty} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
@@ -26,9 +27,9 @@ import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
-import {recordNow} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {readQty} from '#/ui/numbers/typed-numbers';
+import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isConfirmDraft, recognisedDraft} from './draft';
 import {withoutReplaced, withWorks} from './followed-writeoffs';
@@ -114,11 +115,15 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
-/** He went to its record and has saved that, or says that it is right. */
+/** He went to its record and has saved or deleted that, or says that it is right. */
 export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceLine): boolean {
   const {record} = corrects ?? {};
-  const hasChanged = (kind: 'output' | 'writeoff') => recordNow(db, kind, record!) !== record;
-  return isRecorded || (record !== undefined && (hasChanged('output') || hasChanged('writeoff')));
+  if (isRecorded || !record) return isRecorded;
+  // An edit puts another record in the place of the old one.
+  const isGone = (table: typeof outputs | typeof writeoffs) =>
+    hasAny(db, table, and(eq(table.id, record), isNotNull(table.deleted_at)));
+  const isGoing = pendingDelete()?.key.endsWith(record) ?? false;
+  return isGoing || isGone(outputs) || isGone(writeoffs);
 }
 
 /** Whoever came back without saving has corrected nothing, whatever is saved there later. */
