@@ -18,6 +18,7 @@ import {
   sourceLine,
   staleQuantities,
   toCountAnew,
+  toolDoubts,
   writeoffWarnings,
 } from './writeoff-stock';
 
@@ -69,6 +70,7 @@ export function useOutputWriteoffs(
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
         ...normDoubts(materials, norms, added),
+        ...toolDoubts(materials, typed),
         ...[...packDoubts(db, typed), ...again].map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),
       ],

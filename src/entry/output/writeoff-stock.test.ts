@@ -22,6 +22,7 @@ import {
   sourceLine,
   stockLine,
   toCountAnew,
+  toolDoubts,
   writeoffWarnings,
 } from './writeoff-stock';
 
@@ -296,4 +297,17 @@ test('what the norm takes already and is added by hand, too, is named', () => {
   const doubts = (off: boolean) =>
     normDoubts(materials, [{...norm, material_id: box, off}], [{material_id: box, qty: 12}]);
   expect([doubts(false), doubts(true)].map(({length}) => length)).toEqual([1, 0]);
+});
+
+test.each([
+  ['ten panels', true, 10, ['«Щит» 10 шт']],
+  ['one panel', true, 1, []],
+  ['ten panels that are used up', false, 10, []],
+])('what counts once on an object says so: %s', (_, is_reusable, qty, named) => {
+  const {db, material} = openBooks();
+  const panel = material({name: 'Щит', unit: 'шт', is_reusable});
+  const materials = new Map(listMaterials(db).map(one => [one.id, one]));
+  const doubts = toolDoubts(materials, [{material_id: panel, qty}]);
+  const told = doubts.map(text => text.replace(/^(«Щит»).* (\d+)\s(шт)\..*$/u, '$1 $2 $3'));
+  expect(told).toEqual(named);
 });

@@ -84,6 +84,18 @@ export function normDoubts(
   });
 }
 
+/** A tool counts once on each object, however many pieces are typed. */
+export const toolDoubts = (
+  materials: ReadonlyMap<string, Material>,
+  typed: readonly WriteoffLine[],
+): string[] =>
+  typed.flatMap(({material_id, qty}) => {
+    const material = materials.get(material_id);
+    if (!material?.is_reusable || qty <= 1) return [];
+    const pieces = qtyWithUnit(qty, material.unit);
+    return `«${material.name}»: многоразовое считается на объекте один раз, а не ${pieces}. Чтобы вошло всё, заведите комплект одним материалом.`;
+  });
+
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
 
 /** What the place can give once an edit has given `back` what it took. */
