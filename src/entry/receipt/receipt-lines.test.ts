@@ -25,6 +25,7 @@ const MATERIALS = [CABLE, FILM, ...TWINS];
 test.each([
   [' ШТ. ', 'шт', null],
   ['кв.м.', 'м²', null],
+  ['м3', 'м³', null],
   ['к-т', 'компл', null],
   ['метров', 'м', null],
   ['Пог. м', 'м', null],

@@ -12,11 +12,13 @@ import {WRONG_BILL_PRICE} from '#/ledger/stock/materials';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 export const RECEIPT_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
-export const UNIT_CHOICES = RECEIPT_UNITS.map(value => ({value, label: value}));
+/** Timber, gravel and concrete are sold by the cube. */
+const MATERIAL_UNITS = [...RECEIPT_UNITS, 'м³'];
+export const UNIT_CHOICES = MATERIAL_UNITS.map(value => ({value, label: value}));
 
 /** The one of them that a document or a speaker means: «шт.», «пог.м», «метров». */
 export const unitMeant = (written: string): string | undefined =>
-  written.trim() ? RECEIPT_UNITS.find(known => unitsAgree(written, known)) : undefined;
+  written.trim() ? MATERIAL_UNITS.find(known => unitsAgree(written, known)) : undefined;
 
 type MaterialKind = 'material' | 'consumable' | 'reusable';
 
