@@ -52,11 +52,10 @@ export function staleQtyText(
     return asked && (qtyOn({name, unit}, {qty: asked.qty, unit: asked.material.unit}) ?? undefined);
   });
   // Without a norm only a quantity like 24 lamps for the 24 that were mounted tells that it goes with the work.
+  const ofVolume = [...before.volumes].filter(([, volume]) => volume === qty);
   const isOther =
     old === undefined && norm === undefined
-      ? [...before.volumes].some(
-          ([work, volume]) => volume === qty && now.volumes.get(work) !== volume,
-        )
+      ? ofVolume.length > 0 && ofVolume.every(([work]) => now.volumes.get(work) !== qty)
       : old !== norm && qty !== norm;
   if (!isOther) return null;
   // Whoever had used more or less than the norm says does so again.

@@ -112,6 +112,18 @@ test('what each of two objects took is asked about on neither', () => {
   expect(doubts(open().start)).toEqual([]);
 });
 
+test('material is asked about only once no work of its volume is left', () => {
+  const {db, open} = dictated([1]);
+  const {start, heard} = open();
+  const without = (...keys: number[]) => {
+    const off = (line: VoiceConfirmDraft['items'][number]) =>
+      keys.includes(line.key) ? {...line, include: false} : line;
+    const left = withWorks(db, start, start.items.map(off), heard);
+    return staleWriteoffs(db, listMaterials(db), {...left, keepsRest: true}).length;
+  };
+  expect([without(2), without(1, 2)]).toEqual([0, 1]);
+});
+
 const site = (
   name: string,
   customer_name: string | null = null,
