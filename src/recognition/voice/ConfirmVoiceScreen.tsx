@@ -39,7 +39,7 @@ import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {allSites, moveDictation, siteMeant, sitesCalled} from './other-object';
+import {allSites, moveDictation, severalSites, siteMeant} from './other-object';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
@@ -128,10 +128,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       ),
     [db, object.id, day, dictation],
   );
-  const severalSites = !draft.restOf &&
-    sitesCalled(site, sites).length > 1 && {
-      text: `Вы сказали «${result.site}». Снимите работы другого объекта и включите «Снятые работы»: они останутся черновиком.`,
-    };
+  const unsorted = severalSites(draft, result.site, sites);
   const isFinished = meant !== null && meant.status !== 'active';
   const otherSite = meant && {
     text: `Вы сказали «${result.site}», а выбран «${object.name}».`,
@@ -146,7 +143,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       },
     },
   };
-  const siteDoubt = otherSite || severalSites || null;
+  const siteDoubt = otherSite ?? (unsorted === null ? null : {text: unsorted});
   const askForMaterial = useAskedRecord(takeCreatedMaterial, form.takeMaterial);
   const makeMaterial = useCallback(
     (line: number | null, name = '') => {

@@ -11,7 +11,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, siteMeant, sitesCalled} from './other-object';
+import {moveDictation, severalSites, siteMeant, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -110,6 +110,18 @@ test('what each of two objects took is asked about on neither', () => {
   postDictation(db, open(), ofHouse, '2026-03-10', deps);
   expect(open().start.writeoffs).toMatchObject([{include: true, qty: '37,5'}]);
   expect(doubts(open().start)).toEqual([]);
+});
+
+test('of a day of two objects the material is to be sorted, too', () => {
+  const {start} = dictated([25, 37.5]).open();
+  const said = (changed: Partial<VoiceConfirmDraft>) =>
+    severalSites({...start, ...changed}, 'на Мира, на Садовой', SITES)?.slice(0, 12) ?? null;
+  const items = changedLine(start.items, 2, {include: false});
+  const writeoffs = changedLine(start.writeoffs, 1, {include: false});
+  const sorted = {items, writeoffs, keepsRest: true};
+  expect([said({}), said({items, keepsRest: true})]).toEqual(['Вы сказали «', 'Весь названн']);
+  expect([said(sorted), said({restOf: 'Мира 5'})]).toEqual([null, null]);
+  expect(said({items, writeoffs: [], keepsRest: true})).toBeNull();
 });
 
 test('material is asked about only once no work of its volume is left', () => {

@@ -9,6 +9,7 @@ import {matchScore} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import {hasRest} from './draft';
 
 /**
  * Takes a dictated day to another object, with all that was corrected. Its works go on by the price list of that
@@ -71,6 +72,23 @@ export function sitesCalled<Place extends Site>(
 ): Place[] {
   const parts = (said ?? '').split(/,|\sи\s/);
   return [...new Set(parts.flatMap(part => siteCalled(part, sites)))];
+}
+
+/** What is still to be sorted of a day that he told of several objects. */
+export function severalSites(
+  draft: VoiceConfirmDraft,
+  said: string | null | undefined,
+  sites: readonly Site[],
+): string | null {
+  if (draft.restOf || sitesCalled(said, sites).length < 2) return null;
+  if (!draft.keepsRest || !hasRest(draft)) {
+    return `Вы сказали «${said}». Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.`;
+  }
+  // What a norm asks for goes with its work.
+  const told = draft.writeoffs.filter(line => !line.normOf && !line.corrects);
+  return told.length > 0 && told.every(line => line.include)
+    ? 'Весь названный материал спишется здесь. Снимите тот, что ушёл на другом объекте: он останется черновиком.'
+    : null;
 }
 
 /**
