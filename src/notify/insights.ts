@@ -42,7 +42,7 @@ import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, listObjects} from '#/ledger/objects/objects';
-import {elsewhere, hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {elsewhereWith, hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 type InsightAction =
@@ -221,7 +221,7 @@ function missingIncome(
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
-  const found = elsewhere(db, null, ...materials);
+  const {material, found} = elsewhereWith(db, null, materials);
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   return [
     {
@@ -231,19 +231,16 @@ function missingIncome(
         materials.length === 1
           ? `«${first.name}»: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${came}`
           : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
-      ...(found
+      hint: found
+        ? `${found}.`
+        : `Похоже, не внесён чек или списан не тот материал. Внесите приход или поправьте списание. ${PERHAPS_ENTERED}.`,
+      action: material
         ? {
-            hint: `${found}.`,
-            action: {
-              label: 'Открыть материал',
-              route: 'record',
-              target: {screen: 'material', id: first.id},
-            },
+            label: 'Открыть материал',
+            route: 'record',
+            target: {screen: 'material', id: material.id},
           }
-        : {
-            hint: `Похоже, не внесён чек или списан не тот материал. Внесите приход или поправьте списание. ${PERHAPS_ENTERED}.`,
-            action: {label: 'Внести чек', route: 'receipt'},
-          }),
+        : {label: 'Внести чек', route: 'receipt'},
     },
   ];
 }

@@ -26,7 +26,7 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
-import {elsewhere} from '#/ledger/stock/elsewhere';
+import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import {objectsWithOwnStock} from '#/ledger/stock/warehouse';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
@@ -101,16 +101,17 @@ function unbooked(jobs: readonly Job[]): Waiting[] {
 function unpriced(db: Database, objectId: string): Waiting[] {
   const lines = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId);
   if (lines.length === 0) return [];
-  const found = elsewhere(db, null, ...lines.map(line => ({...line, id: line.material_id})));
+  const cards = lines.map(line => ({...line, id: line.material_id}));
+  const {material, found} = elsewhereWith(db, null, cards);
   const advice =
     found ?? `Внесите чек, иначе он не войдёт ни в маржу, ни в отчёт. ${PERHAPS_ENTERED}`;
   return [
     {
       text: `Материал ещё без цены: ${lines.map(withQty).join(', ')}. ${advice}.`,
-      way: found
+      way: material
         ? {
             label: 'Открыть материал',
-            route: {pathname: '/material/[id]', params: {id: lines[0]!.material_id}},
+            route: {pathname: '/material/[id]', params: {id: material.id}},
           }
         : {label: 'Внести чек', route: '/receipt'},
     },

@@ -136,12 +136,34 @@ test('what was bought under another name is named, and no purchase is asked for'
   for (const texts of read()) expect(texts).toEqual([]);
 });
 
-test('books with another device never claim that a purchase is missing', () => {
+test('books with another device ask first after a purchase that was entered there', () => {
   const {db, deps, read} = openOverdrawn('Клей');
   for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);
   noteOtherDevice(db, deps.now(), deps.now());
   for (const texts of read()) {
     expect(texts).toEqual([expect.stringMatching(PERHAPS_THERE)]);
-    expect(texts).not.toEqual([expect.stringMatching(TO_ENTER)]);
+    expect(texts.join().match(TO_ENTER)?.input).toContain('Если её нет и там, внесите чек');
   }
+});
+
+test('advice on one of several materials leads to that one, and to a receipt where none is found', () => {
+  const {db, deps, site, material, buy, used} = openOverdrawn('Клей');
+  const cable = material({name: 'Кабель ВВГнг-LS 3×1,5'});
+  createManualWriteoff(db, {...used, material_id: cable}, deps);
+  const ways = () => [
+    collectInsights(db, new Date(deps.now())).map(({action}) =>
+      action?.route === 'record' ? action.target : action?.route,
+    ),
+    whatWaits(db, site, localDay(deps.now())).flatMap(({text, way}) =>
+      text.includes('без цены') ? way?.route : [],
+    ),
+  ];
+  expect(ways()).toEqual([['receipt'], ['/receipt']]);
+  noteOtherDevice(db, deps.now(), deps.now());
+  expect(ways()).toEqual([['receipt'], ['/receipt']]);
+  buy(material({name: 'ВВГнг(А)-LS 3х1,5'}), 100, 60_00);
+  expect(ways()).toEqual([
+    [{screen: 'material', id: cable}],
+    [{pathname: '/material/[id]', params: {id: cable}}],
+  ]);
 });

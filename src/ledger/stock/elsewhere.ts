@@ -26,27 +26,31 @@ const PERHAPS_THERE =
  * speak of a missing purchase. Of several materials it speaks of the first that was found; without any it
  * is said of all.
  */
-export function elsewhere(db: Database, place: PlaceId, ...lacking: Named[]): string | null {
-  const isOfOwner = isBrigadeObject(db, place);
-  const found = isOfOwner
-    ? place &&
-      lacking
-        .map(material => givenBy(db, place, material) ?? leftOnAnother(db, place, material))
-        .find(Boolean)
-    : lacking.length > 0 &&
-      (lacking
-        .map(
-          material =>
-            heldThere(db, place, material) ??
-            lyingAs(db, place, material) ??
-            onOtherObject(db, place, material),
-        )
-        .find(Boolean) ??
-        underOtherName(lacking, ownStock(db)));
-  if (found) return found;
-  if (!hasOtherDevice(db)) return null;
+export const elsewhere = (db: Database, place: PlaceId, ...lacking: Named[]): string | null =>
+  elsewhereWith(db, place, lacking).found;
+
+/** The same with the material that it speaks of. */
+export function elsewhereWith(db: Database, place: PlaceId, lacking: readonly Named[]) {
+  for (const material of lacking) {
+    const found = foundElsewhere(db, place, material);
+    if (found) return {found, material};
+  }
+  if (!hasOtherDevice(db)) return {found: null};
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
-  return isOfOwner ? PERHAPS_THERE : `${PERHAPS_THERE}, а там переместите материал на объект`;
+  const then = isBrigadeObject(db, place) ? '' : ', а там переместите материал на объект';
+  return {found: `${PERHAPS_THERE}${then}. Если её нет и там, внесите чек`};
+}
+
+function foundElsewhere(db: Database, place: PlaceId, material: Named): string | null {
+  if (place && isBrigadeObject(db, place)) {
+    return givenBy(db, place, material) ?? leftOnAnother(db, place, material);
+  }
+  return (
+    heldThere(db, place, material) ??
+    lyingAs(db, place, material) ??
+    onOtherObject(db, place, material) ??
+    underOtherName([material], ownStock(db))
+  );
 }
 
 /** Of material that lies there without a price. */

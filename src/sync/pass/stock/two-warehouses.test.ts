@@ -77,7 +77,7 @@ async function openDevices() {
 
 const ELSEWHERE =
   'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите';
-const MAYBE_THERE = `${ELSEWHERE}, а там переместите материал на объект.`;
+const MAYBE_THERE = `${ELSEWHERE}, а там переместите материал на объект. Если её нет и там, внесите чек.`;
 
 test('what is used of the other device’s warehouse costs at once what the records tell', async () => {
   const {phone, desk, site, glue, use, meet, costs, issues} = await openDevices();
