@@ -57,6 +57,9 @@ test('records of crews wait on their object until the owner has decided', async 
   expect(shown()).toMatchObject([{title: '«Дом»: записи бригад ждут вас - 2', action}]);
   await storeFeed(db, [{...first, status: 'rejected'}, {...second, status: 'cancelled'}, asked]);
   expect(shown()).toMatchObject([{hint: 'Бригада просит отменить приёмку: 1.', action}]);
+  await storeFeed(db, [{...accepted, unaccept_phase: 'failed'}]);
+  const hint = 'Отменить приёмку не вышло: 1. Повторите или оставьте её.';
+  expect(shown()).toMatchObject([{hint, action}]);
   await storeFeed(db, [{...asked, unaccept_answer: 'kept'}]);
   expect(shown()).toEqual([]);
 });

@@ -30,6 +30,7 @@ import {unbilledParts} from '#/ledger/bills/billed-work';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
+import type {ChipKey} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
@@ -131,10 +132,13 @@ function crewRecords(db: Database): InsightCard[] {
     .filter(({rows}) => rows.length > 0)
     .sort((a, b) => b.rows.length - a.rows.length)
     .map(({id, name, rows}): InsightCard => {
-      const asked = rows.filter(({chip}) => chip.key === 'unaccept_requested').length;
+      const count = (key: ChipKey) => rows.filter(({chip}) => chip.key === key).length;
+      const [asked, failed] = [count('unaccept_requested'), count('unaccept_failed')];
       const hints = [
         asked > 0 && `Бригада просит отменить приёмку: ${asked}.`,
-        asked < rows.length && 'Примите или отклоните записи: до этого в ваших итогах их нет.',
+        failed > 0 && `Отменить приёмку не вышло: ${failed}. Повторите или оставьте её.`,
+        asked + failed < rows.length &&
+          'Примите или отклоните записи: до этого в ваших итогах их нет.',
       ];
       return {
         kind: 'crew_records',

@@ -56,6 +56,7 @@ const STATES: [way: string, moves: string, stays: string][] = [
   ['approve applied ask keep', 'ask unaccept', 'approve applied keep'],
   ['approve ask unaccept', 'applied confirm failed', 'approve ask unaccept'],
   ['approve applied ask unaccept failed', 'keep unaccept', 'approve applied ask failed'],
+  ['approve unaccept failed', 'applied ask keep unaccept', 'approve failed'],
   ['approve ask unaccept confirm', 'approve reject edit consent cancel', 'unaccept confirm'],
   ['approve unaccept confirm approve', 'ask unaccept', 'approve confirm'],
 ];

@@ -25,15 +25,19 @@ export function keepAccepted(
   note: string | null,
 ): Changes {
   if (!isAccepted(request)) throw wrongStatus(request);
-  if (!request.unaccept_requested_at) throw new Refusal(409, 'Бригада не просила отменить приёмку');
+  const ended = {unaccept_phase: null, unaccept_error: null};
+  if (!request.unaccept_requested_at) {
+    // Or what the owner has tried by himself would wait for him for good.
+    if (request.unaccept_phase === 'failed') return ended;
+    throw new Refusal(409, 'Бригада не просила отменить приёмку');
+  }
   if (request.unaccept_phase === 'requested') throw new Refusal(409, 'Приёмка уже отменяется');
   if (request.unaccept_answer === 'kept' && !request.unaccept_phase) return null;
   return {
     unaccept_answer: 'kept',
     unaccept_note: note,
     unaccept_answered_at: clock.now(),
-    unaccept_phase: null,
-    unaccept_error: null,
+    ...ended,
   };
 }
 

@@ -43,7 +43,15 @@ export function UndoCard({session, req, texts, answer, busy, run}: UndoCardProps
             disabled={busy}
             onPress={() => askToUndo(session, req, run)}
           />
-          {asked && <Button {...secondary} title="Оставить" onPress={() => write('')} />}
+          {(asked || texts.failure) && (
+            <Button
+              {...secondary}
+              title="Оставить"
+              onPress={() =>
+                asked ? write('') : run(() => client.team.keepAccepted(space, req.id))
+              }
+            />
+          )}
         </>
       )}
       {!fixing && text !== null && (
