@@ -155,7 +155,15 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
             value={place}
             onChange={chosen => change({place: chosen})}
           />
-          {!isUse && place === null && <ReturnedGoods />}
+          {!isUse && place === null && (
+            <>
+              <Muted>
+                Пересчитали? Недостачу спишите здесь. Если материала больше, чем в учёте, уменьшите
+                списание в той выработке, на которую его ушло меньше.
+              </Muted>
+              <ReturnedGoods />
+            </>
+          )}
         </Card>
       </Locked>
       <StockWarnings warnings={stock.warnings} place={place} />
