@@ -59,3 +59,10 @@ export function reusableShare(
   if (usesSoFar >= reusableCapacity(resource, units)) return 0;
   return roundMoney(avgPrice / wholeAtLeastOne(resource));
 }
+
+/** The price that the share was worked out of, in whole roubles where these give the same share. */
+export function reusablePrice(share: Money, resource: number): Money {
+  const price = roundMoney(share * wholeAtLeastOne(resource));
+  const round = roundMoney(Math.round(price / 100) * 100);
+  return reusableShare(round, resource, 0, 1) === share ? round : price;
+}

@@ -12,6 +12,7 @@ import {
   kopecks,
   lineAmount,
   reportTotals,
+  reusablePrice,
   roundQty,
 } from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
@@ -121,13 +122,14 @@ function reusableLines(db: Database, objectId: string, period: Period): ReportLi
       cost: materialUses.cost,
       bill_price: materials.bill_price,
       avg_price: materials.avg_price,
+      resource: materials.resource_objects,
     })
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
     .where(isUseOf(objectId, period))
     .orderBy(storageOrder(materialUses))
     .all()
-    .map(({source_id, name, unit, cost, bill_price, avg_price}) => ({
+    .map(({source_id, name, unit, cost, bill_price, avg_price, resource}) => ({
       kind: 'material',
       stock: true,
       reusable: true,
@@ -137,7 +139,8 @@ function reusableLines(db: Database, objectId: string, period: Period): ReportLi
       qty_fact: 1,
       price_fact: cost,
       qty_billed: 1,
-      price_billed: bill_price ?? avg_price,
+      // Bought to the warehouse of another device, it has no price here.
+      price_billed: bill_price ?? (avg_price || reusablePrice(cost, resource)),
       is_adjusted: true,
     }));
 }

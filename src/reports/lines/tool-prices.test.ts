@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
+import {materials} from '#/db/schema/ledger';
 import type {ReportLine} from '#/domain';
 import {lineAmount, overrideLinePrice} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -106,6 +107,20 @@ test.each<[string, (bill: Bill) => void, price: number, changes?: number]>([
   happen(bill);
   expect(bill.lines().map(line => line.price_billed)).toEqual([price]);
   expect(changedReports(bill.db, bill.site)).toHaveLength(changes);
+});
+
+test.each([
+  ['to the rouble', 1_000_00, 1_000_00],
+  ['as near as its shares tell', 99_97, 99_96],
+])('a device that never had a tool bills its price %s: %d', (_, price, there) => {
+  const {db, deps, site, material, buy} = openReportBooks();
+  const panel = material({name: 'Щит', is_reusable: true, resource_objects: 3});
+  buy(panel, 1, price);
+  createUse(db, {material_id: panel, object_id: site, use_date: '2026-03-10'}, deps);
+  const billed = () => startLines(db, site, MARCH).map(line => line.price_billed);
+  expect(billed()).toEqual([price]);
+  db.update(materials).set({avg_price: 0}).run();
+  expect(billed()).toEqual([there]);
 });
 
 describe('a tool that was used before its receipt is billed at its price once that has come', () => {
