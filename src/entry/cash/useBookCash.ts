@@ -11,6 +11,7 @@ import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -58,7 +59,7 @@ export function useBookCash(): (input: CashInput) => void {
           create(tx);
           acceptRepeated(tx, entry, seedDeps);
         };
-        return askAboutPaid(like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
+        return askAboutPaid(db, like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
       }
 
       const isOther = category === 'other';
@@ -107,11 +108,13 @@ export function useBookCash(): (input: CashInput) => void {
 }
 
 /** What to do about an operation whose like stands in the books already. */
-export function askAboutPaid(like: CashOp, again: DialogButton): void {
-  const {category, op_date, amount, created_at} = like;
+export function askAboutPaid(db: Database, like: CashOp, again: DialogButton): void {
+  const {category, object_id, op_date, amount, created_at} = like;
+  const place = object_id ? [`«${placeName(objectNames(db), object_id)}»`] : [];
+  const paid = [cashCategoryLabel(category), ...place, `от ${formatDate(op_date)}`];
   appAlert(
     `Такая операция уже записана ${dayInWords(localDay(created_at))}`,
-    [cashCategoryLabel(category), `от ${formatDate(op_date)}`, formatRub(amount)].join(' · '),
+    [...paid, formatRub(amount)].join(' · '),
     [
       {text: 'Открыть операцию', onPress: () => router.push(routeOf(like))},
       {...again, style: 'destructive'},

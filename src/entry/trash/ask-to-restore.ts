@@ -25,7 +25,7 @@ export function askToRestore(db: Database, trashId: string, onRestored: () => vo
       onPress: () => restore(tx => entry && acceptRepeated(tx, entry, seedDeps)),
     };
     if (work) return askAboutRecorded(work, again);
-    if (paid) return askAboutPaid(paid, again);
+    if (paid) return askAboutPaid(db, paid, again);
     if (!bought) return restore();
     const open = () => router.push(purchaseRoute(bought.purchases[0].id));
     askAboutBought(

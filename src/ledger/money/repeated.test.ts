@@ -1,4 +1,6 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
+import {objects} from '#/db/schema/ledger';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
@@ -49,6 +51,21 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...payment, amount: 580_744})).toMatchObject({amount: 580_744});
     pay({amount: 1_000});
     expect(opLike(db, {...payment, amount: 580_744})).toBeNull();
+  });
+
+  it.each([
+    ['one customer', 'Иванов', 497_500, true],
+    ['two customers', 'Петров', 497_500, false],
+    ['customers without a name', null, 497_500, false],
+    ['one customer, who paid less there', 'Иванов', 497_400, false],
+  ])('may have been entered on another object: of %s', (_, customer_name, amount, isFound) => {
+    const {db, garage, house, payment, pay} = openPaid();
+    const called = (id: string, name: string | null) =>
+      db.update(objects).set({customer_name: name}).where(eq(objects.id, id)).run();
+    called(house, customer_name && 'Иванов');
+    called(garage, customer_name);
+    const id = pay({object_id: garage});
+    expect(opLike(db, {...payment, amount})?.id).toBe(isFound ? id : undefined);
   });
 
   it('is found without an object, too, and not once it is deleted', () => {

@@ -1,11 +1,25 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, count, eq, gt, gte, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {
+  and,
+  asc,
+  between,
+  count,
+  eq,
+  gt,
+  gte,
+  inArray,
+  isNotNull,
+  isNull,
+  ne,
+  or,
+  sql,
+} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
-import {cashOps, outputs, purchases} from '#/db/schema/ledger';
+import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
@@ -60,7 +74,20 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   // One transfer for two bills may have been entered bill by bill.
   const ofDay = ofKind.filter(op => op.op_date === op_date);
   const isInParts = ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
-  return isInParts ? {...ofDay[0]!, amount} : null;
+  return isInParts ? {...ofDay[0]!, amount} : paidOnOther(db, input);
+}
+
+/** A transfer of that day and sum on another object of the same customer. */
+function paidOnOther(db: Database, {amount, op_date, object_id}: CashInput): CashOp | null {
+  const {id, customer_name} = objects;
+  const customer = db
+    .select({customer_name})
+    .from(objects)
+    .where(eq(id, object_id ?? ''));
+  const ofCustomer = db.select({id}).from(objects).where(eq(customer_name, customer));
+  const isLike = and(eq(cashOps.op_date, op_date), eq(cashOps.amount, amount), isByHand);
+  const isHis = and(isCustomerPayment, inArray(cashOps.object_id, ofCustomer));
+  return db.select().from(cashOps).where(and(isLike, isHis)).limit(1).all()[0] ?? null;
 }
 
 /** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
