@@ -136,21 +136,21 @@ test.each([
 });
 
 test.each([
-  ['of the same paper', 2, 'receipt'],
-  ['with the first line alone', 1, undefined],
-])('a photo with its lower end cut off %s', (_, shared, what) => {
-  for (const isCutFirst of [true, false]) {
-    const {db, deps, material, input, roads, book} = pocket();
-    const tap = {material_id: material({name: 'Кран', unit: 'шт'}), qty: 4, price: 350_00};
-    const whole = input({items: [...input().items, tap]});
-    const cut = input({items: whole.items.slice(0, shared)});
-    const [first, second] = isCutFirst ? [cut, whole] : [whole, cut];
-    const photo = ({items, doc_date}: PurchaseInput) =>
-      roads.photo({doc_date, total: totalToStore(items)});
-    book(photo(first), first);
-    deps.at('2026-03-10T12:00:00.000Z');
-    expect(bookedBefore(db, second, getJob(db, photo(second)))?.what).toBe(what);
-  }
+  ['that comes first is corrected by the whole one', 2, true, 'told'],
+  ['that comes second has nothing new', 2, false, 'receipt'],
+  ['with one line alone may be of another purchase', 1, true, undefined],
+  ['with one line alone may be another purchase', 1, false, undefined],
+])('a photo with its lower end cut off %s', (_, shared, isCutFirst, what) => {
+  const {db, deps, material, input, roads, book} = pocket();
+  const tap = {material_id: material({name: 'Кран', unit: 'шт'}), qty: 4, price: 350_00};
+  const whole = input({items: [...input().items, tap]});
+  const cut = input({items: whole.items.slice(0, shared)});
+  const [first, second] = isCutFirst ? [cut, whole] : [whole, cut];
+  const photo = ({items, doc_date}: PurchaseInput) =>
+    roads.photo({doc_date, total: totalToStore(items)});
+  book(photo(first), first);
+  deps.at('2026-03-10T12:00:00.000Z');
+  expect(bookedBefore(db, second, getJob(db, photo(second)))?.what).toBe(what);
 });
 
 test('a paper of which two lines in three were left out is the same when it is photographed again', () => {

@@ -19,6 +19,7 @@ import {
   boughtMaterials,
   daysBetween,
   isSamePaper,
+  isWholeOf,
   likest,
   toldOnPaper,
 } from './same-purchase';
@@ -36,7 +37,7 @@ type Entry = Pick<
 
 /** What stands in the books of a purchase that is to be entered. */
 export interface BookedBefore {
-  /** The same paper; what was told of the paper that is entered; or what is much like it. */
+  /** The same paper; what was told or seen of the paper that is entered; or what is much like it. */
   what: 'receipt' | 'told' | 'similar';
   purchases: readonly [Entry, ...Entry[]];
 }
@@ -76,6 +77,9 @@ export function bookedBefore(
   const similar =
     likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
   const what = similar && isSamePaper(entered, similar) ? 'receipt' : 'similar';
+  if (what === 'receipt' && isWholeOf(entered, similar!)) {
+    return {what: 'told', purchases: [similar!]};
+  }
   // The other half of one receipt has its sum, and may have been told, too.
   const told = what === 'similar' && entered.hasPaper ? known.filter(one => !one.hasPaper) : [];
   const [first, ...more] = toldOnPaper(entered, told);

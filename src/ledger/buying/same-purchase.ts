@@ -64,6 +64,12 @@ const holdsAll = (whole: Bought, part: Bought) =>
     whole.materials.some(other => other.key === one.key && isPrintedAs(one, other)),
   );
 
+/** Of a paper whose end was missing on the photo before. */
+export const isWholeOf = (paper: Bought, part: Bought): boolean =>
+  paper.materials.length > part.materials.length &&
+  holdsAll(paper, part) &&
+  !paper.sums.some(sum => part.sums.includes(sum));
+
 /** Under its own name, or under another that has its figures. */
 const printedAs = (told: BoughtMaterial, printed: readonly BoughtMaterial[]) =>
   printed.find(({key}) => key === told.key) ??
