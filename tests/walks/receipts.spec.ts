@@ -158,7 +158,8 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   });
   const paper = {...RECEIPT, doc_date: TODAY, total: 31_680_00, items: [laminate]};
   const back = {...paper, total: 7920_00, items: [{...laminate, qty: 4, amount: 7920_00}]};
-  standIn.model.script('receipt', paper, {...back, warnings: ['Чек возврата прихода']});
+  const returned = {...back, warnings: ['Чек возврата прихода']};
+  standIn.model.script('receipt', paper, returned, returned);
   const read = async () => {
     await photograph(page);
     await button(page, 'Разобрать сейчас').click();
@@ -171,6 +172,11 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   await button(page, 'Сохранить изменения').click();
   await answer(page, /По чеку 31\s680\s₽, а теперь 23\s760\s₽/, 'Уменьшить до 23\u00a0760\u00a0₽');
   await expect(shown(page, 'Исправлено: 12\u00a0м.')).toBeVisible();
+  await button(page, 'Готово').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
+  await read();
+  await expect(shown(page, /Похоже, этот возврат уже учтён/)).toBeVisible();
+  await button(page, 'Уже исправлено').click();
   await button(page, 'Готово').click();
   await expect(page).toHaveURL(/\/warehouse$/);
   expect(await booked(page)).toMatchObject({

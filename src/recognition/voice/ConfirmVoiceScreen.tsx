@@ -97,7 +97,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   );
   const [materials] = useDbQuery(() => listMaterials(db), [db], {still: true});
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
-  const [stock] = useDbQuery(() => writtenRows(db), [db]);
+  const [stock, readStock] = useDbQuery(() => writtenRows(db), [db]);
   const {issues, sources, ...less} = useMemo(
     () => previewWriteoffs(db, object.id, materials, draft, date.iso),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
@@ -120,13 +120,12 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   };
   const isAwaited = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isAwaited && issue.material_id === line.material_id);
-  const day = date.iso;
+  const day = date.iso ?? dictation.start.date;
   const bring = useCallback(
-    (line: VoiceWriteoffLine) =>
-      void attempt(() =>
-        bringByCustomer(db, object.id, line, day ?? dictation.start.date, seedDeps),
-      ),
-    [db, object.id, day, dictation],
+    (line: VoiceWriteoffLine) => {
+      if (attempt(() => bringByCustomer(db, object.id, line, day, seedDeps))) readStock();
+    },
+    [db, object.id, day, readStock],
   );
   const unsorted = severalSites(draft, result.site, sites);
   const isFinished = meant !== null && meant.status !== 'active';
