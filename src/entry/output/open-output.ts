@@ -27,7 +27,7 @@ export interface OutputParams {
   copyId?: string;
   /** The failed recognition job that is entered by hand here. */
   jobId?: string;
-  /** The day of the work, by default today. */
+  /** The day of the work, by default today, or that of the edited record. */
   workDate?: string;
   /** A work or a material of the edited record, and how much of it there is to be. */
   lineId?: string;
@@ -62,10 +62,11 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 function withCorrection(
   db: Database,
   state: OutputState,
-  {lineId = '', qty = '', room = state.entry.note}: OutputParams,
+  {lineId = '', qty = '', room = state.entry.note, workDate}: OutputParams,
 ): OutputState {
   const {entry} = state;
-  const corrected = {...state, entry: {...entry, note: room}};
+  const date = workDate ? formatDate(workDate) : entry.date;
+  const corrected = {...state, entry: {...entry, note: room, date}};
   const material = materialLine(entry, lineId);
   if (material in entry.wo) {
     return {...corrected, entry: withTypedWriteoff(corrected.entry, material, qty)};
@@ -97,7 +98,7 @@ export function openOutput(
       day,
       saved,
       edited: editId ? saved : null,
-      start: withCorrection(db, asSaved, corrected),
+      start: withCorrection(db, asSaved, editId ? {...corrected, workDate} : corrected),
       objectIsGiven: !editId && given !== null,
     };
   }

@@ -16,6 +16,8 @@ const VoiceOutputItemSchema = z.object({
   was_qty: Read.qtyOrNone.optional(),
   /** «Не в кухне, а в ванной». */
   was_room: Read.nameIfAny.optional(),
+  /** «Не вчера, а в среду». */
+  was_date: Read.day.optional(),
   /** «После обеда ещё семь»: on top of what he told before. */
   is_further: orUnread(z.boolean(), false).optional(),
   /** Where it was done, if not all of it was done in one room. */

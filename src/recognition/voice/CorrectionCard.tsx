@@ -18,8 +18,9 @@ import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
 import {correctDraft, toldBefore} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
-import {correctedQty, isCorrected, isRoomOnly} from './dictation';
+import {correctedQty, isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
+import {isWholeRecord} from './draft';
 
 type CorrectionProps = {
   line: ToldLine;
@@ -42,8 +43,8 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   // «Откосы не по 600, а по 750».
   const isPrice =
     spoken !== null && price !== undefined && (qty === 0 || known.some(one => one.qty === qty));
-  const isRoom = isRoomOnly(line);
-  const right = isPrice ? formatRub(spoken) : isRoom ? line.room : qtyWithUnit(qty, unit);
+  const isWhole = isWholeRecord(line);
+  const right = isPrice ? formatRub(spoken) : qtyWithUnit(qty, unit);
   const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
   // Its record may be one that is just being deleted.
   usePendingDelete();
@@ -59,15 +60,18 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     } else if (told) {
       const {id: editId, card: lineId, is, beside} = told;
       onChange(key, {corrects: {...corrects, record: editId}});
-      const room = is.room ?? undefined;
-      const figures = isRoom ? {} : {lineId, qty: qtyToInput(roundQty(is.qty + beside))};
+      const place = {
+        room: is.room ?? undefined,
+        ...(is.day !== told.day && {workDate: is.day}),
+      };
+      const figures = isWhole ? {} : {lineId, qty: qtyToInput(roundQty(is.qty + beside))};
       const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
-      router.push({pathname, params: {editId, room, ...figures}});
+      router.push({pathname, params: {editId, ...place, ...figures}});
     }
   };
   return (
     <WarnCard when={!isDone}>
-      <Title>{isRoom ? 'Другая зона' : name}</Title>
+      <Title>{isWhole ? 'Исправление записи' : name}</Title>
       {isDone ? (
         <Muted>Исправлено.</Muted>
       ) : (
@@ -82,13 +86,13 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
               label="Что вы поправляете?"
               options={known.map(one => ({
                 value: keyOf(one),
-                label: placeOf(one, dictation, isRoom ? null : unit),
+                label: placeOf(one, dictation, isWhole ? null : unit),
               }))}
               value={told && keyOf(told)}
               onChange={choose}
             />
           ) : (
-            <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно ещё не разобрано или названо иначе. Исправьте его там: ${right}.`}</Muted>
+            <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${isWhole ? '' : ` Исправьте его там: ${right}.`}`}</Muted>
           )}
           {(change || (told && !told.waiting)) && (
             <Button
@@ -97,11 +101,13 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
             />
           )}
           <Button title="Уже исправлено" kind="secondary" onPress={setDone} />
-          <Button
-            title={price === undefined ? 'Это новый расход' : 'Это новая работа'}
-            kind="secondary"
-            onPress={() => onChange(key, {corrects: undefined, include: true})}
-          />
+          {!isWhole && (
+            <Button
+              title={price === undefined ? 'Это новый расход' : 'Это новая работа'}
+              kind="secondary"
+              onPress={() => onChange(key, {corrects: undefined, include: true})}
+            />
+          )}
         </>
       )}
       {sheet}
@@ -125,9 +131,10 @@ function placeOf(told: ToldBefore, {object}: Dictation, unit: string | null) {
 }
 
 /** Empty where the record has it all. */
-function changeOf({qty, room, is}: ToldBefore, unit: string): string {
+function changeOf({qty, room, day, is}: ToldBefore, unit: string): string {
   const figures = [qty, is.qty].map(one => qtyWithUnit(one, unit));
   const rooms = [room || 'без зоны', is.room];
-  const changes = [qty !== is.qty && figures, is.room !== room && rooms];
+  const days = [day, is.day].map(dayInWords);
+  const changes = [qty !== is.qty && figures, is.room !== room && rooms, is.day !== day && days];
   return changes.flatMap(change => (change ? change.join(' → ') : [])).join(', ');
 }

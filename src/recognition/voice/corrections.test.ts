@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {formatDate} from '#/domain';
 import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
@@ -227,6 +228,44 @@ test('a room that was wrong leads to its record without naming a work', () => {
   expect(known).toHaveLength(2);
   expect(clear).toMatchObject({day: '2026-03-08', room: 'Четвёртая', is: {room: 'Пятая'}});
   expect(clear!.is.qty).toBe(clear!.qty);
+});
+
+test.each([
+  ['named with the wrong one', '2026-03-09', 0, {day: '2026-03-08', qty: 12}],
+  ['named with a figure, too', '2026-03-09', 10, {day: '2026-03-08', qty: 10}],
+  ['named alone', undefined, 0, {day: '2026-03-09', qty: 12}],
+])('a day that was wrong takes no work away: %s', (_, was_date, qty, is) => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  const room = {room: 'кухня'};
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 12]], [], room)());
+  const line = {is_correction: true, was_date};
+  const told = {...room, work_date: '2026-03-08'};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, qty, line]], [], told)();
+  const {clear} = toldBefore(db, day, day.start.items[0]!);
+  expect(clear?.is).toMatchObject(is);
+  const {id: editId, card: lineId} = clear!;
+  const opened = {editId, lineId, qty: String(is.qty), workDate: is.day};
+  expect(openOutput(db, opened, deps.now().slice(0, 10))?.start.entry).toMatchObject({
+    date: formatDate(is.day),
+    qty: {[socket]: String(is.qty)},
+  });
+});
+
+test('an object that was wrong leads to the records of that day without naming a work', () => {
+  const {db, garage, socket, breaker, garageSocket, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[garageSocket, 9]], [], {}, garage)());
+  book(dictate('2026-03-08T10:00:00.000Z', [[socket, 8], [breaker, 2]], [])()); // prettier-ignore
+  const told: Told = [['', 0, {is_correction: true}]];
+  const day = dictate('2026-03-10T10:00:00.000Z', told, [], {
+    site: 'Дом',
+    work_date: '2026-03-09',
+  })();
+  const [line] = openCorrections(db, day.start.items);
+  const {known} = toldBefore(db, day, line!);
+  expect(known.map(one => [one.object, one.qty === one.is.qty])).toEqual([
+    ['Гараж', true],
+    ['Дом', true],
+  ]);
 });
 
 test('a record is chosen only where something that he names is true of it', () => {

@@ -5,21 +5,14 @@ import {roundQty, totalQty, zoneKey} from '#/domain';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
-import {
-  correctedQty,
-  isCorrected,
-  isRoomOnly,
-  openDictation,
-  storeDraft,
-  toldSoFar,
-} from './dictation';
-import {changedLine} from './draft';
+import {correctedQty, isCorrected, openDictation, storeDraft, toldSoFar} from './dictation';
+import {changedLine, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites, siteMeant} from './other-object';
 
 /** What a correction may speak of, and what it makes of that. */
 export interface ToldBefore extends ToldSoFar {
-  is: Pick<ToldSoFar, 'qty' | 'room'>;
+  is: Pick<ToldSoFar, 'qty' | 'room' | 'day'>;
 }
 
 const MOST_OFFERED = 4;
@@ -31,10 +24,11 @@ const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
   figures.reduce((best, one) => (Math.abs(one - qty) < Math.abs(best - qty) ? one : best));
 
 /** Each once, however many works it has. */
-const recordsIn = (room: string, told: readonly ToldSoFar[]) =>
+const recordsIn = (room: string | null, told: readonly ToldSoFar[]) =>
   told.filter(
-    ({id, ...one}, at) =>
-      one.room && !isOtherRoom(one.room, room) && told.findIndex(other => other.id === id) === at,
+    (one, at) =>
+      (!room || (one.room && !isOtherRoom(one.room, room))) &&
+      told.findIndex(({id}) => id === one.id) === at,
   );
 
 /**
@@ -48,16 +42,20 @@ export function toldBefore(
   line: ToldLine,
 ): {known: ToldBefore[]; clear?: ToldBefore} {
   const {object, result} = dictation;
-  const {was = null, room: wrongRoom} = line.corrects ?? {};
-  const isRoomAlone = isRoomOnly(line);
+  const {was = null, room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
+  const isWhole = isWholeRecord(line);
   const told = toldSoFar(db, dictation, line);
-  const all = isRoomAlone ? recordsIn(wrongRoom!, told) : told;
+  const all = isWhole ? recordsIn(wrongRoom, told) : told;
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;
-  const named = isRoomAlone ? 0 : correctedQty(line);
+  const named = isWhole ? 0 : correctedQty(line);
   const site = siteMeant(result.site, object, allSites(db)) ?? object;
+  const day = wrongDay ?? result.work_date;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
-  const isPlaceOnly = was === null && Boolean(result.site) && result.items.every(isCorrection);
+  const isPlaceOnly =
+    isWhole ||
+    Boolean(wrongDay) ||
+    (was === null && Boolean(result.site) && result.items.every(isCorrection));
   const found = all.map(one => {
     const ofDay = all.filter(({day, object_id}) => day === one.day && object_id === one.object_id);
     const ofRoom = ofDay.filter(other => zoneKey(other.room) === zoneKey(one.room));
@@ -73,16 +71,21 @@ export function toldBefore(
       zoneKey(rightRoom) !== zoneKey(one.room) &&
       Boolean(rightRoom && (wrongRoom || (line.work_match && isSame)));
     const isElsewhere = one.object_id !== site.id;
-    const gone = isMoved || isElsewhere || isPlaceOnly ? one.qty : 0;
+    const isOfDay = !day || one.day === day;
+    const gone = isMoved || isElsewhere || isPlaceOnly || !isOfDay ? one.qty : 0;
     const qty = named === 0 ? gone : right >= 0 ? right : one.qty;
     const fitting = [
       !isElsewhere,
       Boolean(room && one.room) && !isOtherRoom(one.room, room),
-      one.day === result.work_date,
+      one.day === day,
     ].filter(Boolean).length;
     return {
       ...one,
-      is: {qty, room: isMoved ? rightRoom! : one.room},
+      is: {
+        qty,
+        room: isMoved ? rightRoom! : one.room,
+        day: (wrongDay && result.work_date) || one.day,
+      },
       isFit: hasFigure || was === null,
       reasons: `${Number(hasFigure)}${fitting}`,
     };
@@ -103,7 +106,7 @@ export const openCorrections = <Line extends ToldLine>(
 /** The telling that isn't booked yet is told anew. */
 export function correctDraft(
   db: Database,
-  {id, waiting, room, is}: ToldBefore,
+  {id, waiting, room, day, is}: ToldBefore,
   deps: ServiceDeps,
 ): void {
   const told = openDictation(db, id);
@@ -118,5 +121,5 @@ export function correctDraft(
     'material_id' in waiting
       ? {...start, writeoffs: withWriteoff(start.writeoffs, key, {qty}).filter(isLeft)}
       : withWorks(db, start, changedLine(start.items, key, figures).filter(isLeft), heard);
-  storeDraft(db, id, changed, deps);
+  storeDraft(db, id, is.day === day ? changed : {...changed, date: is.day}, deps);
 }

@@ -31,7 +31,7 @@ import {boughtPack} from '#/recognition/bought-pack';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {atPricesNow, included, isConfirmDraft, recognisedDraft} from './draft';
+import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
 import {withoutReplaced, withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
@@ -183,10 +183,6 @@ const LAST_DAYS = 14;
 
 const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
 
-/** «Это не четвёртая была, а пятая» names no work. */
-export const isRoomOnly = (line: ToldLine): boolean =>
-  Boolean(line.corrects?.room) && cardOf(line) === '';
-
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
 
 /** A work has a line in the price list of each object; a material is the same everywhere. */
@@ -244,9 +240,9 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Tol
   });
 }
 
-/** In any room and on any object; where only the room was wrong, all records. */
+/** In any room and on any object; where no work is named, all records. */
 export function toldSoFar(db: Database, dictation: Dictation, line: ToldLine): ToldSoFar[] {
-  if (isRoomOnly(line)) return recorded(db, dictation, null);
+  if (isWholeRecord(line)) return recorded(db, dictation, null);
   const cards = everywhere(db, cardOf(line));
   return [...recorded(db, dictation, cards), ...unbooked(db, dictation, cards)];
 }

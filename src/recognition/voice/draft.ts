@@ -29,6 +29,8 @@ export interface VoiceLine {
     was?: Quantity | null;
     /** Where it wasn't done. */
     room?: string | null;
+    /** On which it wasn't done. */
+    day?: string | null;
     /** The record that he went to correct. */
     record?: string;
   };
@@ -92,12 +94,18 @@ export interface VoiceConfirmDraft {
   isMoneyOnly?: boolean;
 }
 
-/** Of a correction: by its work, or by the room that was wrong. Another one is a work to be chosen first. */
-export const leadsToRecord = ({
-  corrects,
-  work_match,
-}: Pick<VoiceWorkLine, 'corrects' | 'work_match'>): boolean =>
-  Boolean(corrects && (work_match ?? corrects.room));
+type Corrected = Partial<Pick<VoiceWorkLine, 'corrects' | 'work_match' | 'qty' | 'spoken'>>;
+
+/** Only the room, the day or the object was wrong, and no work is named: «это не четвёртая была, а пятая». */
+export const isWholeRecord = ({corrects, work_match, qty = '', spoken}: Corrected): boolean =>
+  work_match === null &&
+  spoken === null &&
+  corrects !== undefined &&
+  (Boolean(corrects.room) || readQty(qty).value === 0);
+
+/** Of a correction; another one is a work to be chosen first. */
+export const leadsToRecord = (line: Corrected): boolean =>
+  Boolean(line.corrects && line.work_match) || isWholeRecord(line);
 
 type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;
 
@@ -131,18 +139,19 @@ export function recognisedDraft(
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
     const corrects = isCorrection
-      ? {was: item.was_qty || null, room: item.was_room ?? null}
+      ? {was: item.was_qty || null, room: item.was_room ?? null, day: item.was_date ?? null}
       : undefined;
+    const qty = qtyToInput(roundQty(item.qty));
     return {
       key,
-      include: !leadsToRecord({corrects, work_match}),
+      include: !leadsToRecord({corrects, work_match, qty, spoken}),
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
       ...(item.room && {room: item.room}),
       work_match,
       said: item.work_name,
       unit: item.unit,
-      qty: qtyToInput(roundQty(item.qty)),
+      qty,
       price: kopecksToInput(work?.price ?? item.price),
       ...(work && {listed: kopecksToInput(work.price)}),
       confidence: item.confidence,
