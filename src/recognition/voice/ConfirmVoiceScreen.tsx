@@ -121,12 +121,10 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const isAwaited = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isAwaited && issue.material_id === line.material_id);
   const day = date.iso ?? dictation.start.date;
-  const bring = useCallback(
-    (line: VoiceWriteoffLine) => {
-      if (attempt(() => bringByCustomer(db, object.id, line, day, seedDeps))) readStock();
-    },
-    [db, object.id, day, readStock],
-  );
+  const bring = ({material_id}: VoiceWriteoffLine) => {
+    const take = () => bringByCustomer(db, object.id, draft, material_id!, day, seedDeps);
+    if (attempt(take)) readStock();
+  };
   const unsorted = severalSites(draft, result.site, sites);
   const isFinished = meant !== null && meant.status !== 'active';
   const otherSite = meant && {

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {groupBy, kopecksToInput, roundQty, summedQty, zoneKey} from '#/domain';
+import {groupBy, kopecksToInput, roundQty, summedQty, totalQty, zoneKey} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
@@ -163,19 +163,19 @@ export function previewWriteoffs(
   };
 }
 
-/** The customer has brought what the buy list left to him, and the write-off takes his. */
+/** The customer has brought what the buy list left to him, and all write-offs of it take his. */
 export function bringByCustomer(
   db: Database,
   object_id: string,
-  line: VoiceWriteoffLine,
+  draft: Pick<VoiceConfirmDraft, 'writeoffs'>,
+  material_id: string,
   doc_date: string,
   deps: ServiceDeps,
 ): void {
-  for (const {material_id, qty} of usedMaterial({writeoffs: [line]})) {
-    const {customer} = previewWriteoff(db, material_id, object_id, qty);
-    const items = [{material_id, qty: roundQty(qty - customer), price: 0}];
-    createManualPurchase(db, {object_id, doc_date, items, is_customer_supplied: true}, deps);
-  }
+  const used = totalQty(usedMaterial(draft).filter(line => line.material_id === material_id));
+  const {customer} = previewWriteoff(db, material_id, object_id, used);
+  const items = [{material_id, qty: roundQty(used - customer), price: 0}];
+  createManualPurchase(db, {object_id, doc_date, items, is_customer_supplied: true}, deps);
 }
 
 /** Names what is counted in another unit than it was said in, and was not counted anew; and work that stands twice. */

@@ -312,10 +312,20 @@ describe('booking', () => {
     expect(preview().issues).toEqual([]);
     want(site, 30);
     expect(preview().issues).toMatchObject([{material_id: cable, isAwaited: true}]);
-    bringByCustomer(db, site, open().start.writeoffs[0]!, TODAY, deps);
+    bringByCustomer(db, site, open().start, cable, TODAY, deps);
     expect(preview().issues).toEqual([]);
     expect([...preview().sources.values()]).toEqual(['заказчика 30\u00a0м (0\u00a0₽)']);
     expect([listOpenBuy(db).length, at(cable, site)]).toEqual([1, [0, 30]]);
+  });
+
+  it.each([undefined, 50])('takes all of it, told of two rooms, where %s was to come', qty => {
+    const {db, deps, site, cable, edited, open, at} = dictated();
+    addBuyItem(db, {name: '', material_id: cable, qty, object_id: site, who: 'customer'}, deps);
+    const [first] = open().start.writeoffs;
+    const draft = {...edited({}), writeoffs: [first!, {...first!, key: 1, qty: '20'}]};
+    bringByCustomer(db, site, draft, cable, TODAY, deps);
+    expect(previewWriteoffs(db, site, listMaterials(db), draft, TODAY).issues).toEqual([]);
+    expect(at(cable, site)).toEqual([0, 50]);
   });
 
   it('asks for the material of what was said and not recognised', () => {
