@@ -193,6 +193,13 @@ test.each<[string, Partial<PurchaseInput>, boolean]>([
   expect(found(null, input(other)) !== null).toBe(isAsked);
 });
 
+test('asks about what was typed before its price was known', () => {
+  const {input, book, found} = pocket();
+  const items = input().items.map(line => ({...line, price: 0}));
+  book(null, input({items}));
+  expect(found(null, input())).not.toBeNull();
+});
+
 test.each<[Road, Road, string[]]>([
   ['by hand', 'photo', ['1']],
   ['code', 'photo after the code', ['1']],

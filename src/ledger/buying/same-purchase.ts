@@ -131,9 +131,14 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
   if (!isOfDay) return !told.hasPaper && isOfSum && isOfMaterial;
   if (isOfSum) return true;
-  const [part, whole] = [entered, other].sort((a, b) => a.materials.length - b.materials.length);
+  const orders: [whole: Bought, part: Bought][] = [
+    [entered, other],
+    [other, entered],
+  ];
   // A photo may have missed the end of the paper, but one line alone is also bought again.
-  return holdsAll(whole!, part!) && (!told.hasPaper || part!.materials.length > 1);
+  return orders.some(
+    ([whole, part]) => holdsAll(whole, part) && (!told.hasPaper || part.materials.length > 1),
+  );
 }
 
 export const daysBetween = ({day}: Bought, other: Bought) =>
