@@ -180,6 +180,8 @@ test.each([
   ['на даче у Сомовых', [TERRACE, DACHA, COTTAGE], DACHA],
   ['на даче', [TERRACE, DACHA, COTTAGE], COTTAGE],
   ['на Гагарина', [TERRACE, {...FENCE, address: 'ул. Гагарина, 3'}], FENCE],
+  ['на даче', [TERRACE, DACHA, {...FENCE, address: 'Дачная ул., 3'}], DACHA],
+  ['на даче', [TERRACE, COTTAGE, {...FENCE, address: 'Дачная ул., 3'}], COTTAGE],
 ])('«%s», told on the first of %j, means the one that has most of it', (said, sites, meant) => {
   expect(siteMeant(said, TERRACE, sites)?.name).toBe(meant?.name);
 });

@@ -5,7 +5,7 @@ import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {matchScore} from '#/recognition/matching';
+import {matchScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
@@ -52,11 +52,18 @@ type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | '
 /** A finished one is called about leaks, and pays late. */
 export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
 
-/** The one that has most of the words; of several, the one in work. */
+const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
+
+/**
+ * The one that has most of the words; of several, the one in work. «На даче» is the one that is called so, whoever has
+ * an address in Дачная улица.
+ */
 function siteCalled<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
+  const isName = (word: string) => sites.some(site => matchScore(word, namesOf(site)) > 0);
+  const unnamed = words(said).filter(word => !isName(word));
   const scored = sites.map(site => {
-    const {name, customer_name, address} = site;
-    return {site, score: matchScore(said, [name, customer_name, address].join(' '))};
+    const ofAddress = matchScore(unnamed.join(' '), site.address ?? '');
+    return {site, score: matchScore(said, namesOf(site)) + ofAddress};
   });
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
