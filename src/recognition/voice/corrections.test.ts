@@ -268,6 +268,21 @@ test('an object that was wrong leads to the records of that day without naming a
   ]);
 });
 
+test('what a customer has counted on the bill of the month before is found by its room and figure', () => {
+  const {db, socket, dictate, book} = openToldDays();
+  for (const [day, room] of [
+    ['02-02', 'Первая'],
+    ['02-27', 'Седьмая'],
+    ['03-02', 'Девятая'],
+  ]) {
+    book(dictate(`2026-${day}T10:00:00.000Z`, [[socket, 6]], [], {room})());
+  }
+  const told: Told = [[socket, 8, {is_correction: true, was_qty: 6}]];
+  const day = dictate('2026-03-04T10:00:00.000Z', told, [], {room: 'Первая'})();
+  const {clear} = toldBefore(db, day, day.start.items[0]!);
+  expect(clear).toMatchObject({day: '2026-02-02', room: 'Первая', is: {qty: 8}});
+});
+
 test('a record is chosen only where something that he names is true of it', () => {
   const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
   book(dictate('2026-03-08T10:00:00.000Z', [[garageSocket, 9]], [], {}, garage)());

@@ -5,7 +5,14 @@ import {roundQty, totalQty, zoneKey} from '#/domain';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
-import {correctedQty, isCorrected, openDictation, storeDraft, toldSoFar} from './dictation';
+import {
+  correctedQty,
+  isCorrected,
+  LAST_BILLS,
+  openDictation,
+  storeDraft,
+  toldSoFar,
+} from './dictation';
 import {changedLine, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites, siteMeant} from './other-object';
@@ -41,10 +48,20 @@ export function toldBefore(
   dictation: Dictation,
   line: ToldLine,
 ): {known: ToldBefore[]; clear?: ToldBefore} {
+  const lately = toldWithin(db, dictation, line);
+  return lately.clear ? lately : toldWithin(db, dictation, line, LAST_BILLS);
+}
+
+function toldWithin(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  days?: number,
+): {known: ToldBefore[]; clear?: ToldBefore} {
   const {object, result} = dictation;
   const {was = null, room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
   const isWhole = isWholeRecord(line);
-  const told = toldSoFar(db, dictation, line);
+  const told = toldSoFar(db, dictation, line, days);
   const all = isWhole ? recordsIn(wrongRoom, told) : told;
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;

@@ -181,6 +181,9 @@ export interface ToldSoFar {
 /** Before the day that he speaks of. */
 const LAST_DAYS = 14;
 
+/** Customers count after the month's bill has come. */
+export const LAST_BILLS = 70;
+
 const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
@@ -197,9 +200,10 @@ function recorded(
   db: Database,
   {job, result}: Dictation,
   cards: readonly string[] | null,
+  days: number,
 ): ToldSoFar[] {
   const said = capturedOn(job);
-  const since = dayFrom(namedDay(result.work_date, said), -LAST_DAYS);
+  const since = dayFrom(namedDay(result.work_date, said), -days);
   // What was booked from the correcting telling itself is none that it corrects.
   return db.all<ToldSoFar>(sql`
     SELECT told.id, line, card, object_id, name AS object, day, room, qty, price, told_at, by_hand,
@@ -241,10 +245,15 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Tol
 }
 
 /** In any room and on any object; where no work is named, all records. */
-export function toldSoFar(db: Database, dictation: Dictation, line: ToldLine): ToldSoFar[] {
-  if (isWholeRecord(line)) return recorded(db, dictation, null);
+export function toldSoFar(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  days = LAST_DAYS,
+): ToldSoFar[] {
+  if (isWholeRecord(line)) return recorded(db, dictation, null, days);
   const cards = everywhere(db, cardOf(line));
-  return [...recorded(db, dictation, cards), ...unbooked(db, dictation, cards)];
+  return [...recorded(db, dictation, cards, days), ...unbooked(db, dictation, cards)];
 }
 
 /** False, and nothing stored, once the job is booked or discarded. */
