@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
+import {parseRuDate} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
@@ -11,6 +12,7 @@ import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import {AgreedSumNote} from '#/widgets/forms/AgreedSumNote';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import type {NamedObject} from '#/widgets/places/place-options';
@@ -69,6 +71,7 @@ export function OutputHead(props: OutputHeadProps) {
       {move && <Muted>{move.note}</Muted>}
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
+      {!isEdit && <AgreedSumNote objectId={objectId} day={parseRuDate(entry.date)} />}
       <ZoneField value={entry.note} onChange={note => onChange({note})} />
     </Card>
   );

@@ -16,6 +16,18 @@ export function sentReportOf(
   return readReportsInForce(db, [objectId]).find(report => isWithin(day, report)) ?? null;
 }
 
+/** What the user's own lines stand for in the report, whatever is recorded for its days. */
+function coveredIn(db: Database, {id}: CountedReport) {
+  return coveredByOwnLines(recordedLines(db, [id]).get(id) ?? []);
+}
+
+/** To be shown where work of that day is entered: no new version of the report will ask for it. */
+export function agreedSumNote(db: Database, objectId: string, day: string): string | null {
+  const report = sentReportOf(db, objectId, day);
+  if (!report || coveredIn(db, report).length === 0) return null;
+  return `В отчёте за ${formatPeriod(report)} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
+}
+
 /** To be shown before a record that the customer has been sent a report of is changed. */
 export function sentReportWarning(
   db: Database,
@@ -25,8 +37,7 @@ export function sentReportWarning(
   const report = sentReportOf(db, objectId, day);
   if (!report) return null;
   const inReport = `Запись входит в отправленный отчёт за ${formatPeriod(report)}.`;
-  const lines = recordedLines(db, [report.id]).get(report.id) ?? [];
-  if (coveredByOwnLines(lines).includes('material')) {
+  if (coveredIn(db, report).includes('material')) {
     return `${inReport} Вместо работ в нём стоит ваша сумма, и от правки она не изменится.`;
   }
   const advice = hasAgreedTo(db, report.objectId, report.id)

@@ -26,6 +26,7 @@ import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {takeCreatedMaterial} from '#/widgets/materials/created-material';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {AgreedSumNote} from '#/widgets/forms/AgreedSumNote';
 import {ZoneField} from '#/widgets/forms/ZoneField';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
@@ -164,6 +165,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Warning key={index} text={warning} />
         ))}
         <DateField label="Дата работ" state={date} />
+        <AgreedSumNote objectId={object.id} day={date.iso} />
         {draft.items.some(({room}) => room === undefined) && (
           <ZoneField value={draft.note} onChange={note => form.change({note})} />
         )}

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {extraLine, markAdjusted} from '#/domain';
-import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {agreedSumNote, sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {addLine, leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -46,6 +46,7 @@ test('an agreed sum stands for what is entered late, until the user bills that',
   expect(changedReports(db, site)).toEqual([]);
   expect(getObjectFinance(db, site)).toMatchObject({debt: 18_000_00, unbilled: 0});
   expect(sentReportWarning(db, site, '2026-03-11')).toContain('она не изменится');
+  expect(agreedSumNote(db, site, '2026-03-11')).toContain('эта работа в неё войдёт');
 
   const desk = open();
   expect(billed(desk)).toEqual(['Балкон под ключ']);
