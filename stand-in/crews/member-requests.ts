@@ -151,7 +151,7 @@ function wasCancelledEarly(store: Store, {account_id, id}: CrewRequest): boolean
 
 function cancel(store: Store, request: CrewRequest, seenOwnerRev: number): CrewRequest {
   if (request.status === 'cancelled') return request;
-  if (request.status !== 'pending') throw new Refusal(409, 'Заказчик уже рассмотрел эту запись');
+  if (isAccepted(request)) throw new Refusal(409, 'Заказчик уже рассмотрел эту запись');
   if (request.report_id) throw new Refusal(409, 'Запись в отчёте - сначала отзовите отчёт');
   if (seenOwnerRev < request.owner_rev) throw new Refusal(409, 'Заказчик уже изменил эту запись');
   return saveRequest(store, {...request, status: 'cancelled'});

@@ -49,7 +49,7 @@ type Step = keyof ReturnType<typeof stepsOn>;
 const STATES: [way: string, moves: string, stays: string][] = [
   ['', 'approve reject edit consent cancel', ''],
   ['edit', 'approve reject consent', 'edit'],
-  ['consent reject', '', 'reject consent'],
+  ['consent reject', 'cancel', 'reject consent'],
   ['cancel', '', 'cancel'],
   ['approve', 'applied ask unaccept', 'approve'],
   ['approve applied ask', 'keep unaccept', 'approve applied ask'],

@@ -1,4 +1,4 @@
-import {and, desc, eq} from 'drizzle-orm';
+import {and, desc, eq, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -14,26 +14,32 @@ import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/
 import {assertFreeStanding} from '#/team/member/drafts/free-drafts';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
+import {isRecordLive} from '#/team/member/versions/owner-versions';
 import {bringsOwnerVersion, takeRequest} from './answers';
 
 export type CancelApi = Pick<TeamApi, 'cancelRequest' | 'myRequests'>;
 
-/** Withdraws the revisions that an edit or a deletion has left behind, also those that failed before. */
+/**
+ * Withdraws the revisions that an edit or a deletion has left behind, also those that failed before. By a declined
+ * one the member's other phone learns that he has deleted the record.
+ */
 export async function cancelVersions(
   db: Database,
   api: CancelApi,
   deps: ServiceDeps,
 ): Promise<void> {
-  const {id, account, status, created_at} = teamDrafts;
+  const {id, account, status, created_at, error} = teamDrafts;
+  const isLeft = or(eq(status, 'cancelling'), and(eq(status, 'rejected'), isNull(error)));
   const waiting = db
     .select({id})
     .from(teamDrafts)
-    .where(and(eq(unindexed(account), memberAccount(db)), eq(status, 'cancelling')))
+    .where(and(eq(unindexed(account), memberAccount(db)), isLeft))
     .orderBy(desc(created_at))
     .all();
   for (const {id} of waiting) {
     const row = draftRow(db, id);
-    if (row?.status === 'cancelling') await cancelVersion(db, api, row, deps);
+    const isDeleted = row?.status === 'rejected' && !isRecordLive(db, row);
+    if (isDeleted || row?.status === 'cancelling') await cancelVersion(db, api, row, deps);
   }
 }
 
@@ -57,7 +63,7 @@ async function cancelVersion(
   const answered = rowOfSameRequest(db, sent);
   if (request && answered) takeRequest(db, answered, request, deps);
   const row = rowOfSameRequest(db, sent);
-  if (row?.status !== 'cancelling') return;
+  if (row?.status !== sent.status) return;
   // A version that could not be written has left its own error, which says more.
   if (request && bringsOwnerVersion(db, row, request)) return;
   if (refusal) noteError(db, row, errorText(refusal), deps.now());

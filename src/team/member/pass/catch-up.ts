@@ -12,6 +12,7 @@ import {readDraft} from '#/team/member/drafts/draft-format';
 import {draftRow} from '#/team/member/drafts/draft-rows';
 import {saysTheSame} from '#/team/member/drafts/request-lines';
 import {takeVersion} from './answers';
+import {bringBack} from './withdrawn';
 
 /** A record of which the server has more than these books. */
 interface Behind {
@@ -38,7 +39,9 @@ export function catchUp(
       const row = isLater(request, latest)
         ? addSentRevision(db, latest, request, now)
         : draftRow(db, latest.id)!;
-      takeVersion(db, row, request, {now: () => now, newId: idsUnder(request.id, 'row')});
+      const deps = {now: () => now, newId: idsUnder(request.id, 'row')};
+      if (latest.status === 'cancelled') bringBack(db, row, deps);
+      takeVersion(db, draftRow(db, row.id)!, request, deps);
       return true;
     },
     warnAs('crew record'),

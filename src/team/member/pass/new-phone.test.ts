@@ -226,6 +226,33 @@ test.each(['his own copy', 'the other phone'])('%s gets what he has sent since',
   expect(metresOn(phone.db, crew.site)).toEqual([8, 10, 20]);
 });
 
+test.each([false, true])(
+  'what he deletes on one phone goes on the other, and comes back there, declined: %s',
+  async isDeclined => {
+    const crew = await workingMember();
+    const {owner, space, site} = crew;
+    const id = crew.work(10);
+    await crew.pass();
+    const next = await nextPhone(crew);
+    const both = async () => {
+      await crew.pass();
+      await next.pass();
+      return metresOn(next.db, site);
+    };
+    if (isDeclined) await owner.team.reject(space, crew.rows()[0]!.request_id, 'Повтор');
+    expect(await both()).toEqual([10]);
+    crew.remove(id);
+    expect(await both()).toEqual([]);
+    crew.restoreLast();
+    expect(await both()).toEqual([10]);
+    crew.edit(objectRecords(crew.db, site)[0]!.id, 12);
+    crew.standIn.faults.answer(/^POST .*\/requests$/, 503, {});
+    await crew.pass().catch(() => {});
+    await next.pass();
+    expect(await both()).toEqual([12]);
+  },
+);
+
 test.each(['his own copy', 'the other phone'])(
   '%s takes a correction that uses material which he was given since',
   async which => {

@@ -18,6 +18,7 @@ import {takeRequest} from './answers';
 import {catchUp, recordsBehind} from './catch-up';
 import type {SentWorkApi} from './new-phone';
 import {enterSentWork, lackingRecords} from './new-phone';
+import {dropWithdrawn} from './withdrawn';
 
 export type ListsApi = SentWorkApi & Pick<TeamApi, 'myReports'>;
 
@@ -66,6 +67,7 @@ export async function refreshDraftStatuses(
       return catchUp(tx, account, unknown, now()) + enterSentWork(tx, account, listed, now());
     });
   }
+  changes += dropWithdrawn(db, account, listed, {now, newId});
   if (!namesUnknownReport(db, account, listed)) return changes;
   return changes + takeOverReports(db, account, await sentReports(api), now());
 }
