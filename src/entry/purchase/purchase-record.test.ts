@@ -154,6 +154,14 @@ describe('the buy list', () => {
     expect(listOpenBuy(db)).toHaveLength(1);
   });
 
+  it('has delivery no longer that was entered as an expense', () => {
+    const {open, db, deps} = openForm();
+    const opened = open({buyId: addBuyItem(db, {name: 'Доставка', who: 'self'}, deps)});
+    const expense = {kind: 'out', category: 'other', amount: 500_00, op_date: TODAY} as const;
+    savePurchase(db, opened, {doc_date: TODAY, items: [], expenses: [expense]}, deps);
+    expect(listOpenBuy(db)).toEqual([]);
+  });
+
   it('takes the purchase back with it when it can not be written', () => {
     const {open, save, db, deps, material, card} = openForm();
     const cable = material();

@@ -5,7 +5,7 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, nearestKopeck} from '#/domain';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {bookReceipt} from '#/entry/receipt/post-receipt';
-import {getBuyItem} from '#/ledger/buying/buy-list';
+import {getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {changeFollowing} from '#/ledger/buying/following-records';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
@@ -151,5 +151,7 @@ export function savePurchase(
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
     bookReceipt(tx, {...input, buy_item_id: enteredFor}, deps);
+    // Delivery alone makes no purchase that would tick it off.
+    if (buyId && input.items.length === 0) setBuyDone(tx, buyId, true, deps);
   });
 }
