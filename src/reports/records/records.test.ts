@@ -109,6 +109,14 @@ describe('the next report', () => {
     expect(getReportHead(db, id)).toMatchObject({period_from: from, period_to: TODAY});
   });
 
+  it('that goes on begins with the first record once its mistyped month is put right', () => {
+    const {db, deps, site, work, report} = open();
+    const id = report(site, ['2026-02-02', '2026-03-20']);
+    work(site, '2026-03-02', 100);
+    continueDraft(db, id, deps);
+    expect(getReportHead(db, id)?.period_from).toBe('2026-03-02');
+  });
+
   it('is stored with its lines, or not at all', () => {
     const {db, deps, site, work, lines} = open();
     work(site, '2026-03-02', 100);
