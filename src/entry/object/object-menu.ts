@@ -1,5 +1,6 @@
 import type {Money, ObjectStatus} from '#/domain';
-import {plural, qtyWithUnit} from '#/domain';
+import {qtyWithUnit} from '#/domain';
+import {oldPricesNote} from '#/ledger/prices/object-price-list';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
@@ -65,13 +66,11 @@ export function finishDialog(
   if (status !== 'active') {
     const yes = {text: 'Да', movesLeftovers: false};
     const dialog = {title: 'Вернуть в работу?', to: 'active'} as const;
-    const others = prices.filter(({price, default_price}) => price !== default_price).length;
-    if (others === 0) return {...dialog, message: name, answers: [yes]};
-    // What has risen since was never offered to an object that was out of work.
-    const works = `${others} ${plural(others, 'работы', 'работ', 'работ')}`;
+    const note = oldPricesNote(prices);
+    if (!note) return {...dialog, message: name, answers: [yes]};
     return {
       ...dialog,
-      message: `${name}\n\nЦены здесь прежние. В основном прайсе теперь другая цена у ${works}.`,
+      message: `${name}\n\n${note}`,
       answers: [yes, {...yes, text: 'Вернуть и проверить цены', opensPrices: true}],
     };
   }

@@ -9,7 +9,7 @@ import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import type {CalledAlso, Money, WorkUnit} from '#/domain';
-import {groupBy} from '#/domain';
+import {groupBy, plural} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
 import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
 import {joinedNames} from '#/ledger/crews/material-names';
@@ -374,4 +374,14 @@ export function listObjectsWithWork(db: Database, workTypeId: string): ObjectWit
     )
     .orderBy(asc(objects.name))
     .all();
+}
+
+/** Of an object that is taken up again: what has risen since was never offered to it. */
+export function oldPricesNote(
+  lines: readonly {price: Money; default_price: Money}[],
+): string | null {
+  const others = lines.filter(({price, default_price}) => price !== default_price).length;
+  if (others === 0) return null;
+  const works = `${others} ${plural(others, 'работы', 'работ', 'работ')}`;
+  return `Цены здесь прежние. В основном прайсе теперь другая цена у ${works}.`;
 }

@@ -7,6 +7,7 @@ import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {pricesBefore} from '#/ledger/output/recorded-price';
+import {listObjectPrice, oldPricesNote} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
@@ -128,8 +129,15 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   };
   const unsorted = severalSites(draft, result.site, sites);
   const isFinished = meant !== null && meant.status !== 'active';
+  const finished = isFinished ? meant.id : null;
+  const [oldPrices] = useDbQuery(
+    () => finished && oldPricesNote(listObjectPrice(db, finished)),
+    [db, finished],
+  );
   const otherSite = meant && {
-    text: `Вы сказали «${result.site}», а выбран «${object.name}».`,
+    text: [`Вы сказали «${result.site}», а выбран «${object.name}».`, oldPrices]
+      .filter(Boolean)
+      .join(' '),
     button: {
       title: isFinished
         ? `Вернуть «${meant.name}» в работу и перенести`
