@@ -22,7 +22,9 @@ export function issuesOnObject(
     db,
     unpriced.map(line => line.material_id),
   );
-  const awaited = listOpenBuy(db).flatMap(({who, object_id, material_id}) =>
+  // On a crew's object nothing can be entered as the customer's.
+  const wanted = brigade ? [] : listOpenBuy(db);
+  const awaited = wanted.flatMap(({who, object_id, material_id}) =>
     who === 'customer' && object_id === objectId ? material_id : [],
   );
   const stock = lines.flatMap(({material_id: id}) => {

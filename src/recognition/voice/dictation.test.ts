@@ -303,6 +303,14 @@ describe('booking', () => {
     expect(doubts({room: 'Кухня'}, {qty: '7'}, {include: false})).toBe(0);
   });
 
+  it('asks for nothing of the customer on a crew’s object, where it could not be entered', () => {
+    const {db, deps, site, cable, edited} = dictated({}, 'crewObject');
+    const wish = {name: '', material_id: cable, object_id: site, who: 'customer'} as const;
+    addBuyItem(db, wish, deps);
+    const {issues} = previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY);
+    expect(issues.map(({isAwaited = false}) => isAwaited)).toEqual([false]);
+  });
+
   it('takes for the customer’s what he was to bring, once he has brought it', () => {
     const {db, deps, site, cable, object, edited, open, at} = dictated();
     const preview = () => previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY);
