@@ -13,7 +13,7 @@ export function askAboutExpenses(
   materials: readonly Pick<Material, 'id' | 'name' | 'avg_price'>[],
   save: (items: PurchaseLine[], expenses: CashInput[]) => void,
 ): void {
-  const cards = materials.filter(card => isExpense(card.name, card));
+  const cards = materials.filter(isExpense);
   const cardOf = (line: PurchaseLine) => cards.find(({id}) => id === line.material_id);
   const beside = lines.flatMap(line => {
     const card = cardOf(line);

@@ -40,6 +40,7 @@ test.each([
 
 test.each([
   ['its match', {name: 'провод', material_match: 'cable'}, 'cable'],
+  ['its match, sold with delivery', {name: 'кабель с доставкой', material_match: 'cable'}, 'cable'],
   ['a new one when the match is gone', {name: 'провод', material_match: 'merged'}, 'new'],
   ['the same name', {name: 'кабель ввг 3х1.5', unit: 'метр', material_match: 'merged'}, 'cable'],
   ["the same name in the document's unit", {name: 'пленка', unit: 'рулон'}, 'film'],

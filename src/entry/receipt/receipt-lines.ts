@@ -90,8 +90,8 @@ function targetsAmong(materials: readonly Known[]) {
 }
 
 /** Delivery is none of the material, unless it was once bought as such: sand may come «с доставкой». */
-export const isExpense = (name: string, card?: Pick<Known, 'avg_price'>): boolean =>
-  isDelivery(name) && !card?.avg_price;
+export const isExpense = ({name, avg_price}: Pick<Known, 'name' | 'avg_price'>): boolean =>
+  isDelivery(name) && !avg_price;
 
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 
@@ -133,7 +133,7 @@ export function receiptLines(
     };
     const known = targetOf(item.material_match, name, [item.unit, written.unit]);
     const card = materials.find(({id}) => id === known);
-    const target = isExpense(name, card) || (!card && isTool(name)) ? 'expense' : known;
+    const target = isExpense(card ?? {name}) || (!card && isTool(name)) ? 'expense' : known;
     return onCard(line, target, materials);
   });
 }
