@@ -1,5 +1,4 @@
 import type {Database} from '#/db/database';
-import {sideId} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -99,19 +98,18 @@ function placed(db: Database, request: OwnerRequest): PlacedRequest {
 function enter(tx: Database, booking: Booking, ids: readonly string[], now: string): RecordRef[] {
   const {request} = booking;
   const existing = findRecords(tx, ids);
-  const records =
-    existing.length > 0 ? adopt(tx, request, existing, now) : create(tx, booking, ids, now);
+  const isNew = existing.length === 0;
+  const records = isNew ? create(tx, booking, ids, now) : adopt(tx, request, existing, now);
   journalRequest(tx, request, records, now);
   saveLabor(tx, request, now);
+  const work = isNew && records.find(({entity}) => entity === 'outputs');
+  if (work) changeAgain(tx, work.id, booking.undone, {now: () => now});
   return records;
 }
 
 function create(tx: Database, booking: Booking, ids: readonly string[], now: string): RecordRef[] {
   const deps = budgetDeps(ids, now);
   const {given, mayBeEmpty} = bookRequest(tx, booking, deps);
-  const [output] = findRecords(tx, deps.drawn()).filter(({entity}) => entity === 'outputs');
-  const besides = {...deps, newId: () => sideId(deps)};
-  if (output) changeAgain(tx, output.id, booking.undone, besides);
   const records = findRecords(tx, deps.drawn());
   if (records.length === 0 && !mayBeEmpty) throw new DomainError('Заявка не создала записей');
   journalGiven(tx, booking.request, given, now);

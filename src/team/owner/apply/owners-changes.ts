@@ -1,8 +1,12 @@
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {outputItems, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
+import type {MaterialQty} from '#/domain';
+import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {
   asSaved,
   getOutputForEdit,
@@ -11,23 +15,23 @@ import {
 } from '#/ledger/output/output-edits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {descendants} from '#/ledger/trash/versions';
+import {uuid5} from '#/sync/name-ids';
 
 /**
  * Work that was corrected and accepted anew keeps what the owner had changed in it before: its object, room and day,
- * its prices, and the material that he had added. What the correction itself has changed stands. Part of the caller's
- * transaction.
+ * its prices, and which material it took. What the correction itself has changed stands. Part of the caller's
+ * transaction, once the journal knows of the work.
  */
 export function changeAgain(
   tx: Database,
   outputId: string,
   undone: readonly string[],
-  deps: ServiceDeps,
+  clock: Pick<ServiceDeps, 'now'>,
 ): void {
   const accepted = tx.select().from(outputs).where(isOneOf(outputs.id, undone)).all();
-  const ids = accepted.map(({id}) => id);
-  const versions = descendants(tx, 'output', ids, id => id === outputId).sort((a, b) =>
-    a.deleted_at! < b.deleted_at! ? -1 : 1,
-  );
+  // Each acceptance has begun with what the one before it had come to.
+  const ids = undone.filter(id => accepted.some(output => output.id === id)).slice(-1);
+  const versions = descendants(tx, 'output', ids, id => id === outputId);
   const [sent, ...changed] = versions.map(({id}) => readVersion(tx, id));
   const last = changed.at(-1);
   const record = getOutputForEdit(tx, outputId);
@@ -36,28 +40,46 @@ export function changeAgain(
   const {output} = record;
   const again = <Key extends 'object_id' | 'work_date' | 'note'>(key: Key) =>
     output[key] === sent.output[key] ? last.output[key] : output[key];
+  const object_id = isPlaceLive(tx, last.output.object_id) ? again('object_id') : output.object_id;
+  const place = {object_id, work_date: again('work_date'), note: again('note')};
   const saved = asSaved(record);
   const typeOf = typesOf(tx, saved.items);
   const items = saved.items.map(line => {
-    const type = typeOf(line);
-    const isSame = sent.prices.get(type) === line.price;
-    return {...line, price: (isSame && last.prices.get(type)) || line.price};
+    const [before, own] = [sent, last].map(({prices}) => prices.get(typeOf(line)));
+    const isOwn = own !== before && object_id === last.output.object_id;
+    return {...line, price: (isOwn ? own : null) ?? line.price};
   });
-  const isKnown = (id: string) =>
-    [...sent.used, ...saved.writeoffs].some(({material_id}) => material_id === id);
-  const added = last.used.filter(({material_id}) => !isKnown(material_id));
-  const place = {object_id: again('object_id'), work_date: again('work_date'), note: again('note')};
+  const isIn = (lines: readonly MaterialQty[], id: string) =>
+    lines.some(({material_id}) => material_id === id);
+  const left = saved.writeoffs.filter(
+    ({material_id: id}) => isIn(last.used, id) || !isIn(sent.used, id),
+  );
+  const added = last.used.filter(
+    ({material_id: id}) =>
+      !isIn(sent.used, id) &&
+      !isIn(saved.writeoffs, id) &&
+      hasLive(tx, materials, eq(materials.id, id)),
+  );
   const isAsSent =
     added.length === 0 &&
+    left.length === saved.writeoffs.length &&
     items.every(({price}, index) => price === saved.items[index]!.price) &&
     Object.entries(place).every(([key, value]) => output[key as keyof typeof place] === value);
   if (isAsSent) return;
-  const moves =
-    place.object_id === output.object_id ? [] : planOutputMove(tx, items, place.object_id);
-  const input = {...saved, ...place, items, writeoffs: [...saved.writeoffs, ...added]};
-  const next = separateMoments(deps);
+  const moves = object_id === output.object_id ? [] : planOutputMove(tx, items, object_id);
+  const input = {...saved, ...place, items, writeoffs: [...left, ...added]};
+  const next = separateMoments({...clock, ...idsAfter(outputId)});
   next();
   updateOutput(tx, outputId, input, next(), moves);
+}
+
+/** The same on each of the owner's devices, which may all enter the request. */
+function idsAfter(outputId: string): Pick<ServiceDeps, 'newId' | 'newSideId'> {
+  let [rows, besides] = [0, 0];
+  return {
+    newId: () => uuid5(outputId, `changed:${rows++}`),
+    newSideId: () => uuid5(outputId, `beside:${besides++}`),
+  };
 }
 
 /** One that has gone, too. */

@@ -72,6 +72,14 @@ async function acceptedWork(kind: 'work' | 'writeoff' = 'work', isHanded = true)
     ...{phone, tablet, meet, house, garage, cable, edit},
     remove: (device: OwnerDevice) => deleteOutput(device.db, work(device), device.deps),
     undo: (device: OwnerDevice) => device.undo(id),
+    /** Neither has heard of the other's acceptance. */
+    acceptOnBoth: async (first: OwnerDevice): Promise<void> => {
+      const approved = await owner.team.approve(space, id);
+      for (const device of [first, first === phone ? tablet : phone]) {
+        device.later(3);
+        await device.accept(id, {}, approved);
+      }
+    },
     /** What lies in the house and the garage, what the crew holds, and what material has cost either. */
     figures: ({db}: OwnerDevice) => {
       expectPlacesMatchCards(db);
@@ -143,6 +151,24 @@ test.each(DEVICES.flatMap(mover => Object.keys(SINCE).map(since => [mover, since
     await meet();
     expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);
     expect(warehouses()).toEqual(before);
+  },
+);
+
+test.each(DEVICES)(
+  'moved work takes its material once though both devices accept it anew, the %s first',
+  async first => {
+    const work = await acceptedWork();
+    const {phone, tablet, meet, garage, edit, undo, acceptOnBoth, figures} = work;
+    edit(phone, garage);
+    await meet();
+    await undo(phone);
+    await meet();
+    await acceptOnBoth(work[first]);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([MOVED, MOVED]);
+    await undo(phone);
+    await meet();
+    expect([phone, tablet].map(figures)).toEqual([NEVER, NEVER]);
   },
 );
 

@@ -1,0 +1,124 @@
+import {expect, test} from 'vitest';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {
+  asSaved,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
+import type {OutputInput} from '#/ledger/output/outputs';
+import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
+import {placeQty} from '#/ledger/stock/places';
+import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {reverseLocal} from '#/team/owner/inbox/reversal';
+import {openOwnerBooks} from '../../../../tests/team/owner-books';
+
+type Books = ReturnType<typeof open>;
+
+/** The crew's work took 5 m of cable. The owner has wire in the house, foam that he never bought, and a garage. */
+function open() {
+  const books = openOwnerBooks();
+  const {db, deps, cable, house, material, buy, object} = books;
+  const [wire, foam] = ['Провод', 'Пена'].map(name => material({name}));
+  buy(wire!, 100, 30_00, house);
+  const garage = object('Гараж');
+  let request = books.work({materials: [{name: 'Кабель', unit: 'м', ref: null, qty: 5}]});
+  let hour = 10;
+  const later = () => deps.at(`2026-03-11T${hour++}:00:00.000Z`);
+  const saved = () => getOutputForEdit(db, listOutputs(db)[0]!.id)!;
+
+  return {
+    ...{...books, wire: wire!, foam: foam!, garage},
+    accept: (changes: Partial<OwnerRequest> = {}) =>
+      books.apply((request = {...request, ...changes})),
+    change: (changes: Partial<OutputInput>): void => {
+      later();
+      const {output, items} = saved();
+      const input = {...output, ...asSaved(saved()), ...changes};
+      const moves = input.object_id === house ? [] : planOutputMove(db, items, input.object_id);
+      updateOutput(db, output.id, input, deps, moves);
+    },
+    undo: async (): Promise<void> => {
+      later();
+      const gen = request.apply_gen ?? 0;
+      await reverseLocal(db, request.id, gen, deps);
+      request = {...request, apply_gen: gen + 1};
+      later();
+    },
+    atPrice: (price: number) => ({items: asSaved(saved()).items.map(line => ({...line, price}))}),
+    stands: () => {
+      const {id, object_id, work_date} = listOutputs(db)[0]!;
+      const {items, writeoffs} = getOutputDetails(db, id);
+      const used = writeoffs.map(({name, qty}) => `${name} ${qty}`);
+      return {object_id, work_date, price: items[0]!.price, used};
+    },
+    figures: () => ({
+      lies: [house, garage, null].map(place => placeQty(db, cable, place)),
+      held: reserveOf(db, house, cable),
+      money: [house, garage].map(place => {
+        const {earned, material, labor} = getObjectFinance(db, place);
+        return {earned, material, labor};
+      }),
+    }),
+  };
+}
+
+const line = (name: string, qty: number) => ({name, unit: 'м', ref: null, qty});
+
+test.each<[string, (books: Books) => unknown, Partial<OwnerRequest>, object]>([
+  [
+    'material that he has replaced stays out',
+    ({change, wire}) => change({writeoffs: [{material_id: wire, qty: 6}]}),
+    {date: '2026-03-08'},
+    {used: ['Провод 6'], work_date: '2026-03-08'},
+  ],
+  ['what he did for free stays free', ({change, atPrice}) => change(atPrice(0)), {}, {price: 0}],
+  [
+    'what the crew has corrected before is its own to correct once more',
+    async ({undo, accept}) => {
+      await undo();
+      await accept({date: '2026-03-08', materials: [line('Кабель', 5), line('Провод', 3)]});
+    },
+    {date: '2026-03-09', materials: [line('Кабель', 5)]},
+    {used: ['Кабель 5'], work_date: '2026-03-09'},
+  ],
+])('of work that is accepted anew %s', async (_, act, correction, expected) => {
+  const books = open();
+  await books.accept();
+  await act(books);
+  await books.undo();
+  await books.accept(correction);
+  expect(books.stands()).toMatchObject(expected);
+});
+
+test('work can be accepted anew though the object and the material that the owner gave it are deleted', async () => {
+  const {db, deps, house, garage, foam, accept, change, undo, stands} = open();
+  await accept();
+  change({object_id: garage, writeoffs: [{material_id: foam, qty: 1}]});
+  await undo();
+  deleteObject(db, garage, deps);
+  deleteMaterial(db, foam, deps);
+  await accept();
+  expect(stands()).toMatchObject({object_id: house});
+});
+
+test.each([
+  ['that the crew was handed', 20],
+  ['of the object', 0],
+])(
+  'work on another object, with material %s, costs and takes the same once it is accepted anew',
+  async (_, handed) => {
+    const {cable, garage, hand, accept, change, undo, figures} = open();
+    if (handed > 0) hand(handed);
+    await accept(handed > 0 ? {materials: [{...line('Кабель', 5), ref: cable}]} : {});
+    change({object_id: garage});
+    const before = figures();
+    for (let times = 0; times < 2; times++) {
+      await undo();
+      await accept();
+      expect(figures()).toEqual(before);
+    }
+  },
+);
