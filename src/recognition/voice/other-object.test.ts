@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {ObjectStatus} from '#/domain';
 import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
@@ -11,7 +12,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, severalSites, siteMeant, sitesCalled} from './other-object';
+import {moveDictation, payingSites, severalSites, siteMeant, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -184,4 +185,13 @@ test.each([
   ['на даче', [TERRACE, COTTAGE, {...FENCE, address: 'Дачная ул., 3'}], COTTAGE],
 ])('«%s», told on the first of %j, means the one that has most of it', (said, sites, meant) => {
   expect(siteMeant(said, TERRACE, sites)?.name).toBe(meant?.name);
+});
+
+test('money that is told in passing is of a finished object only while its customer owes some', () => {
+  const {db, deps, object, priced, work} = openWorkBooks();
+  const [home, fence, sauna] = [object(), object('Забор'), object('Баня')];
+  work(fence, priced(fence, 5000_00));
+  for (const id of [fence, sauna]) setObjectStatus(db, id, 'done', deps);
+  const payer = (said: string) => siteMeant(said, {id: home}, payingSites(db))?.name;
+  expect(['отдали за забор', 'отдали за баню'].map(payer)).toEqual(['Забор', undefined]);
 });

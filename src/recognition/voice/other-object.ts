@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {kopecksToInput, OBJECT_STATUSES} from '#/domain';
 import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
+import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -51,6 +52,12 @@ type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | '
 
 /** A finished one is called about leaks, and pays late. */
 export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
+
+/** Who has paid for all of a finished one pays for another. */
+export function payingSites(db: Database): BuildingObject[] {
+  const unsettled = unsettledObjects(db);
+  return allSites(db).filter(({id, status}) => status === 'active' || unsettled.includes(id));
+}
 
 const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
 

@@ -1,13 +1,14 @@
 import {router} from 'expo-router';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
+import {listObjects} from '#/ledger/objects/objects';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {allSites, siteMeant} from './other-object';
+import {payingSites, siteMeant} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
 import {toldDay, toldMoney} from './told-money';
 
@@ -74,13 +75,16 @@ export function useToldMoney(
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
-    const sites = allSites(db);
-    const told = (what: ToldMoney) =>
-      toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter}).map(entry => {
+    const told = (what: ToldMoney) => {
+      const found = toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter});
+      const isPaid = what === 'paid' && found.length > 0;
+      const sites = isPaid ? payingSites(db) : listObjects(db);
+      return found.map(entry => {
         // A customer pays in passing, whatever the work of the day was.
         const site = siteMeant(entry.words, object, sites) ?? object;
         return {...entry, ...FORMS[formOf(entry, what)], objectId: site.id};
       });
+    };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
   }, [db, result, said, object, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
