@@ -84,7 +84,8 @@ export function asSent(
     }
     if (!first || !earlier) return own;
     const isPriced = earlier.every(line => line.price_fact > 0 || line.price_billed > 0);
-    const isPriceAgreed = (isAgreed || isSmallChange) && isPriced;
+    // A tool costs the object but a share of the price that is billed.
+    const isPriceAgreed = (isAgreed || (isSmallChange && !first.reusable)) && isPriced;
     const isSettled = isPriceAgreed && first.kind === 'material' && !first.reusable;
     const isSame = amounts(own, isSettled) === amounts(earlier, isSettled);
     // A line from stock can be taken back with its own write-offs, so it stays apart.

@@ -109,6 +109,21 @@ test.each<[string, (bill: Bill) => void, price: number, changes?: number]>([
   expect(changedReports(bill.db, bill.site)).toHaveLength(changes);
 });
 
+test("a tool's corrected receipt is news for its bill, though the object bears but a small share of it", () => {
+  const {db, deps, site, material, buy} = openReportBooks();
+  const panel = material({name: 'Щит', is_reusable: true, resource_objects: 50});
+  const receipt = buy(panel, 1, 185_00);
+  createUse(db, {material_id: panel, object_id: site, use_date: '2026-03-10'}, deps);
+  const id = createReport(db, site, () => startLines(db, site, MARCH), deps, MARCH);
+  const lines = () => reportDraft(db, site, MARCH, [], id).lines;
+  sendReport(db, id, {period: MARCH, lines: lines(), format: 'pdf'}, deps);
+  const {purchase, items} = getPurchaseForEdit(db, receipt)!;
+  const corrected = items.map(item => ({...item, price: 1_850_00}));
+  updatePurchase(db, receipt, {...purchase, items: corrected}, deps);
+  expect(lines()).toMatchObject([{price_billed: 1_850_00}]);
+  expect(changedReports(db, site)).toHaveLength(1);
+});
+
 test.each([
   ['to the rouble', 1_000_00, 1_000_00],
   ['as near as its shares tell', 99_97, 99_96],
