@@ -15,7 +15,7 @@ import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
 import {workRows} from './period-model';
-import {changedReports, changeSides} from './report-changes';
+import {changedReports, changeSides, isOnlyCopy} from './report-changes';
 
 const DAYS = {from: '2026-03-10', to: '2026-04-05'};
 
@@ -400,6 +400,17 @@ describe('after a bill for 4 900 ₽ went out', () => {
     site.saveByBooks();
     expect(site.standing()).toEqual({changes: [], unbilled: 0});
   });
+});
+
+it('takes a bill for no mere copy while work waits that was billed before it was recorded', () => {
+  const {db, id, anew, send, correctWork, standing} = openSite();
+  send(typedQty(12));
+  expect(isOnlyCopy(db, id, anew())).toBe(true);
+  correctWork(12);
+  expect(standing().unbilled).toBe(700_00);
+  expect(isOnlyCopy(db, id, anew())).toBe(false);
+  send();
+  expect(standing()).toEqual({changes: [], unbilled: 0});
 });
 
 it('bills material that comes after a draft was begun, until the user leaves it out', () => {

@@ -25,7 +25,13 @@ import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-wo
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Report} from '#/reports/records/records';
-import {isLiveReportOf, periodOf, reportSplitZones} from '#/reports/records/records';
+import {
+  isCopy,
+  isLiveReportOf,
+  liveReport,
+  periodOf,
+  reportSplitZones,
+} from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
 import {reportDraft, storedLines} from './draft-lines';
 import {workRows} from './period-model';
@@ -102,6 +108,11 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isInOtherRooms = told.some(({zone}) => zone) && !isBilledAlike(told, anew, roomOf);
     return isInOtherRooms ? [{...change, isInOtherRooms}] : saved;
   });
+}
+
+/** Whether nothing but another copy would go out: what waits for a new version counts as billed only with one. */
+export function isOnlyCopy(db: Database, id: string, lines: readonly ReportLine[]): boolean {
+  return isCopy(db, id, lines) && changedReports(db, liveReport(db, id).object_id, id).length === 0;
 }
 
 const isHeldEarlier = (db: Database, report: Report): boolean =>

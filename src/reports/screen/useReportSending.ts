@@ -6,9 +6,9 @@ import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
-import {otherVersionsNotes} from '#/reports/lines/report-changes';
+import {isOnlyCopy, otherVersionsNotes} from '#/reports/lines/report-changes';
 import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
-import {getReportHead, isCopy, overlappingReport} from '#/reports/records/records';
+import {getReportHead, overlappingReport} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearNewWord} from '#/reports/sending/link-answers';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
@@ -64,7 +64,7 @@ export function useReportSending(
       handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () => withDeadline(hearNewWord(db, client(), id), PATIENCE_MS),
       isAccepted: () => !!getReportHead(db, id)?.accepted_at,
-      isCopy: lines => isCopy(db, id, lines),
+      isCopy: lines => isOnlyCopy(db, id, lines),
       write(version, pressed) {
         if (attempt(() => sendReport(db, id, version, seedDeps))) desk.sent(pressed);
       },
