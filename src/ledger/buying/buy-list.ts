@@ -208,6 +208,21 @@ export function closeBuyByPurchase(
   setBuyDone(db, left.id, true, deps, purchaseId);
 }
 
+/** What another device has bought also serves what is wanted for no object, of which that one knows nothing. */
+export function closeUnplacedBuy(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const served = tx
+    .select()
+    .from(buyItems)
+    .where(and(eq(buyItems.done_purchase_id, purchaseId), isNull(buyItems.deleted_at)))
+    .all();
+  const left = boughtQty(tx, purchaseId);
+  for (const {material_id, qty} of served) {
+    const rest = left.get(material_id ?? '');
+    if (rest !== undefined) left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
+  }
+  giveOut(tx, purchaseId, deps, {first: [], among: isNull(buyItems.object_id), left});
+}
+
 /**
  * «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. Where the card counts it
  * otherwise, whatever came to its place will do.
@@ -337,16 +352,19 @@ interface Order {
   first: readonly string[];
   /** When the others were written at the latest. */
   writtenBefore?: string;
+  /** The only ones that are served. */
+  among?: SQL;
+  /** What others have left of it. */
+  left?: Map<string, Quantity>;
 }
 
 function giveOut(
   db: Database,
   purchaseId: string,
   deps: ServiceDeps,
-  {first, writtenBefore}: Order,
+  {first, writtenBefore, among, left = boughtQty(db, purchaseId)}: Order,
 ): void {
   const {is_customer_supplied, object_id: place} = purchaseOf(db, purchaseId);
-  const left = boughtQty(db, purchaseId);
   const isFirst = isOneOf(buyItems.id, first);
   const isNext = and(
     eq(buyItems.who, is_customer_supplied ? 'customer' : 'self'),
@@ -357,7 +375,7 @@ function giveOut(
   const waiting = db
     .select()
     .from(buyItems)
-    .where(and(isOpen, isOneOf(buyItems.material_id, [...left.keys()]), isServed))
+    .where(and(isOpen, isOneOf(buyItems.material_id, [...left.keys()]), isServed, among))
     .orderBy(desc(isFirst), desc(isFor(place)), ...BY_DAY)
     .all();
 

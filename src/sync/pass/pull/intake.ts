@@ -1,6 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {closeUnplacedBuy} from '#/ledger/buying/buy-list';
 import {hasRecords} from '#/ledger/trash/object-tables';
+import {ancestors} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {noteOtherDevice, readTeamState, withoutCapture} from '#/sync/capture/state';
@@ -81,6 +83,7 @@ export class Intake {
   private readonly settlement: Settlement | null;
   private readonly agreement = new Agreement();
   private deletedHere: ReadonlyMap<string, string> | null = null;
+  private readonly boughtElsewhere: string[] = [];
 
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
   constructor(
@@ -176,6 +179,8 @@ export class Intake {
     const entered = recordsIn(winners.filter(isOthers)).map(({updated_at}) => updated_at);
     if (entered.length > 0 && !readTeamState(tx).restored) {
       noteOtherDevice(tx, entered.sort().at(-1)!, this.deps.now());
+      if (entity === 'purchases')
+        this.boughtElsewhere.push(...idsOf(recordsIn(winners.filter(isOthers))));
     }
     leaveOutbox(tx, recordsIn(winners.filter(({waits}) => waits)));
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
@@ -211,6 +216,10 @@ export class Intake {
   private finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
+    // What a correction has made of a purchase has been given out with that.
+    for (const [id, olds] of ancestors(tx, 'purchase', this.boughtElsewhere)) {
+      if (olds.size === 0) closeUnplacedBuy(tx, id, this.deps);
+    }
   }
 
   private winners(db: Database, found: readonly Arrival[]): Arrival[] {

@@ -152,6 +152,31 @@ test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
   },
 );
 
+test('what is wanted for no object is there once another phone has bought enough of it', async () => {
+  const phone = await openSyncingBooks();
+  const {site, material, buy, later} = phone;
+  const [cable, pipe] = [material(), material({name: 'Труба'})];
+  for (const id of [cable, pipe]) buy(id, 1, 100, site);
+  const want = (material_id: string, qty: number, object_id: string | null) =>
+    addBuyItem(phone.db, {name: '', material_id, qty, object_id, who: 'self'}, phone.deps);
+  want(cable, 40, null);
+  want(pipe, 40, null);
+  want(pipe, 30, site);
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk]) await device.sync();
+  later(60);
+  const items = [cable, pipe].map(material_id => ({material_id, qty: 40, price: 100}));
+  const own = {...desk.deps, now: () => phone.deps.now()};
+  const id = createManualPurchase(desk.db, {doc_date: DAY, object_id: site, items}, own);
+  const left = () => listOpenBuy(phone.db).map(({material_id, qty}) => [material_id, qty]);
+  for (const device of [desk, phone]) await device.sync();
+  expect(left()).toEqual([[pipe, 30]]);
+  later(60);
+  updatePurchase(desk.db, id, {doc_date: DAY, object_id: site, items, supplier: 'База'}, own);
+  for (const device of [desk, phone]) await device.sync();
+  expect(left()).toEqual([[pipe, 30]]);
+});
+
 test('each phone buys a part of what is wanted, and nobody has to decide', async () => {
   const phone = await openSyncingBooks();
   const {site, material, buy, later} = phone;
