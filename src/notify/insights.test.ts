@@ -85,7 +85,7 @@ test('a report whose records are all accepted waits for the owner, too', async (
   expect(await shown()).toEqual([]);
 });
 
-test('what a customer writes under his bill waits until he accepts it, or the user hides it', async () => {
+test('what a customer writes under his bill waits until he pays it or the user hides it, also beside his acceptance', async () => {
   const {db, deps, client, standIn, send, site, id, head} = await openLinkedReport();
   const url = await send();
   const heard = async () => {
@@ -105,6 +105,13 @@ test('what a customer writes under his bill waits until he accepts it, or the us
   hideComment(db, id, parseComments(head().comments_json)[1]!, deps);
   expect(await heard()).toMatchObject([{hint: 'Анна: Розеток было пять'}]);
   await standIn.acceptLink(url, 'Анна');
+  expect(await heard()).toHaveLength(1);
+  hideComment(db, id, parseComments(head().comments_json)[0]!, deps);
+  expect(await heard()).toEqual([]);
+  await standIn.commentOnLink(url, 'Анна', 'И розетка искрит');
+  expect(await heard()).toMatchObject([{hint: 'Анна: И розетка искрит'}]);
+  const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-04-06'} as const;
+  createCashOp(db, {...paid, object_id: site, amount: head().total_billed}, deps);
   expect(await heard()).toEqual([]);
 });
 

@@ -13,21 +13,14 @@ interface OpenComment {
   comment: LinkComment;
 }
 
-/** The last comment under each bill that its customer has neither accepted nor paid, the latest bill first. */
+/** The last comment under each bill that its customer hasn't paid, the latest bill first: he also accepts with a remark. */
 export function openComments(db: Database): OpenComment[] {
   const {id, object_id: objectId, period_from: from, period_to: to, comments_json} = reports;
   const commented = db
     .select({report: {id, objectId, from, to}, objectName: objects.name, comments: comments_json})
     .from(reports)
     .innerJoin(objects, and(eq(objects.id, objectId), isNull(objects.deleted_at)))
-    .where(
-      and(
-        isNotNull(comments_json),
-        isNotNull(reports.sent_at),
-        isNull(reports.accepted_at),
-        isNull(reports.deleted_at),
-      ),
-    )
+    .where(and(isNotNull(comments_json), isNotNull(reports.sent_at), isNull(reports.deleted_at)))
     .orderBy(desc(reports.sent_at))
     .all();
   if (commented.length === 0) return [];

@@ -1,6 +1,7 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
+import {isAllButPaid, reportPayments} from '#/ledger/bills/billing';
 import {commentLine, newestComments, parseComments} from '#/ledger/bills/link-comments';
 import {noteHeard} from '#/ledger/crews/heard';
 import {isObjectShared} from '#/ledger/crews/sharing';
@@ -14,8 +15,8 @@ import {sameData} from '#/ui/hooks/query-runs';
 type LinkStatusClient = Pick<KeloClient, 'reportLinkStatus'>;
 
 /**
- * Fetches what the customer has done with the object's open links, or with all that no customer has accepted
- * yet, and tells for how many reports. One that the server doesn't answer for stays as it is.
+ * Fetches what the customer has done with the object's open links, or with all that no customer has paid yet, and
+ * tells for how many reports. One that the server doesn't answer for stays as it is.
  */
 export async function refreshLinkStatuses(
   db: Database,
@@ -23,18 +24,20 @@ export async function refreshLinkStatuses(
   objectId?: string,
 ): Promise<number> {
   const linked = db
-    .select({id: reports.id})
+    .select({id: reports.id, object_id: reports.object_id})
     .from(reports)
     .where(
       and(
-        objectId ? eq(reports.object_id, objectId) : isNull(reports.accepted_at),
+        objectId ? eq(reports.object_id, objectId) : undefined,
         isNotNull(reports.link_id),
         isNull(reports.deleted_at),
       ),
     )
     .all();
+  const isAwaited = ({id, object_id}: (typeof linked)[number]) =>
+    objectId !== undefined || !isAllButPaid(reportPayments(db, object_id).get(id)!);
   let refreshed = 0;
-  for (const {id} of linked) {
+  for (const {id} of linked.filter(isAwaited)) {
     if (await hearCustomer(db, client, id).catch(() => false)) refreshed += 1;
   }
   return refreshed;
