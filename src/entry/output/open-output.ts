@@ -3,10 +3,11 @@ import {formatDate} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {getOutputForEdit, planOutputMove} from '#/ledger/output/output-edits';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {spentWithoutWork} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
+import {movedOutput} from './output-move';
 import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {
   changeWorks,
@@ -16,7 +17,7 @@ import {
   withTypedWriteoff,
 } from './output-state';
 import type {PickedWorks} from './output-works';
-import {volumesOf} from './output-works';
+import {mergedLines, volumesOf} from './output-works';
 import {recognizeSwaps} from './output-writeoffs';
 import {materialLine} from './typed-over';
 
@@ -34,6 +35,7 @@ export interface OutputParams {
   qty?: string;
   /** Where the work of the edited record was really done. */
   room?: string;
+  siteId?: string;
 }
 
 /** What the form starts from. */
@@ -76,6 +78,17 @@ function withCorrection(
   return changeWorks(corrected, withVolume, volumes => normMaterials(db, volumesOf(volumes)));
 }
 
+/** With the prices of the right object, to be looked at before it is saved. */
+function onRightSite(
+  db: Database,
+  state: OutputState,
+  {items}: OutputForEdit,
+  siteId?: string,
+): OutputState {
+  const site = siteId && siteId !== state.objectId ? getObject(db, siteId) : null;
+  return site ? movedOutput(state, site, planOutputMove(db, mergedLines(items), site.id)) : state;
+}
+
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
@@ -93,12 +106,13 @@ export function openOutput(
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     const asSaved = {...state, entry: {...entry, ...swaps}};
+    const start = withCorrection(db, asSaved, editId ? {...corrected, workDate} : corrected);
     return {
       mode: editId ? 'edit' : 'copy',
       day,
       saved,
       edited: editId ? saved : null,
-      start: withCorrection(db, asSaved, editId ? {...corrected, workDate} : corrected),
+      start: onRightSite(db, start, saved, corrected.siteId),
       objectIsGiven: !editId && given !== null,
     };
   }

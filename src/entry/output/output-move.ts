@@ -23,9 +23,10 @@ export function movedOutput(
   };
 }
 
-/** Back on the object of the record, with the works as they were. */
-export function unmoved(state: OutputState, {objectId, entry, prices}: OutputState): OutputState {
-  return {...state, objectId, prices, move: null, entry: {...state.entry, qty: entry.qty}};
+/** Back on the object with which the form began, with the works as they were. */
+export function unmoved(state: OutputState, start: OutputState): OutputState {
+  const {objectId, entry, prices, move} = start;
+  return {...state, objectId, prices, move, entry: {...state.entry, qty: entry.qty}};
 }
 
 function pricesOfMove(plan: readonly OutputMoveLine[]) {

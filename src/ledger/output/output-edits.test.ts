@@ -3,10 +3,18 @@ import {describe, expect, it, test} from 'vitest';
 import type {ServiceDeps} from '#/db/deps';
 import {materialUses, outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {standing} from '#/ledger/trash/versions';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {deleteOutput, getOutputForEdit, planOutputMove, updateOutput} from './output-edits';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  splitOutput,
+  updateOutput,
+} from './output-edits';
 import type {OutputInput} from './outputs';
 
 /** Work on one object that took cable and a drill. */
@@ -190,4 +198,42 @@ test('an output on a crew object may take again what it once took from the wareh
   expect(() => updateOutput(db, edited, {...input, writeoffs: more}, deps)).toThrow(
     'Не хватает на объекте бригады: 1\u00a0м «Кабель»',
   );
+});
+
+test('a work that leaves its record takes its own material, and moves neither stock nor costs', () => {
+  const {db, deps, site, cable, drill, chasing, wiring, edit, work, buy, priced, card} =
+    workedBooks();
+  const socket = priced(site, 500);
+  upsertNorm(db, {work_type_id: chasing, material_id: cable, qty_per_unit: 1}, deps);
+  const items = [wiring, socket].map(object_work_id => ({object_work_id, qty: 1}));
+  const id = edit({items, note: 'Касса'});
+  deps.at('2026-03-11T09:00:00.000Z');
+  buy(cable, 10, 300);
+  work(site, wiring, {writeoffs: [{material_id: cable, qty: 9}]});
+  const costs = () =>
+    db
+      .select()
+      .from(writeoffs)
+      .where(isNull(writeoffs.deleted_at))
+      .all()
+      .reduce((sum, {cost}) => sum + cost, 0);
+  const before = [costs(), card(cable)];
+  deps.at('2026-03-12T09:00:00.000Z');
+
+  const goes = splitOutput(db, id, getOutputForEdit(db, id)!.items[0]!.id, deps);
+  expect([costs(), card(cable)]).toEqual(before);
+  expectPlacesMatchCards(db);
+  expect(getOutputForEdit(db, goes)).toMatchObject({
+    output: {note: 'Касса', total: 100, work_date: '2026-03-10'},
+    writeoffs: [{material_id: cable, qty: 1, cost: 100}],
+    ...{photos: [], tools: []},
+  });
+  const [stays] = standing(db, 'output', [id]).filter(one => one !== goes);
+  expect(getOutputForEdit(db, stays!)).toMatchObject({
+    output: {note: 'Касса', total: 500},
+    writeoffs: [{material_id: cable, qty: 2, cost: 200}],
+    ...{photos: ['file:1'], tools: [drill]},
+  });
+  // Alone in its record, it stays there.
+  expect(splitOutput(db, goes, getOutputForEdit(db, goes)!.items[0]!.id, deps)).toBe(goes);
 });

@@ -8,7 +8,7 @@ import {hasLive} from '#/db/has-rows';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
-import {summedQty} from '#/domain';
+import {roundQty, summedQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
@@ -19,10 +19,11 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {carriedSoFar, carryAlong} from '#/ledger/stock/given-material';
 import type {History, Writeoff} from '#/ledger/stock/writeoff-booking';
-import {historyOf} from '#/ledger/stock/writeoff-booking';
+import {fromWarehouse, historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
+import {normMaterials} from './norm-material';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {reportOutput, writeOutput} from './outputs';
 
@@ -203,6 +204,50 @@ export function updateOutput(
     reportOutput(tx, {...version, id: newId}, deps);
     takeLaborAlong(tx, newId);
     return newId;
+  });
+}
+
+/**
+ * A work that was done elsewhere than the rest becomes a record of its own, with the material that its norms ask
+ * for; returns its id. Each record still has what it cost.
+ */
+export function splitOutput(
+  db: Database,
+  outputId: string,
+  itemId: string,
+  clock: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    const deps = atOneMoment(clock);
+    const saved = getOutputForEdit(tx, outputId);
+    const goes = saved?.items.filter(({id}) => id === itemId) ?? [];
+    if (!saved || goes.length === 0) throw new DomainError(OUTPUT_GONE);
+    if (goes.length === saved.items.length) return outputId;
+    const {output, writeoffs: written} = saved;
+    const whole = asSaved(saved);
+    const norms = normMaterials(tx, goes);
+    const there = summedQty(written.map(line => [line.material_id, line.qty]));
+    const taken = new Map(
+      Array.from(there, ([id, qty]) => [id, Math.min(qty, norms.get(id)?.qty ?? 0)]),
+    );
+    const left = Array.from(there, ([id, qty]) => {
+      return {material_id: id, qty: roundQty(qty - taken.get(id)!)};
+    });
+    const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
+    const warehouse = fromWarehouse(tx, written);
+    const items = saved.items.filter(({id}) => id !== itemId);
+    updateOutput(tx, outputId, {...whole, items, writeoffs: [...left, ...tools]}, deps);
+    const writeoffs = Array.from(taken, ([material_id, qty]) => {
+      return {material_id, qty, warehouse, history: historyIn(output, written, material_id)};
+    });
+    const part = {...output, ...whole, recorded_at: output.created_at, photo_uris: []};
+    let id = '';
+    useInstead(tx, [], [...taken.keys()], deps, () => {
+      id = writeOutput(tx, {...part, items: goes, writeoffs}, deps);
+      return {stands: liveWriteoffs(tx, id).map(line => line.id)};
+    });
+    reportOutput(tx, {...part, id}, deps);
+    return id;
   });
 }
 

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {dayInWords, formatRub, qtyWithUnit, roundQty} from '#/domain';
+import {dayInWords, formatRub, qtyWithUnit} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {attempt} from '#/ui/errors/show-error';
@@ -11,12 +11,11 @@ import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted, Title, Warning} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {correctDraft, toldBefore} from './corrections';
+import {canCorrect, correctDraft, formToCorrect, toldBefore} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
 import {correctedQty, isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
@@ -45,7 +44,9 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     spoken !== null && price !== undefined && (qty === 0 || known.some(one => one.qty === qty));
   const isWhole = isWholeRecord(line);
   const right = isPrice ? formatRub(spoken) : qtyWithUnit(qty, unit);
-  const change = isPrice ? `${formatRub(price)} → ${right}` : told && changeOf(told, unit);
+  const change = isPrice
+    ? `${formatRub(price)} → ${right}`
+    : told && canCorrect(db, dictation, told) && changeOf(told, unit);
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);
@@ -54,19 +55,15 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     if (isPrice) {
       setDone();
       askOnChange(dictation.object.id, () => setObjectWorkPrice(db, id, spoken, seedDeps));
+    } else if (told?.waiting && !change) {
+      router.push({pathname: '/confirm/voice/[id]', params: {id: told.id}});
     } else if (told?.waiting) {
       correctDraft(db, told, seedDeps);
       setDone();
     } else if (told) {
-      const {id: editId, card: lineId, is, beside} = told;
-      onChange(key, {corrects: {...corrects, record: editId}});
-      const place = {
-        room: is.room ?? undefined,
-        ...(is.day !== told.day && {workDate: is.day}),
-      };
-      const figures = isWhole ? {} : {lineId, qty: qtyToInput(roundQty(is.qty + beside))};
-      const pathname = told.by_hand ? '/writeoff/new' : '/output/new';
-      router.push({pathname, params: {editId, ...place, ...figures}});
+      const {to, params} = formToCorrect(db, dictation, line, told, seedDeps);
+      onChange(key, {corrects: {...corrects, record: params.editId, to}});
+      router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
     }
   };
   return (
@@ -94,7 +91,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${isWhole ? '' : ` Исправьте его там: ${right}.`}`}</Muted>
           )}
-          {(change || (told && !told.waiting)) && (
+          {(change || told) && (
             <Button
               title={change ? `Исправить: ${change}` : 'Открыть запись'}
               onPress={() => void attempt(correct)}
@@ -131,10 +128,15 @@ function placeOf(told: ToldBefore, {object}: Dictation, unit: string | null) {
 }
 
 /** Empty where the record has it all. */
-function changeOf({qty, room, day, is}: ToldBefore, unit: string): string {
+function changeOf({qty, room, day, object, is}: ToldBefore, unit: string): string {
   const figures = [qty, is.qty].map(one => qtyWithUnit(one, unit));
   const rooms = [room || 'без зоны', is.room];
   const days = [day, is.day].map(dayInWords);
-  const changes = [qty !== is.qty && figures, is.room !== room && rooms, is.day !== day && days];
+  const changes = [
+    qty !== is.qty && figures,
+    is.object !== object && [object, is.object],
+    is.room !== room && rooms,
+    is.day !== day && days,
+  ];
   return changes.flatMap(change => (change ? change.join(' → ') : [])).join(', ');
 }

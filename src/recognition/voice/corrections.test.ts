@@ -1,18 +1,21 @@
 import {expect, test} from 'vitest';
 import {formatDate} from '#/domain';
+import type {OpenedOutput} from '#/entry/output/open-output';
 import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
+import {postOutput} from '#/entry/output/post-output';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {getJob} from '#/ledger/jobs/jobs';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {standing} from '#/ledger/trash/versions';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
-import {correctDraft, openCorrections, toldBefore} from './corrections';
+import {correctDraft, formToCorrect, openCorrections, toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import {changedLine, isDoneElsewhere} from './draft';
 
@@ -250,6 +253,57 @@ test.each([
     qty: {[socket]: String(is.qty)},
   });
 });
+
+test.each([
+  ['room', {was_room: 'касса', room: 'кухня'}, {}, ['Дом Касса 1500 ₽', 'Дом Кухня 300 ₽']],
+  [
+    'object',
+    {was_room: 'касса', room: 'десятая'},
+    {site: 'в гараже'},
+    ['Гараж Десятая 300 ₽', 'Дом Касса 1500 ₽'],
+  ],
+  [
+    'day',
+    {was_date: '2026-03-09'},
+    {work_date: '2026-03-08'},
+    ['Дом Касса 1500 ₽', 'Дом Касса 300 ₽'],
+  ],
+])(
+  'of a record with several works only that goes to another %s which he names',
+  (_, wrong, told, right) => {
+    const {db, deps, socket, breaker, dictate, book} = openToldDays();
+    const works: Told = [[socket, 5], [breaker, 1]]; // prettier-ignore
+    book(dictate('2026-03-09T10:00:00.000Z', works, [], {room: 'касса'})());
+    const line = {is_correction: true, ...wrong};
+    const day = dictate('2026-03-10T10:00:00.000Z', [[breaker, 0, line]], [], told)();
+    const [waiting] = openCorrections(db, day.start.items);
+    const {clear} = toldBefore(db, day, waiting!);
+    deps.at('2026-03-10T11:00:00.000Z');
+    const {to, params} = formToCorrect(db, day, waiting!, clear!, deps);
+    const gone = {...waiting!, corrects: {record: params.editId, to}};
+
+    const save = (opened: OpenedOutput) => {
+      const {entry, prices} = opened.start;
+      const items = Object.entries(entry.qty).map(([object_work_id, qty]) => {
+        return {object_work_id, qty: Number(qty), price: prices[object_work_id]};
+      });
+      const filled = {state: opened.start, items, refused: [], writeoffs: []};
+      postOutput(db, opened, filled, deps);
+    };
+    // Whoever saves the record as it was has not corrected it.
+    deps.at('2026-03-10T12:00:00.000Z');
+    save(openOutput(db, {editId: params.editId}, '2026-03-10')!);
+    expect(openCorrections(db, [gone])).toHaveLength(1);
+    deps.at('2026-03-10T13:00:00.000Z');
+    const [editId] = standing(db, 'output', [params.editId]);
+    save(openOutput(db, {...params, editId}, '2026-03-10')!);
+    expect(openCorrections(db, [gone])).toEqual([]);
+    const records = listOutputs(db).map(({object_name, note, total}) => {
+      return `${object_name} ${note} ${total / 100} ₽`;
+    });
+    expect(records.sort()).toEqual(right);
+  },
+);
 
 test('an object that was wrong leads to the records of that day without naming a work', () => {
   const {db, garage, socket, breaker, garageSocket, dictate, book} = openToldDays();

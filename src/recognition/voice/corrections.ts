@@ -2,6 +2,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
 import {roundQty, totalQty, zoneKey} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {getObject} from '#/ledger/objects/objects';
+import {splitOutput} from '#/ledger/output/output-edits';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
@@ -13,13 +16,14 @@ import {
   storeDraft,
   toldSoFar,
 } from './dictation';
-import {changedLine, isWholeRecord} from './draft';
+import type {RightPlace} from './draft';
+import {changedLine, included, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
-import {allSites, siteMeant} from './other-object';
+import {allSites, sitesCalled} from './other-object';
 
-/** What a correction may speak of, and what it makes of that. */
+/** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
-  is: Pick<ToldSoFar, 'qty' | 'room' | 'day'>;
+  is: Pick<ToldSoFar, 'qty' | 'room' | 'day' | 'object_id' | 'object'>;
 }
 
 const MOST_OFFERED = 4;
@@ -66,7 +70,9 @@ function toldWithin(
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;
   const named = isWhole ? 0 : correctedQty(line);
-  const site = siteMeant(result.site, object, allSites(db)) ?? object;
+  const [called, ...others] = sitesCalled(result.site, allSites(db));
+  const rightSite = others.length === 0 ? called : undefined;
+  const site = rightSite ?? object;
   const day = wrongDay ?? result.work_date;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
   const isPlaceOnly =
@@ -96,13 +102,18 @@ function toldWithin(
       Boolean(room && one.room) && !isOtherRoom(one.room, room),
       one.day === day,
     ].filter(Boolean).length;
+    const is = {
+      qty,
+      room: isMoved ? rightRoom! : one.room,
+      day: (wrongDay && result.work_date) || one.day,
+      // Material goes where its work does.
+      ...(rightSite && !('material_id' in line)
+        ? {object_id: rightSite.id, object: rightSite.name}
+        : {object_id: one.object_id, object: one.object}),
+    };
     return {
       ...one,
-      is: {
-        qty,
-        room: isMoved ? rightRoom! : one.room,
-        day: (wrongDay && result.work_date) || one.day,
-      },
+      is,
       isFit: hasFigure || was === null,
       reasons: `${Number(hasFigure)}${fitting}`,
     };
@@ -112,6 +123,47 @@ function toldWithin(
   const [first, second] = known;
   const isClear = first?.isFit && Number(first.reasons) > 0 && first.reasons !== second?.reasons;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+}
+
+function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
+  return {
+    ...(is.room !== room && {room: is.room ?? ''}),
+    ...(is.day !== day && {workDate: is.day}),
+    ...(is.object_id !== object_id && {siteId: is.object_id}),
+  };
+}
+
+/** Whether it can be made so at once; otherwise the user sees to it where it stands. */
+export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore): boolean {
+  const {id, object_id, waiting} = told;
+  const {siteId, workDate, room} = rightPlace(told);
+  if (siteId) {
+    // Nothing moves onto a crew's object, or off it.
+    const isOwn = [siteId, object_id].every(place => !isBrigadeObject(db, place));
+    return isOwn && !waiting && getObject(db, siteId)?.status === 'active';
+  }
+  // «Не в кафе, а на Луговой»: which of them is right is for him to say.
+  if ((workDate || room) && sitesCalled(result.site, allSites(db)).length > 1) return false;
+  // A draft has one day for all its works.
+  return !workDate || !waiting || included(openDictation(db, id)?.start.items ?? []).length === 1;
+}
+
+/** The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own. */
+export function formToCorrect(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  told: ToldBefore,
+  deps: ServiceDeps,
+) {
+  const {id, card: lineId, is, beside} = told;
+  const to = rightPlace(told);
+  if (!canCorrect(db, dictation, told)) return {to, params: {editId: id}};
+  if (isWholeRecord(line)) return {to, params: {editId: id, ...to}};
+  const isMoved = Object.keys(to).length > 0;
+  const editId = isMoved ? splitOutput(db, id, told.line, deps) : id;
+  const qty = qtyToInput(isMoved ? is.qty : roundQty(is.qty + beside));
+  return {to, params: {editId, ...to, lineId, qty}};
 }
 
 /** Corrections that stand nowhere yet. */

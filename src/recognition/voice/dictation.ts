@@ -5,7 +5,7 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import type {CalledAlso, Money, Quantity} from '#/domain';
-import {dayFrom, formatRub, isIsoDate, kopecksToInput, roundQty} from '#/domain';
+import {dayFrom, formatRub, isIsoDate, kopecksToInput, roundQty, zoneKey} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -27,6 +27,7 @@ import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
@@ -115,15 +116,25 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
-/** He went to its record and has saved or deleted that, or says that it is right. */
+/** He went to its record and has deleted it or put it where it belongs, or says that it is right. */
 export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceLine): boolean {
-  const {record} = corrects ?? {};
+  const {record, to = {}} = corrects ?? {};
   if (isRecorded || !record) return isRecorded;
   // An edit puts another record in the place of the old one.
   const isGone = (table: typeof outputs | typeof writeoffs) =>
     hasAny(db, table, and(eq(table.id, record), isNotNull(table.deleted_at)));
   const isGoing = pendingDelete()?.key.endsWith(record) ?? false;
-  return isGoing || isGone(outputs) || isGone(writeoffs);
+  if (isGoing || isGone(writeoffs)) return true;
+  if (!isGone(outputs)) return false;
+  const {id, object_id, work_date, note} = outputs;
+  const now = db.select({object_id, work_date, note}).from(outputs);
+  const versions = now.where(isOneOf(id, standing(db, 'output', [record]))).all();
+  return versions.every(
+    version =>
+      (to.siteId ?? version.object_id) === version.object_id &&
+      (to.workDate ?? version.work_date) === version.work_date &&
+      zoneKey(to.room ?? version.note) === zoneKey(version.note),
+  );
 }
 
 /** Whoever came back without saving has corrected nothing, whatever is saved there later. */

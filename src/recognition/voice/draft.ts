@@ -33,7 +33,16 @@ export interface VoiceLine {
     day?: string | null;
     /** The record that he went to correct. */
     record?: string;
+    /** Where it belongs: until it stands there, it isn't corrected. */
+    to?: RightPlace;
   };
+}
+
+/** What is to change of the place and day of a record, as its form takes it. */
+export interface RightPlace {
+  room?: string;
+  workDate?: string;
+  siteId?: string;
 }
 
 export interface VoiceWorkLine extends VoiceLine {
