@@ -365,6 +365,25 @@ test.each([
   expect(ofHall.map(({is}) => is.qty)).toEqual(right);
 });
 
+test.each([13, null])(
+  'a room that took several days is corrected by its sum, told as %s',
+  was_qty => {
+    const {db, socket, dictate, book} = openToldDays();
+    const tell = (day: number, qty: number, room: string) =>
+      book(dictate(`2026-03-0${day}T10:00:00.000Z`, [[socket, qty]], [], {room})());
+    tell(5, 5, 'Двенадцатая');
+    tell(7, 8, 'Двенадцатая');
+    tell(7, 9, 'Третья');
+    const told: Told = [[socket, 12, {is_correction: true, was_qty}]];
+    const day = dictate('2026-03-10T10:00:00.000Z', told, [], {room: 'Двенадцатая'})();
+    const {known} = toldBefore(db, day, day.start.items[0]!);
+    expect(known.slice(0, 2)).toMatchObject([
+      {qty: 8, is: {qty: 7}},
+      {qty: 5, is: {qty: 4}},
+    ]);
+  },
+);
+
 test('material that was told in portions leads to each of them, which opens with the new figure', () => {
   const {db, deps, socket, cable, dictate, book} = openToldDays();
   book(dictate('2026-03-09T10:00:00.000Z', [[socket, 5]], [[cable, 2]])());

@@ -80,13 +80,16 @@ function toldWithin(
     Boolean(wrongDay) ||
     (was === null && Boolean(result.site) && result.items.every(isCorrection));
   const found = all.map(one => {
-    const ofDay = all.filter(({day, object_id}) => day === one.day && object_id === one.object_id);
-    const ofRoom = ofDay.filter(other => zoneKey(other.room) === zoneKey(one.room));
+    const there = all.filter(other => other.object_id === one.object_id);
+    const ofDay = there.filter(other => other.day === one.day);
+    const inRoom = (told: typeof all) =>
+      told.filter(other => zoneKey(other.room) === zoneKey(one.room));
     // «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more.
-    const sums = [[one], ofRoom, ofDay].map(totalQty);
+    const ofRoom = [ofDay, room && one.room && !day ? there : ofDay].map(inRoom);
+    const sums = [[one], ...ofRoom, ofDay].map(totalQty);
     const hasFigure = was !== null && sums.includes(was);
     // Who doesn't name the old figure is rarely far from it.
-    const old = was ?? nearest(named, room ? sums.slice(0, 2) : sums);
+    const old = was ?? nearest(named, room ? sums.slice(0, -1) : sums);
     const right = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
     const isSame = named === 0 ? was === null : right === one.qty;
     // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
