@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {crewInNote, formatRub, lineAmount, qtyWithUnit} from '#/domain';
+import {crewInNote, formatRub, nearestKopeck, qtyWithUnit} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {NewWork, WorkAhead} from './recorded-work';
 
@@ -43,7 +43,7 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       const {name, unit, price} = prices.get(object_work_id) ?? {name: '', unit: '', price: 0};
       if (unit === 'ч' && qty > HOURS_A_DAY && !hasLongDays(db))
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
-      const worth = lineAmount(qty, price);
+      const worth = nearestKopeck(qty * price);
       if (worth <= MOST_TIMES * best) return [];
       return `«${name}»: ${qtyWithUnit(qty, unit)} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
     });
