@@ -24,6 +24,29 @@ test.each([
   );
 });
 
+test.each([
+  ['misheard', 12, 60, ['«Розетка»: 60 шт, а больше 12 шт за день ещё не выходило.']],
+  ['a long day of it', 12, 40, []],
+  ['more than ever, but little beside other days', 6, 25, []],
+])(
+  'asks about far more of a cheap work than was ever done on a day: %s',
+  (_, most, entered, asked) => {
+    const {db, deps, object} = openBooks();
+    const object_id = object();
+    const work = (name: string, price: number) =>
+      addObjectWork(db, object_id, {name, unit: 'шт', price}, deps);
+    const [socket, board] = [work('Розетка', 600_00), work('Щит', 16_000_00)];
+    const day = (at: number, object_work_id: string, qty: number) => ({
+      ...{object_id, work_date: `2026-03-0${at + 1}`, writeoffs: []},
+      items: [{object_work_id, qty}],
+    });
+    [most, 5, 4].forEach((qty, at) => createOutput(db, day(at, socket, qty), deps));
+    createOutput(db, day(3, board, 1), deps);
+    const doubts = volumeDoubts(db)(day(4, socket, entered));
+    expect(doubts.map(text => text.replaceAll(/\s/g, ' '))).toEqual(asked);
+  },
+);
+
 test.each<[string, days: number[], note: string | null, entered: number, isAsked: boolean]>([
   ['a digit too many', [20, 30, 25], null, 300, true],
   ['a long day', [20, 30, 25], null, 90, false],

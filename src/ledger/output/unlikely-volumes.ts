@@ -2,7 +2,7 @@ import {and, eq, gt, gte, inArray, isNull, sql, sum} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {crewInNote, formatRub, nearestKopeck, qtyWithUnit} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {NewWork, WorkAhead} from './recorded-work';
@@ -44,10 +44,30 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       if (unit === 'ч' && qty > HOURS_A_DAY && !hasLongDays(db))
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = nearestKopeck(qty * price);
-      if (worth <= MOST_TIMES * best) return [];
-      return `«${name}»: ${qtyWithUnit(qty, unit)} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
+      const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
+      if (worth > MOST_TIMES * best)
+        return `${volume} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
+      // «Шестнадцать» is heard as «шестьдесят», and cheap work hides it among the dear.
+      const most = worth > best ? mostOf(db, object_work_id) : qty;
+      if (qty <= MOST_TIMES * most) return [];
+      return `${volume}, а больше ${qtyWithUnit(most, unit)} за день ещё не выходило.`;
     });
   };
+}
+
+/** How much of the work was done on its best day, on whichever object; all there is where too few are known. */
+function mostOf(db: Database, objectWorkId: string): Quantity {
+  const {id, work_type_id} = objectWorks;
+  const type = db.select({work_type_id}).from(objectWorks).where(eq(id, objectWorkId));
+  const lines = db.select({id}).from(objectWorks).where(inArray(work_type_id, type));
+  const days = db
+    .select({qty: sum(outputItems.qty).mapWith(Number)})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .where(and(inArray(outputItems.object_work_id, lines), isNull(outputItems.deleted_at)))
+    .groupBy(outputs.work_date)
+    .all();
+  return days.length < KNOWN_DAYS ? Infinity : Math.max(...days.map(({qty}) => qty));
 }
 
 /** What the days of the last year were worth, by crew. */
