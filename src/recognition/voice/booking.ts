@@ -4,7 +4,7 @@ import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, roundQty, summedQty, totalQty, zoneKey} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
+import {capturedOn, confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {normMaterials} from '#/ledger/output/norm-material';
@@ -37,6 +37,7 @@ import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {hasWork, included, liveId, switchedOff, writtenOff} from './draft';
 import {withWorks, workOf} from './followed-writeoffs';
+import {allSites, sitesCalled} from './other-object';
 
 type Live = readonly {id: string}[];
 
@@ -220,7 +221,7 @@ export function postDictation(
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
   const {job, object} = dictation;
-  const rest = restOf(db, object.id, draft);
+  const rest = restOf(db, dictation, draft);
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
@@ -241,7 +242,7 @@ export function postDictation(
 /** What stays once the draft is booked: corrections that wait, and what is left for another day or object. */
 function restOf(
   db: Database,
-  objectId: string,
+  {job, result, object}: Dictation,
   draft: VoiceConfirmDraft,
 ): VoiceConfirmDraft | null {
   const others = draft.keepsRest ? switchedOff(draft.items) : [];
@@ -257,9 +258,12 @@ function restOf(
     ...openCorrections(db, draft.writeoffs),
   ];
   if (items.length + writeoffs.length === 0) return null;
-  const {date, wentToEnter} = draft;
+  const {wentToEnter} = draft;
+  // Where he named no other object, it was another day.
+  const isOfDay = sitesCalled(result.site, allSites(db)).some(({id}) => id !== object.id);
+  const date = isOfDay || others.length === 0 ? draft.date : capturedOn(job);
   const empty = {items: [], photos: [], note: '', buys: []};
-  const restOf = others.length > 0 ? objectId : undefined;
+  const restOf = others.length > 0 ? object.id : undefined;
   return withWorks(db, {...empty, date, wentToEnter, writeoffs, restOf}, items, []);
 }
 

@@ -6,6 +6,8 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
+import type {Told} from '../../../tests/books/told-days';
+import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, saidWork} from './booking';
 import {openDictation} from './dictation';
@@ -194,4 +196,17 @@ test('money that is told in passing is of a finished object only while its custo
   for (const id of [fence, sauna]) setObjectStatus(db, id, 'done', deps);
   const payer = (said: string) => siteMeant(said, {id: home}, payingSites(db))?.name;
   expect(['отдали за забор', 'отдали за баню'].map(payer)).toEqual(['Забор', undefined]);
+});
+
+test.each([
+  ['another day opens on that of the telling', undefined, '2026-03-10'],
+  ['another object keeps the day', 'в гараже', '2026-02-26'],
+])('what is left of a telling for %s', (_, site, date) => {
+  const {db, socket, breaker, dictate, book} = openToldDays();
+  const works: Told = [[socket, 4], [breaker, 1]]; // prettier-ignore
+  const told = {work_date: '2026-02-26', site};
+  const day = dictate('2026-03-10T10:00:00.000Z', works, [], told)();
+  const items = changedLine(day.start.items, 1, {include: false});
+  book(day, {...day.start, items, keepsRest: true});
+  expect(openDictation(db, day.job.id)!.start).toMatchObject({date, items: [{qty: '1'}]});
 });
