@@ -9,6 +9,7 @@ import {
 } from '#/ledger/output/output-edits';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -37,7 +38,8 @@ function open() {
       later();
       const {output, items} = saved();
       const input = {...output, ...asSaved(saved()), ...changes};
-      const moves = input.object_id === house ? [] : planOutputMove(db, items, input.object_id);
+      const isThere = input.object_id === output.object_id;
+      const moves = isThere ? [] : planOutputMove(db, items, input.object_id);
       updateOutput(db, output.id, input, deps, moves);
     },
     undo: async (): Promise<void> => {
@@ -52,7 +54,8 @@ function open() {
       const {id, object_id, work_date} = listOutputs(db)[0]!;
       const {items, writeoffs} = getOutputDetails(db, id);
       const used = writeoffs.map(({name, qty}) => `${name} ${qty}`);
-      return {object_id, work_date, price: items[0]!.price, used};
+      const works = items.map(({name, qty}) => `${name} ${qty}`);
+      return {object_id, work_date, price: items[0]!.price, works, used};
     },
     figures: () => ({
       lies: [house, garage, null].map(place => placeQty(db, cable, place)),
@@ -73,6 +76,17 @@ test.each<[string, (books: Books) => unknown, Partial<OwnerRequest>, object]>([
     ({change, wire}) => change({writeoffs: [{material_id: wire, qty: 6}]}),
     {date: '2026-03-08'},
     {used: ['Провод 6'], work_date: '2026-03-08'},
+  ],
+  [
+    'a work that he has added stays there',
+    ({db, deps, garage, change, atPrice}) => {
+      const socket = {name: 'Розетка', unit: 'шт', price: 350_00} as const;
+      const added = {object_work_id: addObjectWork(db, garage, socket, deps), qty: 2};
+      change({object_id: garage});
+      change({items: [...atPrice(90_00).items, added]});
+    },
+    {},
+    {works: ['Штроба 10', 'Розетка 2']},
   ],
   ['what he did for free stays free', ({change, atPrice}) => change(atPrice(0)), {}, {price: 0}],
   [

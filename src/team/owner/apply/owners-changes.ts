@@ -19,7 +19,7 @@ import {uuid5} from '#/sync/name-ids';
 
 /**
  * Work that was corrected and accepted anew keeps what the owner had changed in it before: its object, room and day,
- * its prices, and which material it took. What the correction itself has changed stands. Part of the caller's
+ * its prices, the works that he had added, and which material it took. What the correction itself has changed stands. Part of the caller's
  * transaction, once the journal knows of the work.
  */
 export function changeAgain(
@@ -44,11 +44,15 @@ export function changeAgain(
   const place = {object_id, work_date: again('work_date'), note: again('note')};
   const saved = asSaved(record);
   const typeOf = typesOf(tx, saved.items);
+  const isThere = object_id === last.output.object_id;
   const items = saved.items.map(line => {
-    const [before, own] = [sent, last].map(({prices}) => prices.get(typeOf(line)));
-    const isOwn = own !== before && object_id === last.output.object_id;
-    return {...line, price: (isOwn ? own : null) ?? line.price};
+    const [before, own] = [sent, last].map(({works}) => works.get(typeOf(line))?.price);
+    return {...line, price: (isThere && own !== before ? own : null) ?? line.price};
   });
+  const types = saved.items.map(typeOf);
+  const besides = [...last.works].flatMap(([type, line]) =>
+    isThere && !sent.works.has(type) && !types.includes(type) ? line : [],
+  );
   const isIn = (lines: readonly MaterialQty[], id: string) =>
     lines.some(({material_id}) => material_id === id);
   const left = saved.writeoffs.filter(
@@ -61,13 +65,18 @@ export function changeAgain(
       hasLive(tx, materials, eq(materials.id, id)),
   );
   const isAsSent =
-    added.length === 0 &&
+    added.length + besides.length === 0 &&
     left.length === saved.writeoffs.length &&
     items.every(({price}, index) => price === saved.items[index]!.price) &&
     Object.entries(place).every(([key, value]) => output[key as keyof typeof place] === value);
   if (isAsSent) return;
   const moves = object_id === output.object_id ? [] : planOutputMove(tx, items, object_id);
-  const input = {...saved, ...place, items, writeoffs: [...left, ...added]};
+  const input = {
+    ...{...saved, ...place},
+    items: [...items, ...besides],
+    writeoffs: [...left, ...added],
+    allow_removed_work_ids: [...items, ...besides].map(line => line.object_work_id),
+  };
   const next = separateMoments({...clock, ...idsAfter(outputId)});
   next();
   updateOutput(tx, outputId, input, next(), moves);
@@ -102,7 +111,12 @@ function readVersion(tx: Database, id: string) {
   const typeOf = typesOf(tx, items);
   return {
     output: output!,
-    prices: new Map(items.map(line => [typeOf(line), line.price])),
+    works: new Map(
+      items.map(line => {
+        const {object_work_id, qty, price} = line;
+        return [typeOf(line), {object_work_id, qty, price}];
+      }),
+    ),
     used: used.map(({material_id, qty}) => ({material_id, qty})),
   };
 }
