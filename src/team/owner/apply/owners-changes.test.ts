@@ -10,6 +10,7 @@ import {
 import type {OutputInput} from '#/ledger/output/outputs';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -55,7 +56,8 @@ function open() {
       const {items, writeoffs} = getOutputDetails(db, id);
       const used = writeoffs.map(({name, qty}) => `${name} ${qty}`);
       const works = items.map(({name, qty}) => `${name} ${qty}`);
-      return {object_id, work_date, price: items[0]!.price, works, used};
+      const tools = saved().tools.map(id => getMaterialOrThrow(db, id).name);
+      return {object_id, work_date, price: items[0]!.price, works, used, tools};
     },
     figures: () => ({
       lies: [house, garage, null].map(place => placeQty(db, cable, place)),
@@ -87,6 +89,17 @@ test.each<[string, (books: Books) => unknown, Partial<OwnerRequest>, object]>([
     },
     {},
     {works: ['Штроба 10', 'Розетка 2']},
+  ],
+  [
+    'a tool that he has added stays there, but none that the crew has taken off',
+    async ({material, cable, accept, undo, change}) => {
+      const [drill, panel] = ['Бур', 'Щит'].map(name => material({name, is_reusable: true}));
+      await undo();
+      await accept({materials: [line('Кабель', 5), line('Бур', 1)]});
+      change({writeoffs: [cable, drill!, panel!].map(material_id => ({material_id, qty: 1}))});
+    },
+    {materials: [line('Кабель', 5)]},
+    {tools: ['Щит']},
   ],
   ['what he did for free stays free', ({change, atPrice}) => change(atPrice(0)), {}, {price: 0}],
   [

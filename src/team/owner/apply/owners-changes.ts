@@ -1,10 +1,10 @@
-import {eq} from 'drizzle-orm';
+import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {materials, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, materialUses, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {MaterialQty} from '#/domain';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {
@@ -13,6 +13,7 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
+import type {Output} from '#/ledger/output/outputs';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {descendants} from '#/ledger/trash/versions';
 import {uuid5} from '#/sync/name-ids';
@@ -58,7 +59,7 @@ export function changeAgain(
   const left = saved.writeoffs.filter(
     ({material_id: id}) => isIn(last.used, id) || !isIn(sent.used, id),
   );
-  const added = last.used.filter(
+  const added = [...last.used, ...toolsBeside(tx, last.output, undone)].filter(
     ({material_id: id}) =>
       !isIn(sent.used, id) &&
       !isIn(saved.writeoffs, id) &&
@@ -89,6 +90,17 @@ function idsAfter(outputId: string): Pick<ServiceDeps, 'newId' | 'newSideId'> {
     newId: () => uuid5(outputId, `changed:${rows++}`),
     newSideId: () => uuid5(outputId, `beside:${besides++}`),
   };
+}
+
+/** Uses go along with the work from version to version, so that only their ids tell which the crew had sent. */
+function toolsBeside(
+  tx: Database,
+  {id, object_id}: Output,
+  sent: readonly string[],
+): MaterialQty[] {
+  const isOfWork = and(eq(materialUses.object_id, object_id), eq(materialUses.output_id, id));
+  const uses = tx.select().from(materialUses).where(isOfWork).all();
+  return uses.flatMap(use => (sent.includes(use.id) ? [] : {material_id: use.material_id, qty: 1}));
 }
 
 /** One that has gone, too. */
