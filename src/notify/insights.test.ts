@@ -238,6 +238,21 @@ describe('money that waits', () => {
     ]);
   });
 
+  it('names of work without a bill only what nobody has paid on the spot', () => {
+    const {db, deps, object, work, titles} = openHome();
+    const calls = object('Вызовы');
+    for (const [day, amount] of [
+      ['01-20', 3000_00],
+      ['02-10', 2000_00],
+      ['02-20', 1500_00],
+    ] as const) {
+      work(calls, `2026-${day}`, amount);
+    }
+    const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-02-20'} as const;
+    createCashOp(db, {...paid, object_id: calls, amount: 4500_00}, deps);
+    expect(titles()).toEqual(['«Вызовы»: сделано и не оплачено на 2 000 ₽ без отчёта, 28 дн.']);
+  });
+
   it("leaves out a member's work that the owner has in a report, has refused or takes no more", async () => {
     const crew = await billingMember();
     const {db, pass, work, owner, space} = crew;

@@ -18,6 +18,7 @@ import {
   formatPeriod,
   formatRub,
   groupBy,
+  kopecks,
   OBJECT_STATUSES,
   qtyWithUnit,
   repeatedEntry,
@@ -280,7 +281,9 @@ function waitingMoney(
 
 interface Unbilled {
   since: string;
+  /** Without what the customer has paid ahead. */
   amount: Money;
+  isPaidInPart?: boolean;
   parts: readonly UnbilledPart[];
 }
 
@@ -291,9 +294,14 @@ interface Unbilled {
 function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
   const found = new Map<string, Unbilled>();
   const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
-  for (const [id, parts] of unbilledParts(db, own)) {
-    const since = parts.map(part => part.since).sort()[0]!;
-    found.set(id, {since, amount: balances.get(id)!.unbilled, parts});
+  const paidAhead = (id: string) => {
+    const {due, unbilled, received} = balances.get(id)!;
+    return Math.max(0, kopecks(received - due + unbilled));
+  };
+  for (const [id, parts] of unbilledParts(db, own, paidAhead)) {
+    const [since] = parts.map(part => part.since).sort();
+    const amount = sumKopecks(parts.map(part => part.work));
+    if (since) found.set(id, {since, amount, parts, isPaidInPart: paidAhead(id) > 0});
   }
   for (const [id, {owner, unbilled}] of balances) {
     if (owner === undefined || unbilled <= 0 || !isActiveBrigadeObject(db, id)) continue;
@@ -304,13 +312,18 @@ function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
   return found;
 }
 
-function toBill({id, name}: BuildingObject, {amount, parts}: Unbilled, days: number): Claim {
+function toBill(
+  {id, name}: BuildingObject,
+  {amount, parts, isPaidInPart}: Unbilled,
+  days: number,
+): Claim {
+  const done = isPaidInPart ? 'сделано и не оплачено' : 'сделано';
   return {
     amount,
     card: {
       kind: 'unbilled_work',
       key: `unbilled_work:${id}`,
-      title: `«${name}»: сделано на ${formatRub(amount)} без отчёта, ${days} дн.`,
+      title: `«${name}»: ${done} на ${formatRub(amount)} без отчёта, ${days} дн.`,
       hint: whereToBill(parts),
       action: {label: 'Открыть объект', route: 'object', objectId: id},
     },

@@ -247,10 +247,27 @@ export interface UnbilledPart {
   work: Money;
 }
 
-/** To which bills the unbilled work of the user's own objects belongs, by object. */
+/** The days that the money doesn't pay for, the oldest being paid first. */
+function unpaidDays(days: readonly UnbilledDay[], money: Money): readonly UnbilledDay[] {
+  if (money === 0) return days;
+  let left = money;
+  return [...days]
+    .sort((a, b) => (a.date < b.date ? -1 : 1))
+    .flatMap(day => {
+      const paid = Math.min(left, day.work);
+      left -= paid;
+      return paid < day.work ? {...day, work: kopecks(day.work - paid)} : [];
+    });
+}
+
+/**
+ * To which bills the unbilled work of the user's own objects belongs, by object. What customers have paid ahead, as
+ * on the doorstep, is left out.
+ */
 export function unbilledParts(
   db: Database,
   objectIds: readonly string[],
+  paidAhead: (objectId: string) => Money = () => 0,
 ): Map<string, UnbilledPart[]> {
   const inForce = readReportsInForce(db, objectIds);
   const ofObject = groupBy(inForce, report => report.objectId);
@@ -263,5 +280,5 @@ export function unbilledParts(
       since: part.map(day => day.date).sort()[0]!,
       work: sumKopecks(part.map(day => day.work)),
     }));
-  return new Map(Array.from(days, ([id, own]) => [id, partsOf(own)]));
+  return new Map(Array.from(days, ([id, own]) => [id, partsOf(unpaidDays(own, paidAhead(id)))]));
 }
