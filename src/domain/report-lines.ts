@@ -1,3 +1,4 @@
+import {isDelivery} from './material-groups';
 import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
 import {requirePositiveQty, roundQty} from './quantity';
@@ -118,7 +119,7 @@ export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
 /** The figures by which a line is known for what it is. */
 export type LineFigures = Pick<
   ReportLine,
-  'kind' | 'qty_fact' | 'price_fact' | 'qty_billed' | 'price_billed' | 'price_overridden'
+  'kind' | 'name' | 'qty_fact' | 'price_fact' | 'qty_billed' | 'price_billed' | 'price_overridden'
 >;
 
 /** How many percent of the billed material the charge costs; null for one with a price of its own. */
@@ -234,7 +235,9 @@ export function coveredByOwnLines(bill: readonly LineFigures[]): readonly Report
   const isBilled = (kind: ReportLineKind) =>
     recorded.some(line => line.kind === kind && line.qty_billed > 0);
   const hasWork = recorded.some(line => line.kind === 'work');
-  if (!hasWork || isBilled('work') || !hasOwnCharges(bill)) return [];
+  // Delivery stands for no work: who bills material first has it there.
+  const isAgreed = hasOwnCharges(bill.filter(({name}) => !isDelivery(name)));
+  if (!hasWork || isBilled('work') || !isAgreed) return [];
   return isBilled('material') ? ['work'] : ['work', 'material'];
 }
 

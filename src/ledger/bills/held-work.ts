@@ -10,6 +10,7 @@ import {coveredByOwnLines, groupBy, kopecks, lineAmount, sumKopecks} from '#/dom
 export type HeldLine = Pick<
   typeof reportLines.$inferSelect,
   | 'kind'
+  | 'name'
   | 'source_id'
   | 'qty_fact'
   | 'price_fact'
@@ -20,11 +21,11 @@ export type HeldLine = Pick<
 
 /** What the lines of each report have from the books, by its id. */
 export function recordedLines(db: Database, reportIds: readonly string[]): Map<string, HeldLine[]> {
-  const {kind, source_id, qty_fact, price_fact, report_id} = reportLines;
+  const {kind, name, source_id, qty_fact, price_fact, report_id} = reportLines;
   const {qty_billed, price_billed, price_overridden} = reportLines;
   const rows = db
     .select({
-      ...{report_id, kind, source_id, qty_fact, price_fact},
+      ...{report_id, kind, name, source_id, qty_fact, price_fact},
       ...{qty_billed, price_billed, price_overridden},
       isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
     })

@@ -226,6 +226,15 @@ describe('after a bill for 4 900 ₽ went out', () => {
       null,
     ],
     [
+      'material and its delivery were billed first, and more is done',
+      ({send, work, socket}) => {
+        send(lines => withDelivery(typedQty(0)(lines)));
+        work(socket, 2);
+      },
+      '1 900 ₽ → 2 600 ₽',
+      700_00,
+    ],
+    [
       'a sum was agreed on for the work, and more is done and used',
       ({send, work, socket, writeOff}) => {
         send(withOwnSum('beside it'));
