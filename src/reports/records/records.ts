@@ -387,7 +387,10 @@ export function saveSentEdits(
     const before = storedText(tx, id);
     const totals = writeLines(tx, id, lines, deps);
     const isOther = storedText(tx, id) !== before;
-    const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
+    const edit = isOther && {
+      edited_at: readAt,
+      sent_words: wordsToStore(tx, report, sent_at, readAt),
+    };
     saveReport(tx, id, {...totals, ...edit}, deps);
   });
 }

@@ -1,8 +1,9 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine} from '#/domain';
 import {openBills} from '#/ledger/bills/billing';
+import {createCashOp} from '#/ledger/money/cash';
 import type {Report} from '#/reports/records/records';
-import {getReportHead, isCopy, saveReport} from '#/reports/records/records';
+import {getReportHead, isCopy, saveReport, saveSentEdits} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {expectRefused} from '../../../tests/books/books';
 import {pendingLinkRevocations} from './link-revocations';
@@ -68,6 +69,22 @@ describe('sending', () => {
     sendReport(db, id, pdf, deps);
     expect(since()).toEqual([deps.now()]);
   });
+
+  it.each(['sent', 'saved and sent'])(
+    'of a bill that was paid begins the delay anew once more is %s',
+    how => {
+      const {db, deps, site, report} = open();
+      const id = report();
+      sendReport(db, id, pdf, deps);
+      const payment = {kind: 'in', category: 'customer_payment', amount: 1_000_00} as const;
+      createCashOp(db, {...payment, object_id: site, op_date: '2026-04-06'}, deps);
+      deps.at('2026-06-10T09:00:00.000Z');
+      const more = [extraLine('Доставка', 'усл', 1, 6_000_00)];
+      if (how !== 'sent') saveSentEdits(db, id, more, deps);
+      sendReport(db, id, {...pdf, lines: more}, deps);
+      expect(openBills(db, [site]).get(site)).toEqual([{since: deps.now(), rest: 5_000_00}]);
+    },
+  );
 
   it.each<[string, boolean, Partial<Report>?, number?]>([
     ['the bill that went out', true],
