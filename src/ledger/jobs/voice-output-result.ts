@@ -52,6 +52,8 @@ const ToldSumSchema = z.preprocess(
   z.object({
     words: Read.text,
     sum: Read.moneyOrNone.optional(),
+    /** «В пятницу отдал», whenever the work was done. */
+    day: Read.day.optional(),
     /** He has paid it himself. */
     is_expense: orUnread(z.boolean(), false).optional(),
     /** He took it back to the shop, which makes its purchase smaller. */

@@ -5,7 +5,7 @@ import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
-import {toldMoney} from './told-money';
+import {toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -73,6 +73,24 @@ test('money for a crew is known for a payout to it', () => {
   const expense = {kind: 'out', category: 'other', amount: 5000_00, op_date: DAY} as const;
   createCashOp(db, expense, deps);
   expect(toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered).toBeUndefined();
+});
+
+test('a payment is looked for on the day that he names, and entered there', () => {
+  const {db, deps} = openBooks();
+  const payment = {kind: 'in', category: 'customer_payment', amount: 10_000_00} as const;
+  createCashOp(db, {...payment, op_date: '2026-03-06'}, deps);
+  const told = ['2026-03-06', '2026-03-05', '2026-03-13', null].map(day => {
+    const paid = [{words: 'отдал десять', sum: 10_000_00, day}];
+    const [entry] = toldMoney(db, answered({paid}, 1), 'paid', ON_SITE, {});
+    return [toldDay(entry!, DAY, '2026-03-08'), entry!.entered !== undefined];
+  });
+  expect(told).toEqual([
+    ['2026-03-06', true],
+    ['2026-03-05', false],
+    // Misread: he has paid already.
+    [DAY, false],
+    ['2026-03-08', false],
+  ]);
 });
 
 test('a payment that is corrected weeks later leads to the nearest of its sum', () => {

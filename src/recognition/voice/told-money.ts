@@ -5,8 +5,9 @@ import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, dayFrom} from '#/domain';
+import {aboutSum} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
+import {namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 
@@ -94,9 +95,9 @@ function purchasesWith(
     .all();
 }
 
-/** «Светлана вчера отдала», whenever the work was done; else it was `otherwise`. */
-export const toldDay = ({words}: Pick<ToldSum, 'words'>, said: string, otherwise = said): string =>
-  /вчера/i.test(words) ? dayFrom(said, -1) : otherwise;
+/** On which he says that it was paid or bought, else `otherwise`. */
+export const toldDay = ({day}: Pick<ToldSum, 'day'>, said: string, otherwise = said): string =>
+  day ? namedDay(day, said) : otherwise;
 
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(
