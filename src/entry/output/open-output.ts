@@ -74,7 +74,7 @@ function withCorrection(
     return {...corrected, entry: withTypedWriteoff(corrected.entry, material, qty)};
   }
   const withVolume = (old: PickedWorks) =>
-    lineId in old.qty ? {...old, qty: {...old.qty, [lineId]: qty}} : old;
+    (old.qty[lineId] ?? qty) === qty ? old : {...old, qty: {...old.qty, [lineId]: qty}};
   return changeWorks(corrected, withVolume, volumes => normMaterials(db, volumesOf(volumes)));
 }
 
