@@ -44,6 +44,19 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, {...fuel, op_date: '2026-03-11'})).toBeNull();
   });
 
+  it('is another payment of a usual fee: for another address, or once it came on two days', () => {
+    const {db, payment, pay} = openPaid();
+    const on = (day: number, note: string | null = null) => {
+      return {...payment, op_date: `2026-03-${day}`, note};
+    };
+    pay(on(10, 'Мира 12'));
+    expect(opLike(db, on(11, 'Лесная 3'))).toBeNull();
+    expect(opLike(db, on(11))).not.toBeNull();
+    pay(on(11));
+    expect(opLike(db, on(12))).toBeNull();
+    expect(opLike(db, on(11, 'Лесная 3'))).not.toBeNull();
+  });
+
   it('may be one transfer that was entered bill by bill', () => {
     const {db, payment, pay} = openPaid();
     const parts = [192_600, 388_144];

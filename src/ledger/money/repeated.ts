@@ -49,7 +49,7 @@ const ROUND_SUM = 100_00;
  * also entered from his bill on one day, and with all payments of the week on another.
  */
 export function opLike(db: Database, input: CashInput): CashOp | null {
-  const {kind, category, amount, op_date, object_id = null} = input;
+  const {kind, category, amount, op_date, object_id = null, note} = input;
   // Who still owes as much pays round sums week by week.
   const isPart = () =>
     object_id && amount % ROUND_SUM === 0 && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
@@ -69,10 +69,14 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     )
     .orderBy(asc(cashOps.created_at))
     .all();
-  const like = ofKind.find(op => op.amount >= least && op.amount <= most);
+  const ofSum = ofKind.filter(op => op.amount >= least && op.amount <= most);
+  const ofDay = ofKind.filter(op => op.op_date === op_date);
+  // Small calls bring the same fee on many days, or at another address.
+  const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
+  const isOther = (op: CashOp) => isHabit || Boolean(note && op.note && op.note !== note);
+  const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
   if (like || days === 0) return like ?? null;
   // One transfer for two bills may have been entered bill by bill.
-  const ofDay = ofKind.filter(op => op.op_date === op_date);
   const isInParts = ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
   return isInParts ? {...ofDay[0]!, amount} : paidOnOther(db, input);
 }
