@@ -1,8 +1,16 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {dayInWords, formatDate, formatRub, kopecksToInput, localDay, refundId} from '#/domain';
-import {billOfRest} from '#/ledger/bills/billing';
+import {
+  dayInWords,
+  formatDate,
+  formatPeriod,
+  formatRub,
+  kopecksToInput,
+  localDay,
+  refundId,
+} from '#/domain';
+import {billOfRest, forgivenBill} from '#/ledger/bills/billing';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -74,6 +82,23 @@ export function useBookCash(): (input: CashInput) => void {
             onPress: () => enter(payment),
           },
           {text: 'Нет, прочее'},
+        );
+
+      const forgiven =
+        category === 'customer_payment' && object_id && forgivenBill(db, object_id, amount);
+      if (forgiven)
+        return ask(
+          'Столько вы ему простили',
+          `В отчёте за ${formatPeriod(forgiven)} это скидка. Если он всё же заплатил, сначала уберите её там: иначе это будет аванс, и следующий отчёт посчитается оплаченным.`,
+          {
+            text: 'Открыть отчёт',
+            onPress: () =>
+              router.push({
+                pathname: '/report/[objectId]/[id]',
+                params: {objectId: forgiven.objectId, id: forgiven.id},
+              }),
+          },
+          {text: 'Это аванс'},
         );
 
       const crew = kind === 'out' && isOther && crewNamed(db, input.note ?? '');

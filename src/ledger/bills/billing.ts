@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects} from '#/db/schema/ledger';
-import {reports} from '#/db/schema/records';
+import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import type {BilledReport, Money} from '#/domain';
 import {
@@ -134,6 +134,26 @@ export function billOfRest(db: Database, objectId: string, amount: Money): strin
   const isMeant = ({status, billed, paid}: ReportPayment) =>
     status !== 'draft' && billed - paid === amount;
   return bills.find(([, payment]) => isMeant(payment))?.[0] ?? null;
+}
+
+/** The bill of which the customer was forgiven just that much, unless he owes as much besides. */
+export function forgivenBill(db: Database, objectId: string, amount: Money): CountedReport | null {
+  const bills = readReportsInForce(db, [objectId]);
+  const {report_id, kind, price_billed, deleted_at} = reportLines;
+  const isOfBill = isOneOf(
+    report_id,
+    bills.map(({id}) => id),
+  );
+  const isForgiven = and(
+    isOfBill,
+    eq(kind, 'extra'),
+    eq(price_billed, -amount),
+    isNull(deleted_at),
+  );
+  const [line] = db.select({report_id}).from(reportLines).where(isForgiven).limit(1).all();
+  const rests = openBills(db, [objectId]).get(objectId) ?? [];
+  const isOwed = sumKopecks(rests.map(({rest}) => rest)) >= amount;
+  return (!isOwed && bills.find(({id}) => id === line?.report_id)) || null;
 }
 
 /** What the customer of each object hasn't paid of his bills, and since when he owes it. */
