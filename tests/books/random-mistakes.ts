@@ -19,6 +19,7 @@ import type {Dice} from './random-bookkeeping';
 import {diceOf} from './random-bookkeeping';
 
 const DAY = '2026-03-02';
+const DAY_BEFORE = '2026-03-01';
 const ENTRIES = 40;
 const CABLES = ['Кабель', 'Гофра', 'Кабель ВВГ', 'Труба'];
 const LAST = CABLES.length - 1;
@@ -261,10 +262,15 @@ export function tellTwice(seed: number) {
     const entry: Entry = purchase
       ? books => createManualPurchase(books.db, purchase(books), books.deps)
       : (use?.entry ?? anyOther(dice));
+    // What was bought for its object by its day would take its place.
+    const other: Entry = purchase
+      ? books =>
+          createManualPurchase(books.db, {...purchase(books), doc_date: DAY_BEFORE}, books.deps)
+      : entry;
     if (
       i !== firstOfLastAt &&
       dice.chance(0.15) &&
-      mistake('what never was', thatNeverWas(entry))
+      mistake('what never was', thatNeverWas(other))
     ) {
       // A move can't be taken back any more once what it has brought is used.
       if (hasMoved(mended)) mend(1);

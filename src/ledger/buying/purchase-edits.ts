@@ -33,6 +33,7 @@ import {addToPlace, brigadeOwnQty, placeQty, samePlace} from '#/ledger/stock/pla
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
+import {leavePlace, takePlaceBack} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
 import {materialOf} from './same-purchase';
@@ -159,6 +160,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     brigadeRecordDeleting(tx, 'purchases', purchaseId, deps);
     assertNotHeldByCrew(tx, purchase, items);
     assertNotUsed(tx, purchase, items);
+    leavePlace(tx, purchase, items, deps);
     changePast(tx, materialsOf(items), deps, () => {
       retirePurchase(tx, old, deps);
       return {gone: [purchaseId]};
@@ -176,16 +178,18 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
 /** A deleted purchase stands again, at its place among the entries. Part of the caller's transaction. */
 export function restorePurchase(
   tx: Database,
-  {id, created_at, entered_at}: Purchase,
+  old: Purchase,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): string {
+  const {id, created_at, entered_at} = old;
   let restored = '';
   changePast(tx, materialsOf(input.items), deps, () => {
     restored = postPurchase(tx, {...input, restores: id}, deps);
     tx.update(purchases).set({created_at, entered_at}).where(eq(purchases.id, restored)).run();
     return {stands: [restored]};
   });
+  takePlaceBack(tx, old, deps);
   closeBuyAgain(tx, [{id, created_at}], [restored], deps);
   return restored;
 }

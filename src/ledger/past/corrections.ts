@@ -36,6 +36,11 @@ export interface Past {
   stands?: readonly string[];
 }
 
+interface Reordered extends Past {
+  /** They stood at another place in the order than now. */
+  were?: readonly StockRecord[];
+}
+
 /** A card and its places, as they were before the change. */
 interface Before {
   card: Material;
@@ -51,14 +56,14 @@ export function changePast(
   tx: Database,
   materialIds: readonly string[],
   deps: ServiceDeps,
-  act: () => Past,
+  act: () => Reordered,
 ): void {
   const before = [...new Set(materialIds)].map((id): Before => {
     return {card: materialForRevert(tx, id), places: placesOf(tx, id)};
   });
-  const {gone = [], stands = []} = act();
+  const {gone = [], stands = [], were = []} = act();
   if (before.length === 0) return;
-  const left = groupBy(recordsOf(tx, gone), record => record.material_id);
+  const left = groupBy([...recordsOf(tx, gone), ...were], record => record.material_id);
   const came = groupBy(recordsOf(tx, stands), record => record.material_id);
   for (const material of before) {
     const {id} = material.card;

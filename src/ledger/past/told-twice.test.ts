@@ -18,13 +18,17 @@ function books() {
   const edited = editBooks();
   const {db, deps, cable, object, later, at, card, booked} = edited;
   const [house, dacha] = [object('Дом'), object('Дача')];
+  const remove = (purchase: string) => {
+    later();
+    deletePurchase(db, purchase, deps);
+  };
   return {
     ...edited,
     house,
     dacha,
+    remove,
     deleteAndBringBack: (purchase: string) => {
-      later();
-      deletePurchase(db, purchase, deps);
+      remove(purchase);
       restoreLatest({db, deps, later});
     },
     recost: () => {
@@ -87,6 +91,69 @@ const CASES: Record<string, Case> = {
       move(40, dacha, house);
     },
     places: [0, 40, 60],
+  },
+  'a purchase is entered anew after some was used, and the wrong one deleted': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(35, 10_000);
+      const wrong = buy(200, 90_000, house);
+      writeOff(12, house);
+      buy(20, 20_000, house);
+      remove(wrong);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+    },
+    places: [35, 8, 0],
+    costs: [163_632],
+  },
+  'a purchase is entered anew before any was used, and the wrong one deleted': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(35, 10_000);
+      const wrong = buy(200, 90_000, house);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+      remove(wrong);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+    },
+    places: [35, 8, 0],
+  },
+  'a purchase is deleted that was none, and more was bought on a later day': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(35, 10_000);
+      const wrong = buy(200, 10_000, house);
+      writeOff(12, house);
+      buy(20, 10_000, house, {doc_date: '2026-03-11'});
+      remove(wrong);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      writeOff(12, house);
+      buy(20, 10_000, house, {doc_date: '2026-03-11'});
+    },
+    places: [23, 20, 0],
+  },
+  'a purchase is deleted by mistake after the next one of its day': {
+    withMistake({buy, writeOff, house, deleteAndBringBack}) {
+      buy(35, 10_000);
+      const first = buy(30, 10_000, house);
+      writeOff(12, house);
+      buy(20, 20_000, house);
+      deleteAndBringBack(first);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      buy(30, 10_000, house);
+      writeOff(12, house);
+      buy(20, 20_000, house);
+    },
+    places: [35, 38, 0],
+    costs: [120_000],
   },
   'the place is corrected, and the needless move taken back': {
     withMistake({buy, move, edit, takeBack, house}) {
