@@ -1,3 +1,4 @@
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -5,10 +6,12 @@ import {isOneOf} from '#/db/one-of';
 import {purchases} from '#/db/schema/ledger';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createUse} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {descendants} from '#/ledger/trash/versions';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
@@ -127,6 +130,16 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
   return {given: planner.given, mayBeEmpty: hasUses || termsOf(request).terms !== 'compensate'};
 }
 
+/** To which the owner had moved the purchase before its acceptance was undone, unless the correction names another. */
+function rightObject(tx: Database, objectId: string, undone: readonly string[]): string {
+  const accepted = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).all();
+  if (!accepted.some(({object_id}) => object_id === objectId)) return objectId;
+  const last = undone.filter(id => accepted.some(one => one.id === id)).slice(-1);
+  const [version] = descendants(tx, 'purchase', last).slice(-1);
+  const {object_id} = tx.select().from(purchases).where(eq(purchases.id, version!.id)).get()!;
+  return object_id && isPlaceLive(tx, object_id) ? object_id : objectId;
+}
+
 function bookPurchase(
   tx: Database,
   {request, choices, photos, undone}: Booking,
@@ -134,7 +147,7 @@ function bookPurchase(
 ): Booked {
   if (purchaseWithoutRecords(request)) return {given: [], mayBeEmpty: true};
   const purchase = {
-    object_id: request.object_id,
+    object_id: rightObject(tx, request.object_id, undone),
     doc_date: request.date,
     supplier: crewNote(request),
     items: purchaseItems(tx, request, choices, deps),

@@ -110,6 +110,33 @@ test('a purchase that a crew has partly used names where the rest lies and what 
   expect([await finish(used), await finish(bought)]).toEqual(['done', 'done']);
 });
 
+test('a purchase stays on the object to which the owner has moved it, however often it is corrected', async () => {
+  const {db, deps, house, object, at, purchase, apply, finish} = undoingBooks();
+  const right = object('Садовая');
+  const bought = purchase({lines: [itemLine({name: 'Гофра', qty: 12})]});
+  const records = await apply(bought);
+  const {purchase: row, items} = getPurchaseForEdit(
+    db,
+    records.find(({entity}) => entity === 'purchases')!.id,
+  )!;
+  const pipe = items[0]!.material_id;
+  deps.at('2026-03-11T10:00:00.000Z');
+  updatePurchase(db, row.id, {...row, items, object_id: right}, deps);
+  for (const [apply_gen, qty] of [
+    [1, 15],
+    [2, 20],
+  ] as const) {
+    // prettier-ignore
+    deps.at(`2026-03-12T1${apply_gen}:00:00.000Z`);
+    expect(await finish({...bought, apply_gen: apply_gen - 1})).toBe('done');
+    await apply({...bought, lines: [itemLine({name: 'Гофра', qty})], apply_gen});
+    expect([at(pipe, right), at(pipe, house)]).toEqual([
+      [qty, 0],
+      [0, 0],
+    ]);
+  }
+});
+
 test('what was used of a purchase comes from it again once it is accepted anew', async () => {
   const {deps, house, buy, at, material, purchase, writeoff, apply, finish} = undoingBooks();
   const glue = material({name: 'Клей', unit: 'кг'});
