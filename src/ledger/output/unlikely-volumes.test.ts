@@ -52,6 +52,7 @@ test.each<[string, days: number[], note: string | null, entered: number, isAsked
   ['a long day', [20, 30, 25], null, 90, false],
   ['too few days to know', [20, 30], null, 300, false],
   ['more than money can hold, which the booking refuses', [20, 30], null, 1e14, false],
+  ['what is refused anyway', [20, 30, 25], null, 99_999_999_999_999, false],
   ['a day as long as one before', [20, 30, 25, 280], null, 300, false],
   ['the first days of a crew', [20, 30, 25], CREW, 300, false],
 ])('asks about a volume that nobody does on a day: %s', (_, days, note, entered, isAsked) => {

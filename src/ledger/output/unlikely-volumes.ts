@@ -4,6 +4,7 @@ import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {crewInNote, formatRub, nearestKopeck, qtyWithUnit} from '#/domain';
+import {isWithinLimit} from '#/ledger/limits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {NewWork, WorkAhead} from './recorded-work';
 
@@ -44,6 +45,8 @@ export function volumeDoubts(db: Database, along: readonly WorkAhead[] = []) {
       if (unit === 'ч' && qty > HOURS_A_DAY && !hasLongDays(db))
         return `«${name}»: ${qtyWithUnit(qty, unit)} за один день.`;
       const worth = nearestKopeck(qty * price);
+      // The booking refuses it with its reason.
+      if (!isWithinLimit(worth)) return [];
       const volume = `«${name}»: ${qtyWithUnit(qty, unit)}`;
       if (worth > MOST_TIMES * best)
         return `${volume} на ${formatRub(worth)}, а больше ${formatRub(best)} за день ещё не выходило.`;
