@@ -30,6 +30,7 @@ import {
   deleteOutput,
   getOutputForEdit,
   planOutputMove,
+  splitOutput,
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
@@ -332,6 +333,11 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
     splitPurchase(db, found?.purchase.id ?? '', marked, anyPlace(), deps);
   }
 
+  function splitWork(): void {
+    const id = anyRecord('outputs') ?? '';
+    splitOutput(db, id, getOutputForEdit(db, id)?.items[0]?.id ?? '', deps);
+  }
+
   function returnAll(): void {
     moveAllFromObject(db, dice.pick(sites), null, anyDay(), deps);
   }
@@ -367,6 +373,7 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
       return dice.pick([
         {name: 'restore', run: restore},
         {name: 'split', run: split},
+        {name: 'split work', run: splitWork},
         {name: 'hand over', run: handOver},
         {name: 'return all', run: returnAll},
       ]);
