@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {Quantity} from '#/domain';
 import {
   countsAs,
   isFarOff,
@@ -36,6 +35,7 @@ import {totalToStore} from '#/ledger/limits';
 import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
+import {samePlace} from '#/ledger/stock/places';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 
@@ -264,8 +264,11 @@ export function changesByPaper(
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));
+  const isOfPlace = purchases.every(({purchase}) => samePlace(purchase.object_id, paper.object_id));
   const isToldInPart =
-    !isGuess && isAboutAsMuch(was, is) && changed.every(({kind}) => kind !== GOES);
+    !isGuess &&
+    isAboutAsMuch(boughtMaterials(told), boughtMaterials(lines), isOfPlace) &&
+    changed.every(({kind}) => kind !== GOES);
   // Typed in the evening of another day, its lines still have their figures.
   const isTyped = told.length > 1 && isOfSum && figuresOf(told) === figuresOf(lines);
   return {
@@ -284,13 +287,22 @@ const figuresOf = (lines: readonly PurchaseLine[]) =>
 
 const GOES = 'Нет в чеке и уйдёт из закупки';
 
-type Amounts = ReadonlyMap<string, Quantity>;
+type Bought = readonly BoughtMaterial[];
 
 /** Two are printed of three that were told, but whoever told a hundred may have needed five more. */
-function isAboutAsMuch(told: Amounts, printed: Amounts): boolean {
-  const onBoth = [...told].flatMap(([key, qty]) =>
-    printed.has(key) ? [[qty, printed.get(key)!] as const] : [],
+function isAboutAsMuch(told: Bought, printed: Bought, isOfPlace: boolean): boolean {
+  const onBoth = told.flatMap(one => {
+    const there = printed.find(({key}) => key === one.key);
+    return there ? [[one, there] as const] : [];
+  });
+  const farOff = onBoth.filter(
+    ([one, there]) => isFarOff(one.qty, there.qty) && !(isOfPlace && hasDigitsTooMany(one, there)),
   );
-  const farOff = onBoth.filter(both => isFarOff(...both));
   return farOff.length * 2 <= onBoth.length;
 }
+
+/** At one price, ten or a hundred times as much is a slip. */
+const hasDigitsTooMany = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
+  [10, 100].some(
+    times => told.qty === roundQty(printed.qty * times) && told.amount === printed.amount * times,
+  );
