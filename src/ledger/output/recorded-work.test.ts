@@ -55,6 +55,11 @@ it('asks nothing about other work, another day or another object', () => {
 it.each([
   ['кухня', 'спальня', false],
   ['кухня', ' Кухня', true],
+  ['Гостиная', 'Гостинная', true],
+  ['Санузел 1 эт', 'Санузел 1 этаж', true],
+  ['Квартира 4', 'Квартира 5', false],
+  ['Спальня Маши', 'Спальня Пети', false],
+  ['Санузел', 'Санузел 2 этаж', false],
   ['кухня', '', true],
   [null, 'кухня', true],
   [null, null, true],

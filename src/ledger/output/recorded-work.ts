@@ -12,11 +12,14 @@ import {
   groupBy,
   inQuotes,
   isAboutSame,
+  isNumber,
   localDay,
   qtyWithUnit,
   roundQty,
   sumKopecks,
   summedQty,
+  tokensOf,
+  wordStem,
   zoneKey,
 } from '#/domain';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -60,9 +63,22 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
 
 /** A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. */
 export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
-  const notes = [recorded, entered];
-  return [notes.map(crewInNote), notes.map(note => zoneKey(customerZone(note)))].some(
-    ([one, other]) => Boolean(one && other) && one !== other,
+  const [crew, otherCrew] = [recorded, entered].map(crewInNote);
+  if (crew && otherCrew && crew !== otherCrew) return true;
+  const [room, other] = [recorded, entered].map(note => zoneKey(customerZone(note)));
+  return Boolean(room && other) && room !== other && !isSpeltAlike(room!, other!);
+}
+
+/** «Санузел 1 эт» is «Санузел 1 этаж», and «Квартира 4» isn't «Квартира 5». */
+function isSpeltAlike(room: string, other: string): boolean {
+  const [words, others] = [room, other].map(tokensOf) as [string[], string[]];
+  const isSame = (a: string, b: string) =>
+    a === b ||
+    (!isNumber(a) && !isNumber(b) && (a.startsWith(wordStem(b)) || b.startsWith(wordStem(a))));
+  return (
+    words.length > 0 &&
+    words.length === others.length &&
+    words.every((word, i) => isSame(word, others[i]!))
   );
 }
 
