@@ -12,14 +12,12 @@ import {
   groupBy,
   inQuotes,
   isAboutSame,
-  isNumber,
   localDay,
   qtyWithUnit,
   roundQty,
   sumKopecks,
   summedQty,
   tokensOf,
-  wordStem,
   zoneKey,
 } from '#/domain';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -69,12 +67,13 @@ export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note'])
   return Boolean(room && other) && room !== other && !isSpeltAlike(room!, other!);
 }
 
-/** «Санузел 1 эт» is «Санузел 1 этаж», and «Квартира 4» isn't «Квартира 5». */
+/** «Санузел 1 эт» is «Санузел 1 этаж», and «Гостевая» isn't «Гостиная». */
 function isSpeltAlike(room: string, other: string): boolean {
-  const [words, others] = [room, other].map(tokensOf) as [string[], string[]];
-  const isSame = (a: string, b: string) =>
-    a === b ||
-    (!isNumber(a) && !isNumber(b) && (a.startsWith(wordStem(b)) || b.startsWith(wordStem(a))));
+  const [words, others] = [room, other].map(text =>
+    tokensOf(text).map(word => word.replace(/([а-я])\1/g, '$1')),
+  ) as [string[], string[]];
+  const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
+  const isSame = (a: string, b: string) => a === b || isShort(a, b) || isShort(b, a);
   return (
     words.length > 0 &&
     words.length === others.length &&
