@@ -117,6 +117,15 @@ describe('the next report', () => {
     expect(getReportHead(db, id)?.period_from).toBe('2026-03-02');
   });
 
+  it('that goes on can be saved though its only record is of a day to come', () => {
+    const {db, deps, site, work, report} = open();
+    const id = report(site, ['2026-03-10', '2026-03-20']);
+    work(site, '2026-12-02', 100);
+    continueDraft(db, id, deps);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    expect(() => saveDraft(db, id, {period: {from, to}, lines: []}, deps)).not.toThrow();
+  });
+
   it('is stored with its lines, or not at all', () => {
     const {db, deps, site, work, lines} = open();
     work(site, '2026-03-02', 100);

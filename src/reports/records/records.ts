@@ -280,9 +280,10 @@ export function continueDraft(db: Database, id: string, deps: ServiceDeps): void
     .where(and(isLiveReportOf(object_id), ne(reports.id, id), lt(reports.period_from, begun)))
     .get();
   const open = earlier?.last ? dayAfter(earlier.last) : firstDay(db, object_id);
+  const today = localDay(deps.now());
   // Before the first record there is nothing to bill, as once a mistyped month was put right.
-  const period_from = open && (open < begun || !earlier?.last) ? open : begun;
-  saveReport(db, id, {period_from, period_to: localDay(deps.now())}, deps);
+  const isBegin = open && (open < begun || (!earlier?.last && open <= today));
+  saveReport(db, id, {period_from: isBegin ? open : begun, period_to: today}, deps);
 }
 
 /**
