@@ -5,6 +5,7 @@ import {openOutput} from '#/entry/output/open-output';
 import {outputInput} from '#/entry/output/output-state';
 import {postOutput} from '#/entry/output/post-output';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
+import {addToJournal} from '#/ledger/crews/origins';
 import {getJob} from '#/ledger/jobs/jobs';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
@@ -13,6 +14,7 @@ import {standing} from '#/ledger/trash/versions';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
+import {uuid} from '../../../tests/server/team-replies';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
 import {correctDraft, formToCorrect, openCorrections, toldBefore} from './corrections';
@@ -439,4 +441,21 @@ test('a correction that was left without saving stays open, whatever else its re
   updateOutput(db, record!.id, {...record!, items, writeoffs: []}, deps);
   const left = openCorrections(db, openDictation(db, day.job.id)!.start.items);
   expect(left.map(({work_match}) => work_match)).toEqual([socket]);
+});
+
+test("a crew's record, whose pay goes with it, isn't torn apart", () => {
+  const {db, deps, garage, socket, breaker, dictate, book} = openToldDays();
+  const works: Told = [[socket, 5], [breaker, 1]]; // prettier-ignore
+  book(dictate('2026-03-09T10:00:00.000Z', works, [])());
+  const [record] = listOutputs(db);
+  const origin = {request_id: uuid(1), member_id: uuid(2), created_at: deps.now()};
+  addToJournal(db, origin, [{entity: 'outputs', id: record!.id}]);
+  const wrong: Told = [[socket, 0, {is_correction: true}]];
+  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {site: 'в гараже'})();
+  const [line] = openCorrections(db, day.start.items);
+  const [told] = toldBefore(db, day, line!).known;
+  expect(told?.is.object_id).toBe(garage);
+  deps.at('2026-03-10T11:00:00.000Z');
+  expect(formToCorrect(db, day, line!, told!, deps).params).toEqual({editId: record!.id});
+  expect(listOutputs(db)).toHaveLength(1);
 });

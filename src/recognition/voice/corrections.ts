@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
 import {roundQty, totalQty, zoneKey} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {recordOrigins} from '#/ledger/crews/origins';
 import {getObject} from '#/ledger/objects/objects';
 import {splitOutput} from '#/ledger/output/output-edits';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
@@ -140,6 +141,9 @@ function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
 export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore): boolean {
   const {id, object_id, waiting} = told;
   const {siteId, workDate, room} = rightPlace(told);
+  // A crew's pay and its own corrections go with the record, which stays whole and bears its name.
+  const isMoved = [siteId, workDate, room].some(one => one !== undefined);
+  if (isMoved && recordOrigins(db, [id]).get(id)?.member_id) return false;
   if (siteId) {
     // Nothing moves onto a crew's object, or off it.
     const isOwn = [siteId, object_id].every(place => !isBrigadeObject(db, place));
