@@ -130,14 +130,18 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
   return {given: planner.given, mayBeEmpty: hasUses || termsOf(request).terms !== 'compensate'};
 }
 
-/** To which the owner had moved the purchase before its acceptance was undone, unless the correction names another. */
+/** To which the owner has moved what the crew had put on this one. */
 function rightObject(tx: Database, objectId: string, undone: readonly string[]): string {
-  const accepted = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).all();
-  if (!accepted.some(({object_id}) => object_id === objectId)) return objectId;
-  const last = undone.filter(id => accepted.some(one => one.id === id)).slice(-1);
-  const [version] = descendants(tx, 'purchase', last).slice(-1);
-  const {object_id} = tx.select().from(purchases).where(eq(purchases.id, version!.id)).get()!;
-  return object_id && isPlaceLive(tx, object_id) ? object_id : objectId;
+  const objectOf = (id: string) =>
+    tx.select().from(purchases).where(eq(purchases.id, id)).get()!.object_id;
+  const known = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).all();
+  const accepted = undone.filter(id => known.some(one => one.id === id));
+  return accepted.reduce((place, id) => {
+    if (objectOf(id) !== place) return place;
+    const versions = descendants(tx, 'purchase', [id], other => undone.includes(other));
+    const moved = objectOf(versions.at(-1)!.id);
+    return moved && isPlaceLive(tx, moved) ? moved : place;
+  }, objectId);
 }
 
 function bookPurchase(

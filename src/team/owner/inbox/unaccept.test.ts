@@ -20,6 +20,8 @@ import {
   journalRequest,
   unreportedRequests,
 } from '#/team/owner/apply/journal';
+import {purchaseItems} from '#/db/schema/ledger';
+import {openForTeam} from '#/sync/capture/opening';
 import {everything} from '../../../../tests/books/books';
 import {AT, uuid} from '../../../../tests/server/team-replies';
 import {CREW, itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
@@ -134,6 +136,24 @@ test('a purchase stays on the object to which the owner has moved it, however of
       [qty, 0],
       [0, 0],
     ]);
+  }
+});
+
+test('a purchase that a crew has put on another object and back stands where it says', async () => {
+  const {db, deps, house, object, at, purchase, apply, finish} = undoingBooks();
+  const other = object('Садовая');
+  openForTeam(db, other, deps);
+  const bought = purchase({lines: [itemLine({name: 'Гофра', qty: 12})]});
+  await apply(bought);
+  const pipe = db.select().from(purchaseItems).all().at(-1)!.material_id;
+  for (const [apply_gen, object_id] of [
+    [1, other],
+    [2, house],
+  ] as const) {
+    deps.at(`2026-03-12T1${apply_gen}:00:00.000Z`);
+    expect(await finish({...bought, apply_gen: apply_gen - 1})).toBe('done');
+    await apply({...bought, object_id, apply_gen});
+    expect([apply_gen, at(pipe, object_id)]).toEqual([apply_gen, [12, 0]]);
   }
 });
 
