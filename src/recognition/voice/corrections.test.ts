@@ -7,7 +7,13 @@ import {postOutput} from '#/entry/output/post-output';
 import {openWriteoff} from '#/entry/writeoff/open-writeoff';
 import {addToJournal} from '#/ledger/crews/origins';
 import {getJob} from '#/ledger/jobs/jobs';
-import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {
+  asSaved,
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
@@ -443,18 +449,40 @@ test('a correction that was left without saving stays open, whatever else its re
   expect(left.map(({work_match}) => work_match)).toEqual([socket]);
 });
 
-test("a crew's record, whose pay goes with it, isn't torn apart", () => {
-  const {db, deps, garage, socket, breaker, dictate, book} = openToldDays();
+type Days = ReturnType<typeof openToldDays>;
+
+test.each<[string, (days: Days, record: string) => void]>([
+  [
+    "a crew's, whose pay goes with it",
+    ({deps, db}, id) => {
+      const origin = {request_id: uuid(1), member_id: uuid(2), created_at: deps.now()};
+      addToJournal(db, origin, [{entity: 'outputs', id}]);
+    },
+  ],
+  [
+    'one with which material came from another object',
+    ({db, deps, garage}, id) => {
+      const saved = getOutputForEdit(db, id)!;
+      const input = {...saved.output, ...asSaved(saved), object_id: garage};
+      deps.at('2026-03-09T12:00:00.000Z');
+      updateOutput(db, id, input, deps, planOutputMove(db, saved.items, garage));
+    },
+  ],
+])('a record is not torn apart that is %s', (_, bind) => {
+  const days = openToldDays();
+  const {db, deps, garage, socket, breaker, cable, buy, dictate, book} = days;
   const works: Told = [[socket, 5], [breaker, 1]]; // prettier-ignore
-  book(dictate('2026-03-09T10:00:00.000Z', works, [])());
+  const first = dictate('2026-03-09T10:00:00.000Z', works, [[cable, 3]])();
+  buy(cable, 10, 60_00, first.object.id);
+  book(first);
+  bind(days, listOutputs(db)[0]!.id);
   const [record] = listOutputs(db);
-  const origin = {request_id: uuid(1), member_id: uuid(2), created_at: deps.now()};
-  addToJournal(db, origin, [{entity: 'outputs', id: record!.id}]);
+  const site = record!.object_id === garage ? 'Дом' : 'в гараже';
   const wrong: Told = [[socket, 0, {is_correction: true}]];
-  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {site: 'в гараже'})();
+  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {site})();
   const [line] = openCorrections(db, day.start.items);
   const [told] = toldBefore(db, day, line!).known;
-  expect(told?.is.object_id).toBe(garage);
+  expect(told!.is.object_id).not.toBe(record!.object_id);
   deps.at('2026-03-10T11:00:00.000Z');
   expect(formToCorrect(db, day, line!, told!, deps).params).toEqual({editId: record!.id});
   expect(listOutputs(db)).toHaveLength(1);

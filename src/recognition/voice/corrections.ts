@@ -7,6 +7,7 @@ import {recordOrigins} from '#/ledger/crews/origins';
 import {getObject} from '#/ledger/objects/objects';
 import {splitOutput} from '#/ledger/output/output-edits';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
+import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';
 import {
@@ -137,13 +138,16 @@ function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
   };
 }
 
+/** A crew's pay, and material that came along from another object, belong to the whole record. */
+const isBound = (db: Database, id: string): boolean =>
+  Boolean(recordOrigins(db, [id]).get(id)?.member_id) || carriedSoFar(db, 'output', id).length > 0;
+
 /** Whether it can be made so at once; otherwise the user sees to it where it stands. */
 export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore): boolean {
   const {id, object_id, waiting} = told;
   const {siteId, workDate, room} = rightPlace(told);
-  // A crew's pay and its own corrections go with the record, which stays whole and bears its name.
   const isMoved = [siteId, workDate, room].some(one => one !== undefined);
-  if (isMoved && recordOrigins(db, [id]).get(id)?.member_id) return false;
+  if (isMoved && !waiting && isBound(db, id)) return false;
   if (siteId) {
     // Nothing moves onto a crew's object, or off it.
     const isOwn = [siteId, object_id].every(place => !isBrigadeObject(db, place));
