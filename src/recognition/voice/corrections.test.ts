@@ -449,6 +449,18 @@ test('a correction that was left without saving stays open, whatever else its re
   expect(left.map(({work_match}) => work_match)).toEqual([socket]);
 });
 
+test.each([
+  ['none', 0, null],
+  ['as much as stands there', 12, 10],
+])('a room of new work takes no work along that is corrected to %s', (_, qty, was_qty) => {
+  const {db, socket, breaker, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 12]], [], {room: 'кухня'})());
+  const works: Told = [[breaker, 8], [socket, qty, {is_correction: true, was_qty}]]; // prettier-ignore
+  const day = dictate('2026-03-10T17:00:00.000Z', works, [], {room: 'коридор'})();
+  const [told] = toldBefore(db, day, day.start.items[1]!).known;
+  expect(told!.is).toMatchObject({qty, room: 'Кухня'});
+});
+
 type Days = ReturnType<typeof openToldDays>;
 
 test.each<[string, (days: Days, record: string) => void]>([

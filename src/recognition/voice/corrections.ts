@@ -71,6 +71,9 @@ function toldWithin(
   const all = isWhole ? recordsIn(wrongRoom, told) : told;
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;
+  const isCorrecting = result.items.every(isCorrection);
+  // The room of today's work says nothing of yesterday's.
+  const isRoomMeant = Boolean(line.room) || isCorrecting;
   const named = isWhole ? 0 : correctedQty(line);
   const [called, ...others] = sitesCalled(result.site, allSites(db));
   const rightSite = others.length === 0 ? called : undefined;
@@ -78,9 +81,7 @@ function toldWithin(
   const day = wrongDay ?? result.work_date;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
   const isPlaceOnly =
-    isWhole ||
-    Boolean(wrongDay) ||
-    (was === null && Boolean(result.site) && result.items.every(isCorrection));
+    isWhole || Boolean(wrongDay) || (was === null && Boolean(result.site) && isCorrecting);
   const found = all.map(one => {
     const there = all.filter(other => other.object_id === one.object_id);
     const ofDay = there.filter(other => other.day === one.day);
@@ -97,7 +98,7 @@ function toldWithin(
     // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
     const isMoved =
       zoneKey(rightRoom) !== zoneKey(one.room) &&
-      Boolean(rightRoom && (wrongRoom || (line.work_match && isSame)));
+      Boolean(rightRoom && (wrongRoom || (line.work_match && isSame && isRoomMeant)));
     const isElsewhere = one.object_id !== site.id;
     const isOfDay = !day || one.day === day;
     const gone = isMoved || isElsewhere || isPlaceOnly || !isOfDay ? one.qty : 0;
