@@ -11,7 +11,8 @@ import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createUse} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
-import {descendants} from '#/ledger/trash/versions';
+import type {Version} from '#/ledger/trash/versions';
+import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
@@ -139,8 +140,15 @@ function rightObject(tx: Database, objectId: string, undone: readonly string[]):
   return accepted.reduce((place, id) => {
     if (objectOf(id) !== place) return place;
     const versions = descendants(tx, 'purchase', [id], other => undone.includes(other));
-    const moved = objectOf(versions.at(-1)!.id);
-    return moved && isPlaceLive(tx, moved) ? moved : place;
+    const isLast = ({deleted_at}: Version) =>
+      !versionsSince(tx, 'purchase', deleted_at ?? '').some(next =>
+        versions.some(version => version.id === next.id),
+      );
+    // What he has split has no one object.
+    const [moved, ...others] = new Set(
+      versions.filter(isLast).map(version => objectOf(version.id)),
+    );
+    return moved && others.length === 0 && isPlaceLive(tx, moved) ? moved : place;
   }, objectId);
 }
 

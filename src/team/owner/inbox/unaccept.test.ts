@@ -2,7 +2,7 @@ import {describe, expect, test, vi} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {addToJournal, recordOrigins} from '#/ledger/crews/origins';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {getPurchaseForEdit, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {
   deleteOutput,
@@ -155,6 +155,21 @@ test('a purchase that a crew has put on another object and back stands where it 
     await apply({...bought, object_id, apply_gen});
     expect([apply_gen, at(pipe, object_id)]).toEqual([apply_gen, [12, 0]]);
   }
+});
+
+test('a purchase that the owner has split between objects stands where the crew says once it is corrected', async () => {
+  const {db, deps, house, object, at, purchase, apply, finish} = undoingBooks();
+  const lines = ['Гофра', 'Лента'].map(name => itemLine({name, qty: 12}));
+  const bought = purchase({lines});
+  const records = await apply(bought);
+  const {id} = records.find(({entity}) => entity === 'purchases')!;
+  const items = getPurchaseForEdit(db, id)!.items;
+  deps.at('2026-03-11T10:00:00.000Z');
+  splitPurchase(db, id, [items[1]!.id], object('Садовая'), deps);
+  deps.at('2026-03-12T10:00:00.000Z');
+  expect(await finish(bought)).toBe('done');
+  await apply({...bought, apply_gen: 1});
+  expect(items.map(({material_id}) => at(material_id, house)[0])).toEqual([12, 12]);
 });
 
 test('what was used of a purchase comes from it again once it is accepted anew', async () => {
