@@ -208,8 +208,12 @@ export function closeBuyByPurchase(
   setBuyDone(db, left.id, true, deps, purchaseId);
 }
 
-/** What another device has bought also serves what is wanted for no object, of which that one knows nothing. */
+/**
+ * What another device has bought also serves what was wanted for no object by then, of which that one knows nothing.
+ */
 export function closeUnplacedBuy(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const {created_at, deleted_at} = purchaseOf(tx, purchaseId);
+  if (deleted_at) return;
   const served = tx
     .select()
     .from(buyItems)
@@ -220,7 +224,8 @@ export function closeUnplacedBuy(tx: Database, purchaseId: string, deps: Service
     const rest = left.get(material_id ?? '');
     if (rest !== undefined) left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
   }
-  giveOut(tx, purchaseId, deps, {first: [], among: isNull(buyItems.object_id), left});
+  const among = and(isNull(buyItems.object_id), lt(buyItems.created_at, created_at));
+  giveOut(tx, purchaseId, deps, {first: [], among, left});
 }
 
 /**

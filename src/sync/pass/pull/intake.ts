@@ -83,7 +83,8 @@ export class Intake {
   private readonly settlement: Settlement | null;
   private readonly agreement = new Agreement();
   private deletedHere: ReadonlyMap<string, string> | null = null;
-  private readonly boughtElsewhere: string[] = [];
+  /** With what has been corrected or deleted since. */
+  private readonly boughtElsewhere = new Set<string>();
 
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
   constructor(
@@ -179,8 +180,10 @@ export class Intake {
     const entered = recordsIn(winners.filter(isOthers)).map(({updated_at}) => updated_at);
     if (entered.length > 0 && !readTeamState(tx).restored) {
       noteOtherDevice(tx, entered.sort().at(-1)!, this.deps.now());
-      if (entity === 'purchases')
-        this.boughtElsewhere.push(...idsOf(recordsIn(winners.filter(isOthers))));
+      if (entity === 'purchases') {
+        const isNew = ({here}: Arrival) => here === null;
+        for (const id of idsOf(recordsIn(winners.filter(isNew)))) this.boughtElsewhere.add(id);
+      }
     }
     leaveOutbox(tx, recordsIn(winners.filter(({waits}) => waits)));
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
@@ -216,9 +219,10 @@ export class Intake {
   private finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
-    // What a correction has made of a purchase has been given out with that.
-    for (const [id, olds] of ancestors(tx, 'purchase', this.boughtElsewhere)) {
-      if (olds.size === 0) closeUnplacedBuy(tx, id, this.deps);
+    // What a correction has made of a purchase that was known here has been given out with that.
+    for (const [id, olds] of ancestors(tx, 'purchase', [...this.boughtElsewhere])) {
+      const isKnown = [...olds].some(old => !this.boughtElsewhere.has(old));
+      if (!isKnown) closeUnplacedBuy(tx, id, this.deps);
     }
   }
 

@@ -199,3 +199,27 @@ test('each phone buys a part of what is wanted, and nobody has to decide', async
   expect(toBuy(phone)).toEqual(toBuy(desk));
   expect(listDoneBuy(desk.db).map(({qty}) => qty)).toEqual([30, 60]);
 });
+
+test('another phone’s purchase serves nothing that was wanted since, but does so once it was corrected there', async () => {
+  const phone = await openSyncingBooks();
+  const {site, material, buy, later} = phone;
+  const [cable, pipe] = [material(), material({name: 'Труба'})];
+  for (const id of [cable, pipe]) buy(id, 1, 100, site);
+  const want = (material_id: string) =>
+    addBuyItem(phone.db, {name: '', material_id, qty: 40, who: 'self'}, phone.deps);
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk]) await device.sync();
+  const own = {...desk.deps, now: () => phone.deps.now()};
+  const bought = (material_id: string) => {
+    return {doc_date: DAY, object_id: site, items: [{material_id, qty: 40, price: 100}]};
+  };
+  want(pipe);
+  later(60);
+  createManualPurchase(desk.db, bought(cable), own);
+  const id = createManualPurchase(desk.db, bought(pipe), own);
+  later(60);
+  updatePurchase(desk.db, id, {...bought(pipe), supplier: 'База'}, own);
+  want(cable);
+  for (const device of [desk, phone]) await device.sync();
+  expect(listOpenBuy(phone.db).map(({material_id}) => material_id)).toEqual([cable]);
+});
