@@ -181,6 +181,7 @@ test.each<[string, boolean, Told, Told]>([
     [[['cable', 1000, 62_00]]],
     [CABLE, {object_id: 'дача'}],
   ],
+  ['before one more was bought', false, [[['tape', 10, 200_00]]], [[['tape', 1, 200_00]]]],
   ['with a rounded number', true, [[['cable', 105, 62_00]]], [CABLE]],
   [
     'with one number of three misheard',
