@@ -59,9 +59,13 @@ export function leavePlace(
   reorder(tx, purchase, which, old => `${place} ${old}`, deps);
 }
 
-/** It stands again, and what has taken its place goes back to its own. */
+/** It stands again, and what has taken its place goes back to its own, or to that of another that is still gone. */
 export function takePlaceBack(tx: Database, purchase: Purchase, deps: ServiceDeps): void {
   const place = `${placeInOrder(purchase)} `;
-  const isThere = sql`substr(${purchases.entered_at}, 1, ${place.length}) = ${place}`;
-  reorder(tx, purchase, isThere, old => old.slice(place.length), deps);
+  const isThere = sql`instr(${purchases.entered_at}, ${place}) > 0`;
+  const withoutIt = (old: string) => {
+    const at = old.lastIndexOf(place);
+    return old.slice(0, at) + old.slice(at + place.length);
+  };
+  reorder(tx, purchase, isThere, withoutIt, deps);
 }

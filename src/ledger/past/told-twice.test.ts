@@ -155,6 +155,25 @@ const CASES: Record<string, Case> = {
     places: [35, 38, 0],
     costs: [120_000],
   },
+  'two purchases are deleted by mistake, and come back in the order in which they went': {
+    withMistake({db, deps, buy, writeOff, house, remove, later}) {
+      const wrong = [30, 10].map(qty => buy(qty, 10_000, house));
+      writeOff(12, house);
+      buy(20, 20_000, house);
+      for (const purchase of wrong.reverse()) remove(purchase);
+      for (const {id} of listTrash(db, deps).reverse()) {
+        later();
+        restoreFromTrash(db, id, deps);
+      }
+    },
+    right({buy, writeOff, house}) {
+      for (const qty of [30, 10]) buy(qty, 10_000, house);
+      writeOff(12, house);
+      buy(20, 20_000, house);
+    },
+    places: [0, 48, 0],
+    costs: [120_000],
+  },
   'the place is corrected, and the needless move taken back': {
     withMistake({buy, move, edit, takeBack, house}) {
       const bought = buy(10, 100);
