@@ -57,6 +57,14 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, on(11, 'Лесная 3'))).not.toBeNull();
   });
 
+  it('is the same payment also where it was told in other words', () => {
+    const {db, payment, pay} = openPaid();
+    const id = pay({note: 'Иванов перевёл 4 975 рублей'});
+    for (const note of ['За март', 'Получил от Иванова 4975']) {
+      expect(opLike(db, {...payment, op_date: '2026-03-11', note})?.id).toBe(id);
+    }
+  });
+
   it('may be one transfer that was entered bill by bill', () => {
     const {db, payment, pay} = openPaid();
     const parts = [192_600, 388_144];

@@ -73,13 +73,18 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   const ofDay = ofKind.filter(op => op.op_date === op_date);
   // Small calls bring the same fee on many days, or at another address.
   const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
-  const isOther = (op: CashOp) => isHabit || Boolean(note && op.note && op.note !== note);
+  const isOther = (op: CashOp) => isHabit || isOtherAddress(numberIn(op.note), numberIn(note));
   const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
   if (like || days === 0) return like ?? null;
   // One transfer for two bills may have been entered bill by bill.
   const isInParts = ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
   return isInParts ? {...ofDay[0]!, amount} : paidOnOther(db, input);
 }
+
+/** Words differ each time that one payment is told, the number of a house doesn't. */
+const numberIn = (note?: string | null) => note?.replace(/\D/g, '');
+
+const isOtherAddress = (one?: string, other?: string) => Boolean(one && other && one !== other);
 
 /** A transfer of that day and sum on another object of the same customer. */
 function paidOnOther(db: Database, {amount, op_date, object_id}: CashInput): CashOp | null {
