@@ -73,6 +73,12 @@ describe('payments', () => {
     expect(sums.map(sum => billOfRest(db, object, sum))).toEqual([second, first, null, null]);
   });
 
+  it('are meant for the bill that has taken the place of another of the same sum', () => {
+    const {db, object, report} = twoReports();
+    const anew = report(object, APRIL, {total_billed: 50_000, sent_at: '2026-04-06T10:00:00.000Z'});
+    expect(billOfRest(db, object, 50_000)).toBe(anew);
+  });
+
   it('in round sums leave a rest to be paid or forgiven, but the bill is agreed to', () => {
     const {db, object, first, payment} = twoReports();
     payment(object, 99_900, first);

@@ -130,10 +130,11 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
 
 /** The open bill of which just that much is left: who pays it means this one, whatever older ones there are. */
 export function billOfRest(db: Database, objectId: string, amount: Money): string | null {
-  const bills = [...reportPayments(db, objectId)];
-  const isMeant = ({status, billed, paid}: ReportPayment) =>
-    status !== 'draft' && billed - paid === amount;
-  return bills.find(([, payment]) => isMeant(payment))?.[0] ?? null;
+  const payments = reportPayments(db, objectId);
+  const inForce = new Set(readReportsInForce(db, [objectId]).map(({id}) => id));
+  const isMeant = (id: string, {billed, paid}: ReportPayment) =>
+    inForce.has(id) && billed - paid === amount;
+  return [...payments].find(([id, payment]) => isMeant(id, payment))?.[0] ?? null;
 }
 
 /** The bill of which the customer was forgiven just that much, unless he owes as much besides. */
