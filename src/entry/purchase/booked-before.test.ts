@@ -163,6 +163,19 @@ test('a paper of which two lines in three were left out is the same when it is p
   expect(bookedBefore(db, input({items: [...items, glue]}), again)?.what).toBe('receipt');
 });
 
+test('a typed one whose lines went to two places is not corrected by its photo, which has both', () => {
+  const {db, deps, material, object, input, roads, book} = pocket();
+  const tap = {material_id: material({name: 'Кран', unit: 'шт'}), qty: 4, price: 350_00};
+  const whole = input({items: [...input().items, tap]});
+  book(null, {...whole, photo_uris: ['1']});
+  const [typed] = db.select().from(purchases).all();
+  const line = db.select().from(purchaseItems).all().at(-1)!;
+  deps.at('2026-03-10T09:00:00.000Z');
+  splitPurchase(db, typed!.id, [line.id], object(), deps);
+  const again = roads.photo({doc_date: whole.doc_date, total: totalToStore(whole.items)});
+  expect(bookedBefore(db, whole, getJob(db, again))?.what).toBe('receipt');
+});
+
 test('a photographed one is known by its printed total, though its lines went to two places', () => {
   const {db, deps, object, input, roads, book, found} = pocket();
   book(roads.photo(), input());

@@ -77,7 +77,9 @@ export function bookedBefore(
   const similar =
     likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
   const what = similar && isSamePaper(entered, similar) ? 'receipt' : 'similar';
-  if (what === 'receipt' && isWholeOf(entered, similar!)) {
+  // The other part of a split one has the lines that it lacks.
+  const isSplit = papers.some(one => one !== similar && one.created_at === similar?.created_at);
+  if (what === 'receipt' && !isSplit && isWholeOf(entered, similar!)) {
     return {what: 'told', purchases: [similar!]};
   }
   // The other half of one receipt has its sum, and may have been told, too.
