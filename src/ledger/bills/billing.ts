@@ -105,7 +105,11 @@ export function billedReportsByObject(
 }
 
 /** How the customer's payments cover each live report of the object. */
-export function reportPayments(db: Database, objectId: string): Map<string, ReportPayment> {
+export const reportPayments = (db: Database, objectId: string): Map<string, ReportPayment> =>
+  paymentsOn(db, [objectId]);
+
+/** The same for the reports of several objects, by their ids. */
+export function paymentsOn(db: Database, objectIds: readonly string[]): Map<string, ReportPayment> {
   const rows = db
     .select({
       id: reports.id,
@@ -114,10 +118,10 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
       billed: reports.total_billed,
     })
     .from(reports)
-    .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
+    .where(and(isOneOf(reports.object_id, objectIds), isNull(reports.deleted_at)))
     .orderBy(reports.created_at, reports.id)
     .all();
-  const paid = paidBills(db, countedReportsByObject(db, [objectId]));
+  const paid = paidBills(db, countedReportsByObject(db, objectIds));
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
       const covered = paid.get(id) ?? 0;

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {CountedReport} from './billing';
-import {isAllButPaid, reportPayments} from './billing';
+import {isAllButPaid, paymentsOn} from './billing';
 import type {LinkComment} from './link-comments';
 import {hiddenCommentKeys, parseComments, visibleComments} from './link-comments';
 
@@ -13,7 +13,7 @@ interface OpenComment {
   comment: LinkComment;
 }
 
-/** The last comment under each bill that its customer hasn't paid, the latest bill first: he also accepts with a remark. */
+/** The last comment under each bill that its customer hasn't paid, the latest first: he also accepts with a remark. */
 export function openComments(db: Database): OpenComment[] {
   const {id, object_id: objectId, period_from: from, period_to: to, comments_json} = reports;
   const commented = db
@@ -25,9 +25,13 @@ export function openComments(db: Database): OpenComment[] {
     .all();
   if (commented.length === 0) return [];
   const hidden = hiddenCommentKeys(db);
+  const payments = paymentsOn(
+    db,
+    commented.map(({report}) => report.objectId),
+  );
   return commented.flatMap(({report, objectName, comments}) => {
     const comment = visibleComments(hidden, report.id, parseComments(comments)).at(-1);
-    if (!comment || isAllButPaid(reportPayments(db, report.objectId).get(report.id)!)) return [];
+    if (!comment || isAllButPaid(payments.get(report.id)!)) return [];
     return [{report, objectName, comment}];
   });
 }

@@ -208,6 +208,10 @@ export function closeBuyByPurchase(
   setBuyDone(db, left.id, true, deps, purchaseId);
 }
 
+/** Whether anything is wanted for no object. */
+export const hasUnplacedBuy = (db: Database): boolean =>
+  hasAny(db, buyItems, and(isOpen, isNull(buyItems.object_id)));
+
 /**
  * What another device has bought also serves what was wanted for no object by then, of which that one knows nothing.
  */

@@ -15,7 +15,7 @@ import {recordedWork} from '#/ledger/output/recorded-work';
 import {restoreFromTrash} from './restore';
 
 /** What stands in the books of a deleted record, as its form would find it. */
-export interface EnteredAgain {
+interface EnteredAgain {
   work?: RecordedWork | null;
   bought?: BookedBefore | null;
   paid?: CashOp | null;

@@ -183,8 +183,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
 
       <Title>Работы</Title>
       {result.items.length === 0 && <Muted>{noWorkText(draft)}</Muted>}
-      {draft.items.map(line => {
-        return leadsToRecord(line) && !line.include ? (
+      {draft.items.map(line =>
+        leadsToRecord(line) && !line.include ? (
           <CorrectionCard
             key={line.key}
             line={line}
@@ -203,8 +203,8 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
             onWorkAdded={readWorks}
             proposeWork={proposeWork}
           />
-        );
-      })}
+        ),
+      )}
       {hasRest(draft) && (
         <Card>
           <Toggle

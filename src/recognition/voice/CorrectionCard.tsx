@@ -44,9 +44,13 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
     spoken !== null && price !== undefined && (qty === 0 || known.some(one => one.qty === qty));
   const isWhole = isWholeRecord(line);
   const right = isPrice ? formatRub(spoken) : qtyWithUnit(qty, unit);
+  const [isOpenOnly] = useDbQuery(
+    () => told !== undefined && !canCorrect(db, dictation, told),
+    [db, dictation, told],
+  );
   const change = isPrice
     ? `${formatRub(price)} → ${right}`
-    : told && canCorrect(db, dictation, told) && changeOf(told, unit);
+    : told && !isOpenOnly && changeOf(told, unit);
   // Its record may be one that is just being deleted.
   usePendingDelete();
   const isDone = isCorrected(db, line);

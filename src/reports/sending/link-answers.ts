@@ -1,7 +1,7 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
-import {isAllButPaid, reportPayments} from '#/ledger/bills/billing';
+import {isAllButPaid, paymentsOn} from '#/ledger/bills/billing';
 import {commentLine, newestComments, parseComments} from '#/ledger/bills/link-comments';
 import {noteHeard} from '#/ledger/crews/heard';
 import {isObjectShared} from '#/ledger/crews/sharing';
@@ -34,10 +34,13 @@ export async function refreshLinkStatuses(
       ),
     )
     .all();
-  const isAwaited = ({id, object_id}: (typeof linked)[number]) =>
-    objectId !== undefined || !isAllButPaid(reportPayments(db, object_id).get(id)!);
+  const payments = paymentsOn(
+    db,
+    linked.map(({object_id}) => object_id),
+  );
   let refreshed = 0;
-  for (const {id} of linked.filter(isAwaited)) {
+  for (const {id} of linked) {
+    if (!objectId && isAllButPaid(payments.get(id)!)) continue;
     if (await hearCustomer(db, client, id).catch(() => false)) refreshed += 1;
   }
   return refreshed;

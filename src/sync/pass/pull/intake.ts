@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {closeUnplacedBuy} from '#/ledger/buying/buy-list';
+import {closeUnplacedBuy, hasUnplacedBuy} from '#/ledger/buying/buy-list';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import {ancestors} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
@@ -219,6 +219,7 @@ export class Intake {
   private finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
+    if (!hasUnplacedBuy(tx)) return;
     // What a correction has made of a purchase that was known here has been given out with that.
     for (const [id, olds] of ancestors(tx, 'purchase', [...this.boughtElsewhere])) {
       const isKnown = [...olds].some(old => !this.boughtElsewhere.has(old));

@@ -5,6 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {purchases} from '#/db/schema/ledger';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
+import type {Purchase} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {createOutput} from '#/ledger/output/outputs';
@@ -132,10 +133,14 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
 }
 
 /** To which the owner has moved what the crew had put on this one. */
-function rightObject(tx: Database, objectId: string, undone: readonly string[]): string {
+function rightObject(
+  tx: Database,
+  objectId: string,
+  undone: readonly string[],
+  known: readonly Purchase[],
+): string {
   const objectOf = (id: string) =>
     tx.select().from(purchases).where(eq(purchases.id, id)).get()!.object_id;
-  const known = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).all();
   const accepted = undone.filter(id => known.some(one => one.id === id));
   return accepted.reduce((place, id) => {
     if (objectOf(id) !== place) return place;
@@ -158,8 +163,9 @@ function bookPurchase(
   deps: ServiceDeps,
 ): Booked {
   if (purchaseWithoutRecords(request)) return {given: [], mayBeEmpty: true};
+  const known = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).all();
   const purchase = {
-    object_id: rightObject(tx, request.object_id, undone),
+    object_id: rightObject(tx, request.object_id, undone, known),
     doc_date: request.date,
     supplier: crewNote(request),
     items: purchaseItems(tx, request, choices, deps),
@@ -168,7 +174,7 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  const earlier = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).get();
+  const [earlier] = known;
   // What was used of it comes from it again.
   if (earlier) restorePurchase(tx, earlier, purchase, deps);
   else createManualPurchase(tx, purchase, deps);

@@ -20,8 +20,8 @@ import {uuid5} from '#/sync/name-ids';
 
 /**
  * Work that was corrected and accepted anew keeps what the owner had changed in it before: its object, room and day,
- * its prices, the works that he had added, and which material it took. What the correction itself has changed stands. Part of the caller's
- * transaction, once the journal knows of the work.
+ * its prices, the works that he had added, and which material it took. What the correction itself has changed stands.
+ * Part of the caller's transaction, once the journal knows of the work.
  */
 export function changeAgain(
   tx: Database,
@@ -33,10 +33,10 @@ export function changeAgain(
   // Each acceptance has begun with what the one before it had come to.
   const ids = undone.filter(id => accepted.some(output => output.id === id)).slice(-1);
   const versions = descendants(tx, 'output', ids, id => id === outputId);
-  const [sent, ...changed] = versions.map(({id}) => readVersion(tx, id));
-  const last = changed.at(-1);
   const record = getOutputForEdit(tx, outputId);
-  if (!sent || !last || !record) return;
+  if (versions.length < 2 || !record) return;
+  const sent = readVersion(tx, versions[0]!.id);
+  const last = readVersion(tx, versions.at(-1)!.id);
 
   const {output} = record;
   const again = <Key extends 'object_id' | 'work_date' | 'note'>(key: Key) =>
@@ -105,24 +105,12 @@ function toolsBeside(
 
 /** One that has gone, too. */
 function readVersion(tx: Database, id: string) {
-  const [output] = tx
-    .select()
-    .from(outputs)
-    .where(isOneOf(outputs.id, [id]))
-    .all();
-  const items = tx
-    .select()
-    .from(outputItems)
-    .where(isOneOf(outputItems.output_id, [id]))
-    .all();
-  const used = tx
-    .select()
-    .from(writeoffs)
-    .where(isOneOf(writeoffs.output_id, [id]))
-    .all();
+  const output = tx.select().from(outputs).where(eq(outputs.id, id)).get()!;
+  const items = tx.select().from(outputItems).where(eq(outputItems.output_id, id)).all();
+  const used = tx.select().from(writeoffs).where(eq(writeoffs.output_id, id)).all();
   const typeOf = typesOf(tx, items);
   return {
-    output: output!,
+    output,
     works: new Map(
       items.map(line => {
         const {object_work_id, qty, price} = line;
