@@ -2,7 +2,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
-import {materials} from '#/db/schema/ledger';
+import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {hideComment, parseComments} from '#/ledger/bills/link-comments';
@@ -251,6 +251,20 @@ describe('money that waits', () => {
     const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-02-20'} as const;
     createCashOp(db, {...paid, object_id: calls, amount: 4500_00}, deps);
     expect(titles()).toEqual(['«Вызовы»: сделано и не оплачено на 2 000 ₽ без отчёта, 28 дн.']);
+  });
+
+  it('names work of a customer whose advance has gone into its material', () => {
+    const {db, deps, object, work, material, titles} = openHome();
+    const floor = object('Полы');
+    work(floor, '2026-02-10', 2000_00);
+    const board = {material_id: material({name: 'Ламинат'}), qty: 30, cost: 3000_00};
+    const used = {...board, object_id: floor, for_date: '2026-02-10'};
+    db.insert(writeoffs)
+      .values({...stamp(deps), ...used})
+      .run();
+    const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-02-01'} as const;
+    createCashOp(db, {...paid, object_id: floor, amount: 3000_00}, deps);
+    expect(titles()).toContain('«Полы»: сделано на 2 000 ₽ без отчёта, 28 дн.');
   });
 
   it("leaves out a member's work that the owner has in a report, has refused or takes no more", async () => {

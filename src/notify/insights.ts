@@ -281,7 +281,7 @@ function waitingMoney(
 
 interface Unbilled {
   since: string;
-  /** Without what the customer has paid ahead. */
+  /** Without what the customer has paid ahead, for the material first. */
   amount: Money;
   isPaidInPart?: boolean;
   parts: readonly UnbilledPart[];
@@ -295,8 +295,8 @@ function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
   const found = new Map<string, Unbilled>();
   const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
   const paidAhead = (id: string) => {
-    const {due, unbilled, received} = balances.get(id)!;
-    return Math.max(0, kopecks(received - due + unbilled));
+    const {due, unbilled, material, received} = balances.get(id)!;
+    return Math.max(0, kopecks(received - due + unbilled - material));
   };
   for (const [id, parts] of unbilledParts(db, own, paidAhead)) {
     const [since] = parts.map(part => part.since).sort();

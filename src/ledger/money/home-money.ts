@@ -67,7 +67,7 @@ export interface CustomerAccount extends Pick<Balance, 'owner'> {
 }
 
 export interface ObjectBalance extends CustomerAccount, Balance {
-  /** Material of the unbilled work, read only where the customer has paid for more than the work. */
+  /** Material of the unbilled work, read only where the customer has paid for more than his bills. */
   material: Money;
 }
 
@@ -264,7 +264,7 @@ export function objectBalances(
       const {owner, unbilled, due, received} = account;
       const sent = kopecks(due - unbilled - received);
       if (owner) return [id, {...account, material: 0, debt: debtAfterAccess(db, id, sent)}];
-      const isAhead = unbilled > 0 && due < received;
+      const isAhead = unbilled > 0 && sent < 0;
       const material = isAhead
         ? (known?.get(id)?.unbilledMaterial ?? unbilledMaterial(db, id, billed.get(id) ?? []))
         : 0;
@@ -274,8 +274,14 @@ export function objectBalances(
 }
 
 /** Whether done work of the user's own object waits for a bill: what was paid for on the spot doesn't. */
-export const waitsForBill = ({owner, unbilled, due, received}: CustomerAccount): boolean =>
-  owner === undefined && unbilled > 0 && isWorthReminding(due - received);
+export const waitsForBill = ({
+  owner,
+  unbilled,
+  due,
+  received,
+  material = 0,
+}: CustomerAccount & Partial<Pick<ObjectBalance, 'material'>>): boolean =>
+  owner === undefined && unbilled > 0 && isWorthReminding(due + material - received);
 
 function openBalances(db: Database, balances: ReadonlyMap<string, ObjectBalance>): OpenBalances {
   const crewObjects = brigadeMoneyOfObjects(db);
