@@ -39,7 +39,7 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances, waitsForBill} from '#/ledger/money/home-money';
-import {repeatedEntries, repeatedPayments} from '#/ledger/money/repeated';
+import {repeatedEntries, repeatedPayments, repeatedPayouts} from '#/ledger/money/repeated';
 import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -178,12 +178,12 @@ const DAYS_TO_NOTICE = 30;
 
 /**
  * Two devices may each have entered it while they had no network. A payment would leave the next bill paid, and a
- * payout the crew unpaid.
+ * payout the crew unpaid; a desk on which nothing else is entered isn't known as a device.
  */
 function enteredTwice(db: Database, today: string): InsightCard[] {
   const entries = hadOtherDevice(db)
     ? repeatedEntries(db, dayFrom(today, -DAYS_TO_NOTICE))
-    : repeatedPayments(db);
+    : [...repeatedPayments(db), ...repeatedPayouts(db)];
   return withoutAccepted(db, entries).map(entry => {
     const object_name = getObject(db, entry.object_id ?? '')?.name ?? '';
     const {id, title, detail: hint} = repeatedEntry({...entry, object_name});

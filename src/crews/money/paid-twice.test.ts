@@ -6,6 +6,7 @@ import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
 import {paidBefore, payoutLike} from '#/ledger/money/repeated';
+import {collectInsights} from '#/notify/insights';
 import {cancelPayment} from '#/team/owner/payouts/payments';
 import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
@@ -40,6 +41,9 @@ async function phoneAndDesk() {
   await exchange();
   return {crew, target, line, phone, desk: other, exchange};
 }
+
+const onHome = ({db}: {db: Database}) =>
+  collectInsights(db, new Date(2026, 2, 11, 12)).filter(({kind}) => kind === 'repeated_payment');
 
 const twice = (db: Database) => auditFindings(db).filter(({kind}) => kind === 'repeated_entry');
 
@@ -107,6 +111,7 @@ it('finds on both devices what each has entered without the other', async () => 
   phone.pay([60_00, 40_00]);
   const extra = desk.pay([60_00, 40_00]);
   await exchange();
+  expect([phone, desk].map(device => onHome(device).length)).toEqual([1, 1]);
   for (const {db} of [phone, desk]) {
     expect(twice(db)).toMatchObject([
       {title: expect.stringMatching(/^Записано 2 раза: Выплата бригаде «Электрики» 100/) as string},

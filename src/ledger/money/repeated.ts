@@ -187,7 +187,7 @@ export function payoutLike(
   return found && {enteredAt: found.expense.created_at, expense: found.expense};
 }
 
-function repeatedPayouts(db: Database): RepeatedEntry[] {
+export function repeatedPayouts(db: Database): RepeatedEntry[] {
   const alike = groupBy(crewPayouts(db), ({crew, date, amount}) => [crew, date, amount].join());
   return [...alike.values()]
     .filter(same => same.length > 1)
