@@ -39,14 +39,19 @@ it('names the record that holds the same work, however its lines are split', () 
   expect(ask(same)).toBeNull();
 });
 
-it('asks nothing about other work, another day or another object', () => {
+it('asks nothing about other work, another object or day, but about a date that may be mistaken', () => {
   const {object, chase, socket, panel, ask} = openDay();
   const same = [
     [chase, 20.5],
     [socket, 3],
   ] as const;
   expect(ask(same)).not.toBeNull();
-  expect(ask(same, {work_date: '2026-03-11'})).toBeNull();
+  expect(ask(same, {work_date: '2026-03-11'})).not.toBeNull();
+  expect(ask(same, {work_date: '2026-03-12'})).toBeNull();
+  const next = {work_date: '2026-03-11'};
+  expect(ask([same[0]], next)).toBeNull();
+  expect(ask([same[0], [socket, 4]], next)).toBeNull();
+  expect(ask([...same, [panel, 1]], next)).toBeNull();
   expect(ask(same, {object_id: object()})).toBeNull();
   expect(ask([[socket, 2]])).toBeNull();
   expect(ask([[panel, 1]])).toBeNull();

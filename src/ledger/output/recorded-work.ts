@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
-import {and, count, eq, gt, inArray, isNull, or, sql} from 'drizzle-orm';
+import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {isNearDay} from '#/db/near-day';
 import {storedJson} from '#/db/stored-json';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
@@ -59,12 +60,15 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
   growth: readonly string[];
 }
 
-/** A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. */
+/**
+ * A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. Two
+ * crews have entered the same only where both name the room.
+ */
 export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
   const [crew, otherCrew] = [recorded, entered].map(crewInNote);
-  if (crew && otherCrew && crew !== otherCrew) return true;
   const [room, other] = [recorded, entered].map(note => zoneKey(customerZone(note)));
-  return Boolean(room && other) && room !== other && !isSpeltAlike(room!, other!);
+  if (!room || !other) return Boolean(crew && otherCrew) && crew !== otherCrew;
+  return room !== other && !isSpeltAlike(room, other);
 }
 
 /** «Санузел 1 эт» is «Санузел 1 этаж», and «Гостевая» isn't «Гостиная». */
@@ -103,13 +107,14 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
  * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
  * dictated again may have grown; with less of a work, what was told later on the same day is a further portion,
  * whichever of the two is booked first. What came into the books after it was told may stand under another day, too: there
- * one has to hold all works of the other in their very volumes.
+ * one has to hold all works of the other in their very volumes. Under the day before or after, where several works
+ * are the very same, a date was mistaken.
  */
 function recordsOf(db: Database, entered: NewWork) {
-  const {object_id, said_at, left_out = [], ahead = []} = entered;
+  const {object_id, work_date, said_at, left_out = [], ahead = []} = entered;
   const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
-  const mayHold = or(inArray(outputs.work_date, days), later);
+  const mayHold = or(isNearDay(outputs.work_date, work_date, 1), later);
   const known = standing(db, 'output', left_out);
   const records = db
     .select()
@@ -148,11 +153,16 @@ function recordsOf(db: Database, entered: NewWork) {
     };
     const isRecorded = isOfDay
       ? !isFurther || works.some(line => isSame(line) || isToldAgain(line))
-      : [items, entered.items].some(lines => lines.every(isSame));
+      : cameAfter(said_at, record)
+        ? [items, entered.items].some(lines => lines.every(isSame))
+        : works.length > 1 && [items, entered.items].every(lines => lines.every(isSame));
     if (works.length === 0 || !isRecorded) return [];
     return {record, items: works, writeoffs: writeoffs.filter(line => here.has(line.material_id))};
   });
 }
+
+const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
+  moment !== undefined && created_at > moment;
 
 /** The works that he called more of what he had told before. */
 function toldAsFurther({llm_raw}: Pick<Output, 'llm_raw'>): string[] {

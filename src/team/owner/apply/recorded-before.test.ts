@@ -12,6 +12,7 @@ import {idsOf} from './id-budget';
 import {boughtBefore, purchaseSent, recordedBefore, workSent} from './recorded-before';
 
 const KITCHEN = {note: 'кухня'};
+const PAINTERS = {brigade: 'Маляры', member_id: uuid(77)};
 const recorded = (db: Database, request: OwnerRequest) => {
   const sent = workSent(db, request);
   return sent && recordedBefore(db, request, sent);
@@ -22,7 +23,8 @@ test.each<[string, Partial<OwnerRequest>, Partial<OwnerRequest>, boolean]>([
   ['the room may be named only once', {}, KITCHEN, true],
   ['another room', KITCHEN, {note: 'спальня'}, false],
   ['another day', {}, {date: '2026-03-10'}, false],
-  ['another crew', {}, {brigade: 'Маляры', member_id: uuid(77)}, false],
+  ['another crew', {}, PAINTERS, false],
+  ['another crew in the same room', KITCHEN, {...KITCHEN, ...PAINTERS}, true],
   ['a write-off', {}, {kind: 'writeoff', lines: []}, false],
 ])('asks about what is accepted already: %s', async (_, first, second, isAsked) => {
   const {db, work, apply} = openOwnerBooks();
