@@ -438,6 +438,10 @@ export function repeatedId({target, crew, date, object_id, amount, times}: Repea
 export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
   const {name, object_name, date, firstDate, amount, times, crew, target} = entry;
   const place = object_name && ` · ${object_name}`;
+  const [same, paper] =
+    target.screen === 'payment'
+      ? ['Та же сумма стоит', 'платёж']
+      : ['Те же строки и сумма стоят', 'чек'];
   return {
     id: repeatedId(entry),
     kind: 'repeated_entry',
@@ -446,7 +450,7 @@ export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFindin
     detail: crew
       ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
       : firstDate
-        ? `Те же строки и сумма стоят за ${formatDate(firstDate)}. Если чек один, откройте и удалите лишнюю запись.`
+        ? `${same} за ${formatDate(firstDate)}. Если ${paper} один, откройте и удалите лишнюю запись.`
         : 'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
     target,
   };

@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
+import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
@@ -43,6 +44,12 @@ function openHome() {
     titles: (now = NOW) =>
       collectInsights(db, now).map(card => card.title.replaceAll('\u00a0', ' ')),
   };
+}
+
+function useOtherDevice(db: Database) {
+  const other_device = 1;
+  const state = db.insert(teamState).values({id: 1, other_device});
+  state.onConflictDoUpdate({target: teamState.id, set: {other_device}}).run();
 }
 
 test('records of crews wait on their object until the owner has decided', async () => {
@@ -135,14 +142,34 @@ test('a payment that two devices have entered is named until it is gone or right
   expect(titles()).toEqual([]);
 });
 
+test('a payment that two devices have entered under two days is named where the customer has paid too much', () => {
+  const {db, deps, object, work, titles} = openHome();
+  const house = object('Дом');
+  work(house, '2026-03-08', 50_000_00);
+  const pay = (amount: number, op_date: string) => {
+    const op = {kind: 'in', category: 'customer_payment', object_id: house} as const;
+    return createCashOp(db, {...op, amount, op_date}, deps);
+  };
+  for (const day of ['2026-03-05', '2026-03-08']) pay(20_000_00, day);
+  for (const day of ['2026-03-01', '2026-03-09']) pay(1_234_50, day);
+  const last = pay(38_623_16, '2026-03-08');
+  expect(titles()).toEqual([]);
+  useOtherDevice(db);
+  expect(titles()).toEqual([expect.stringContaining('Оплата заказчика 20 000 ₽ · Дом, 08.03')]);
+  deleteCashOp(db, last, deps);
+  expect(titles()).toEqual([]);
+  for (const day of ['2026-03-06', '2026-03-09']) pay(3_623_16, day);
+  expect(collectInsights(db, NOW)[0]?.hint).toBe(
+    'Та же сумма стоит за 06.03.2026. Если платёж один, откройте и удалите лишнюю запись.',
+  );
+});
+
 test('a purchase that stands there twice is named once another device is known', () => {
   const {db, material, buy, titles} = openHome();
   const laminate = material({name: 'Ламинат'});
   for (const _ of [1, 2]) buy(laminate, 10, 1_900_00);
   expect(titles()).toEqual([]);
-  const other_device = 1;
-  const state = db.insert(teamState).values({id: 1, other_device});
-  state.onConflictDoUpdate({target: teamState.id, set: {other_device}}).run();
+  useOtherDevice(db);
   expect(titles()).toMatchObject([expect.stringContaining('Записано 2 раза: Закупка 19 000 ₽')]);
   expect(titles(new Date(2026, 4, 10, 12))).toEqual([]);
 });

@@ -10,6 +10,7 @@ import {
   inArray,
   isNotNull,
   isNull,
+  lt,
   ne,
   or,
   sql,
@@ -30,6 +31,7 @@ import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {repeatedWork} from '#/ledger/output/recorded-work';
+import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
 import {owedOn} from './refunds';
@@ -44,16 +46,18 @@ const isByHand = and(
 
 const ROUND_SUM = 100_00;
 
+/** Who owes as much pays round sums week by week. */
+const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Money): boolean =>
+  amount % ROUND_SUM === 0 && owedOn(db, objectId) + MONEY_TOLERANCE >= least;
+
 /**
  * An operation that stands in the books already with the same day, object, sum and kind. What a customer has paid is
  * also entered from his bill on one day, and with all payments of the week on another.
  */
 export function opLike(db: Database, input: CashInput): CashOp | null {
   const {kind, category, amount, op_date, object_id = null, note} = input;
-  // Who still owes as much pays round sums week by week.
-  const isPart = () =>
-    object_id && amount % ROUND_SUM === 0 && owedOn(db, object_id) + MONEY_TOLERANCE >= amount;
-  const days = category === 'customer_payment' && !isPart() ? DAYS_APART - 1 : 0;
+  const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
+  const days = category === 'customer_payment' && isOnce() ? DAYS_APART - 1 : 0;
   const [least, most] = days > 0 ? aboutSum(amount) : [amount, amount];
   const ofKind = db
     .select()
@@ -206,21 +210,43 @@ export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
 ];
 
 /** Of one customer, or of all. */
-export const repeatedPayments = (db: Database, objectId?: string): RepeatedEntry[] =>
-  repeatedOps(
-    db,
-    and(
-      objectId ? eq(cashOps.object_id, objectId) : undefined,
-      isCustomerPayment,
-      isOwnObject(cashOps.object_id),
-    ),
-  );
+export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry[] {
+  const isOfObject = objectId ? eq(cashOps.object_id, objectId) : undefined;
+  const which = and(isOfObject, isCustomerPayment, isOwnObject(cashOps.object_id));
+  const ofDay = repeatedOps(db, which);
+  return hadOtherDevice(db) ? [...ofDay, ...paidDaysApart(db, which)] : ofDay;
+}
+
+/** Two payments of one sum, under the days on which two devices have entered it. */
+function paidDaysApart(db: Database, which: SQL | undefined): RepeatedEntry[] {
+  const {op_date, object_id, amount, note} = cashOps;
+  const [firstDate, date] = [sql<string>`min(${op_date})`, sql<string>`max(${op_date})`];
+  const apart = sql`julianday(${date}) - julianday(${firstDate})`;
+  return db
+    .select({id: latestOp, date, firstDate, object_id, amount, notes: packed<string | null>(note)})
+    .from(cashOps)
+    .where(and(isByHand, which))
+    .groupBy(object_id, amount)
+    .having(and(eq(count(), 2), gt(apart, 0), lt(apart, DAYS_APART)))
+    .all()
+    .filter(({object_id, amount, notes: [one, other]}) => {
+      const isOther = isOtherAddress(numberIn(one), numberIn(other));
+      return !isOther && !mayComeAgain(db, object_id!, amount, 0);
+    })
+    .map(({id, notes: _, ...op}) => ({
+      ...op,
+      name: cashCategoryLabel('customer_payment'),
+      times: 2,
+      target: {screen: 'payment', id},
+    }));
+}
+
+const latestOp = sql<string>`substr(max(${cashOps.created_at} || ${cashOps.id}), -36)`;
 
 function repeatedOps(db: Database, which: SQL | undefined) {
-  const {id, op_date: date, object_id, kind, category, amount, created_at} = cashOps;
-  const latest = sql<string>`substr(max(${created_at} || ${id}), -36)`;
+  const {op_date: date, object_id, kind, category, amount} = cashOps;
   return db
-    .select({id: latest, date, object_id, category, amount, times: count()})
+    .select({id: latestOp, date, object_id, category, amount, times: count()})
     .from(cashOps)
     .where(and(isByHand, which))
     .groupBy(date, object_id, kind, category, amount)
