@@ -18,6 +18,9 @@ export function uuid5(namespace: string, name: string): string {
   return uuidText(sha1Sync(qualified(namespace, name, UUID_SHAPE)), 5);
 }
 
+/** The request in which a crew's record goes to the owner for the first time, for the second, and so on. */
+export const revisionId = (recordId: string, rev: number) => uuid5(recordId, `rev:${rev}`);
+
 /** `uuid5` with the caller's digest, in a namespace that is valid on the wire. */
 export async function uuidV5(namespace: string, name: string, digestOf: Sha1): Promise<string> {
   const digest = await digestOf(qualified(namespace, name, TEAM_UUID));

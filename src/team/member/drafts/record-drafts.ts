@@ -11,7 +11,7 @@ import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import type {CrewRecordHooks} from '#/ledger/crews/record-hooks';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, isUnsent, recordRevisions} from '#/ledger/crews/revisions';
-import {uuid5} from '#/sync/name-ids';
+import {revisionId, uuid5} from '#/sync/name-ids';
 import {applyPresentPrices, carryFrozenPrices} from '#/team/member/mirror/prices';
 import {command, OUT_OF_BOUNDS} from './command';
 import {DraftBody, readDraft} from './draft-format';
@@ -178,7 +178,7 @@ function addRevision(
   const {account, space, owner_object_id: object_id} = record.link;
   const record_id = previous?.record_id ?? record.id;
   const rev = (previous?.rev ?? 0) + 1;
-  const request_id = uuid5(record_id, `rev:${rev}`);
+  const request_id = revisionId(record_id, rev);
   const revision = {request_id, object_id, record_entity: record.entity, record_id, rev};
   const {kind, body} = sendable(tx, record, revision);
   tx.insert(teamDrafts)

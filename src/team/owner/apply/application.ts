@@ -11,7 +11,7 @@ import type {Sha1} from '#/sync/name-ids';
 import type {Booking, PlacedRequest} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
-import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneIds} from './id-budget';
+import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneOfRecord} from './id-budget';
 import {appliedGen, appliedRecords, journalRequest} from './journal';
 import {saveLabor} from './labor';
 import type {MaterialChoices} from './material-choice';
@@ -50,7 +50,7 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
-  const undone = undoneIds(request);
+  const undone = undoneOfRecord(db, request);
   assertNothingLeft(db, request, undone);
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];

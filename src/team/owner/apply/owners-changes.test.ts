@@ -14,19 +14,28 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {revisionId} from '#/sync/name-ids';
 import {reverseLocal} from '#/team/owner/inbox/reversal';
+import {uuid} from '../../../../tests/server/team-replies';
 import {openOwnerBooks} from '../../../../tests/team/owner-books';
 
 type Books = ReturnType<typeof open>;
 
+/** In what an undone record comes back: in its own request, or in another one, as after it was declined. */
+const WAYS = ['corrected', 'sent again'] as const;
+
+const RECORD = uuid(50);
+
 /** The crew's work took 5 m of cable. The owner has wire in the house, foam that he never bought, and a garage. */
-function open() {
+function open(way: (typeof WAYS)[number] = 'corrected') {
   const books = openOwnerBooks();
   const {db, deps, cable, house, material, buy, object} = books;
   const [wire, foam] = ['Провод', 'Пена'].map(name => material({name}));
   buy(wire!, 100, 30_00, house);
   const garage = object('Гараж');
-  let request = books.work({materials: [{name: 'Кабель', unit: 'м', ref: null, qty: 5}]});
+  const revision = (rev: number) => ({id: revisionId(RECORD, rev), record_id: RECORD, rev});
+  const materials = [{name: 'Кабель', unit: 'м', ref: null, qty: 5}];
+  let request = books.work({...revision(1), materials});
   let hour = 10;
   const later = () => deps.at(`2026-03-11T${hour++}:00:00.000Z`);
   const saved = () => getOutputForEdit(db, listOutputs(db)[0]!.id)!;
@@ -47,17 +56,19 @@ function open() {
       later();
       const gen = request.apply_gen ?? 0;
       await reverseLocal(db, request.id, gen, deps);
-      request = {...request, apply_gen: gen + 1};
+      const next = way === 'corrected' ? {apply_gen: gen + 1} : revision(request.rev! + 1);
+      request = {...request, ...next};
       later();
     },
     atPrice: (price: number) => ({items: asSaved(saved()).items.map(line => ({...line, price}))}),
     stands: () => {
-      const {id, object_id, work_date} = listOutputs(db)[0]!;
+      const {id, object_id, work_date, note} = listOutputs(db)[0]!;
       const {items, writeoffs} = getOutputDetails(db, id);
       const used = writeoffs.map(({name, qty}) => `${name} ${qty}`);
       const works = items.map(({name, qty}) => `${name} ${qty}`);
       const tools = saved().tools.map(id => getMaterialOrThrow(db, id).name);
-      return {object_id, work_date, price: items[0]!.price, works, used, tools};
+      const {photos} = saved();
+      return {object_id, work_date, note, price: items[0]!.price, works, used, tools, photos};
     },
     figures: () => ({
       lies: [house, garage, null].map(place => placeQty(db, cable, place)),
@@ -70,14 +81,24 @@ function open() {
   };
 }
 
+const photo = (n: number) => ({id: String(n), mime: 'image/jpeg', size: 4});
 const line = (name: string, qty: number) => ({name, unit: 'м', ref: null, qty});
 
-test.each<[string, (books: Books) => unknown, Partial<OwnerRequest>, object]>([
+const CASES: [string, (books: Books) => unknown, Partial<OwnerRequest>, object][] = [
   [
     'material that he has replaced stays out',
     ({change, wire}) => change({writeoffs: [{material_id: wire, qty: 6}]}),
     {date: '2026-03-08'},
     {used: ['Провод 6'], work_date: '2026-03-08'},
+  ],
+  [
+    'how much of a material he has counted stays, where the crew says nothing new of it',
+    ({cable, foam, change}) => {
+      const used = {[cable]: 7, [foam]: 2};
+      change({writeoffs: Object.entries(used).map(([material_id, qty]) => ({material_id, qty}))});
+    },
+    {materials: [line('Кабель', 5), line('Провод', 3)]},
+    {used: ['Провод 3', 'Кабель 7', 'Пена 2']},
   ],
   [
     'a work that he has added stays there',
@@ -111,14 +132,35 @@ test.each<[string, (books: Books) => unknown, Partial<OwnerRequest>, object]>([
     {date: '2026-03-09', materials: [line('Кабель', 5)]},
     {used: ['Кабель 5'], work_date: '2026-03-09'},
   ],
-])('of work that is accepted anew %s', async (_, act, correction, expected) => {
-  const books = open();
-  await books.accept();
-  await act(books);
-  await books.undo();
-  await books.accept(correction);
-  expect(books.stands()).toMatchObject(expected);
-});
+  [
+    'a photo stays there that he has added, beside those that the crew sends now',
+    async ({change, undo, accept}) => {
+      await undo();
+      await accept({files: [photo(1)]});
+      change({photo_uris: ['file:///team/requests/1.jpg', 'file:///photos/own.jpg']});
+    },
+    {files: [photo(2)]},
+    {photos: ['file:///team/requests/2.jpg', 'file:///photos/own.jpg']},
+  ],
+  [
+    'his note stays',
+    ({change}) => change({note: 'Ванная'}),
+    {date: '2026-03-08'},
+    {note: 'Ванная'},
+  ],
+];
+
+test.each(WAYS.flatMap(way => CASES.map(([name, ...row]) => [way, name, ...row] as const)))(
+  'of work that is %s and accepted anew %s',
+  async (way, _, act, correction, expected) => {
+    const books = open(way);
+    await books.accept();
+    await act(books);
+    await books.undo();
+    await books.accept(correction);
+    expect(books.stands()).toMatchObject(expected);
+  },
+);
 
 test('work can be accepted anew though the object and the material that the owner gave it are deleted', async () => {
   const {db, deps, house, garage, foam, accept, change, undo, stands} = open();
