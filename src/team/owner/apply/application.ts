@@ -102,8 +102,7 @@ function enter(tx: Database, booking: Booking, ids: readonly string[], now: stri
   const records = isNew ? create(tx, booking, ids, now) : adopt(tx, request, existing, now);
   journalRequest(tx, request, records, now);
   saveLabor(tx, request, now);
-  const work = isNew && records.find(({entity}) => entity === 'outputs');
-  if (work) changeAgain(tx, work.id, booking.undone, {now: () => now});
+  if (isNew) changeAgain(tx, records, booking.undone, {now: () => now});
   return records;
 }
 

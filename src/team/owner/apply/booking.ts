@@ -1,23 +1,17 @@
-import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {isOneOf} from '#/db/one-of';
-import {purchases} from '#/db/schema/ledger';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
-import type {Purchase} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createUse} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
-import type {Version} from '#/ledger/trash/versions';
-import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
 import {handedMaterial, purchaseItems, writeoffMaterial_} from './material-choice';
+import {purchaseBefore} from './owners-changes';
 import type {MaterialLine} from './request-terms';
 import {materialLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
 import {repaidRests} from './repaid-rest';
@@ -132,40 +126,14 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
   return {given: planner.given, mayBeEmpty: hasUses || termsOf(request).terms !== 'compensate'};
 }
 
-/** To which the owner has moved what the crew had put on this one. */
-function rightObject(
-  tx: Database,
-  objectId: string,
-  undone: readonly string[],
-  known: readonly Purchase[],
-): string {
-  const objectOf = (id: string) =>
-    tx.select().from(purchases).where(eq(purchases.id, id)).get()!.object_id;
-  const accepted = undone.filter(id => known.some(one => one.id === id));
-  return accepted.reduce((place, id) => {
-    if (objectOf(id) !== place) return place;
-    const versions = descendants(tx, 'purchase', [id], other => undone.includes(other));
-    const isLast = ({deleted_at}: Version) =>
-      !versionsSince(tx, 'purchase', deleted_at ?? '').some(next =>
-        versions.some(version => version.id === next.id),
-      );
-    // What he has split has no one object.
-    const [moved, ...others] = new Set(
-      versions.filter(isLast).map(version => objectOf(version.id)),
-    );
-    return moved && others.length === 0 && isPlaceLive(tx, moved) ? moved : place;
-  }, objectId);
-}
-
 function bookPurchase(
   tx: Database,
   {request, choices, photos, undone}: Booking,
   deps: ServiceDeps,
 ): Booked {
   if (purchaseWithoutRecords(request)) return {given: [], mayBeEmpty: true};
-  const known = tx.select().from(purchases).where(isOneOf(purchases.id, undone)).all();
   const purchase = {
-    object_id: rightObject(tx, request.object_id, undone, known),
+    object_id: request.object_id,
     doc_date: request.date,
     supplier: crewNote(request),
     items: purchaseItems(tx, request, choices, deps),
@@ -174,7 +142,7 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  const [earlier] = known;
+  const earlier = purchaseBefore(tx, request.id, undone);
   // What was used of it comes from it again.
   if (earlier) restorePurchase(tx, earlier, purchase, deps);
   else createManualPurchase(tx, purchase, deps);

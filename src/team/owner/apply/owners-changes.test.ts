@@ -1,6 +1,12 @@
+import {isNull} from 'drizzle-orm';
 import {expect, test} from 'vitest';
+import {writeoffs} from '#/db/schema/ledger';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {getObject} from '#/ledger/objects/objects';
 import {
   asSaved,
   getOutputForEdit,
@@ -12,12 +18,15 @@ import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
-import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {revisionId} from '#/sync/name-ids';
 import {reverseLocal} from '#/team/owner/inbox/reversal';
+import {expectPlacesMatchCards, livePurchases} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
-import {openOwnerBooks} from '../../../../tests/team/owner-books';
+import {itemLine, openOwnerBooks} from '../../../../tests/team/owner-books';
 
 type Books = ReturnType<typeof open>;
 
@@ -27,7 +36,10 @@ const WAYS = ['corrected', 'sent again'] as const;
 const RECORD = uuid(50);
 
 /** The crew's work took 5 m of cable. The owner has wire in the house, foam that he never bought, and a garage. */
-function open(way: (typeof WAYS)[number] = 'corrected') {
+function open(
+  way: (typeof WAYS)[number] = 'corrected',
+  kind: 'work' | 'purchase' | 'writeoff' = 'work',
+) {
   const books = openOwnerBooks();
   const {db, deps, cable, house, material, buy, object} = books;
   const [wire, foam] = ['Провод', 'Пена'].map(name => material({name}));
@@ -35,7 +47,7 @@ function open(way: (typeof WAYS)[number] = 'corrected') {
   const garage = object('Гараж');
   const revision = (rev: number) => ({id: revisionId(RECORD, rev), record_id: RECORD, rev});
   const materials = [{name: 'Кабель', unit: 'м', ref: null, qty: 5}];
-  let request = books.work({...revision(1), materials});
+  let request = books[kind]({...revision(1), ...(kind === 'work' && {materials})});
   let hour = 10;
   const later = () => deps.at(`2026-03-11T${hour++}:00:00.000Z`);
   const saved = () => getOutputForEdit(db, listOutputs(db)[0]!.id)!;
@@ -188,6 +200,131 @@ test.each([
       await undo();
       await accept();
       expect(figures()).toEqual(before);
+    }
+  },
+);
+
+const bought = (changes: Partial<RequestItemLine>) => ({lines: [itemLine(changes)]});
+
+test.each(
+  WAYS.flatMap(way =>
+    (
+      [
+        [
+          'the price that he has filled in',
+          bought({price: 0}),
+          ({cable}) => ({items: [{material_id: cable, qty: 10, price: 55_00}]}),
+          {date: '2026-03-08'},
+          {doc_date: '2026-03-08', lines: ['Кабель 10 5500'], total: 550_00},
+        ],
+        [
+          'its object, its shop and its receipt',
+          {files: [photo(1)]},
+          ({garage}) => ({
+            ...{object_id: garage, supplier: 'Рынок'},
+            photo_uris: ['file:///team/requests/1.jpg', 'file:///receipts/own.jpg'],
+          }),
+          bought({qty: 12}),
+          {
+            ...{place: 'Гараж', supplier: 'Рынок', lines: ['Кабель 12 6000']},
+            photos: ['file:///team/requests/1.jpg', 'file:///receipts/own.jpg'],
+          },
+        ],
+        [
+          'that it is the customer’s',
+          {},
+          () => ({is_customer_supplied: true}),
+          bought({qty: 12}),
+          {is_customer_supplied: true, lines: ['Кабель 12 0']},
+        ],
+        [
+          'no line by which the crew is not paid',
+          {},
+          ({cable, foam}) => ({
+            items: [cable, foam].map(material_id => ({material_id, qty: 9, price: 55_00})),
+          }),
+          {},
+          {lines: ['Кабель 10 6000']},
+        ],
+      ] as [
+        string,
+        Partial<OwnerRequest>,
+        (books: Books) => Partial<PurchaseInput>,
+        Partial<OwnerRequest>,
+        object,
+      ][]
+    ).map(row => [way, ...row] as const),
+  ),
+)(
+  'a purchase that is %s and accepted anew keeps %s',
+  async (way, _, sent, change, correction, expected) => {
+    const books = open(way, 'purchase');
+    const {db, deps, accept, undo} = books;
+    await accept(sent);
+    const stands = () => {
+      const {purchase, items, photos} = getPurchaseForEdit(db, livePurchases(db)[0]!.id)!;
+      const lines = items.map(({material_id, qty, price}) =>
+        [getMaterialOrThrow(db, material_id).name, qty, price].join(' '),
+      );
+      return {...purchase, place: getObject(db, purchase.object_id!)!.name, lines, photos};
+    };
+    deps.at('2026-03-11T09:00:00.000Z');
+    const {id} = stands();
+    const {purchase, items} = getPurchaseForEdit(db, id)!;
+    updatePurchase(db, id, {...purchase, items, ...change(books)}, deps);
+    for (let times = 0; times < 2; times++) {
+      await undo();
+      await accept(correction);
+      expect(stands()).toMatchObject(expected);
+      expectPlacesMatchCards(db);
+    }
+  },
+);
+
+test.each(WAYS)('a write-off that is %s and accepted anew keeps its object and day', async way => {
+  const {db, deps, cable, garage, at, accept, undo} = open(way, 'writeoff');
+  await accept();
+  deps.at('2026-03-11T09:00:00.000Z');
+  const stands = () => db.select().from(writeoffs).where(isNull(writeoffs.deleted_at)).all();
+  const change = {material_id: cable, qty: 10, object_id: garage, for_date: '2026-03-07'};
+  updateWriteoff(db, stands()[0]!.id, change, deps);
+  const before = [at(cable, garage), at(cable, null)];
+  for (const qty of [12, 10]) {
+    await undo();
+    await accept(bought({qty}));
+    expect(stands()).toMatchObject([{...change, qty}]);
+  }
+  expect([at(cable, garage), at(cable, null)]).toEqual(before);
+});
+
+test.each(WAYS)(
+  'a purchase that he has moved serves there what it did, once it is %s and accepted anew',
+  async way => {
+    const {db, deps, garage, material, buy, at, accept, undo} = open(way, 'purchase');
+    const glue = material({name: 'Клей', unit: 'кг'});
+    buy(glue, 39, 40_00, null);
+    const item = {name: '', material_id: glue, object_id: garage, who: 'self'} as const;
+    addBuyItem(db, {...item, qty: 75}, deps);
+    const lines = [itemLine({name: 'Клей', unit: 'кг', qty: 60})];
+    deps.at('2026-03-10T10:00:00.000Z');
+    await accept({lines});
+    deps.at('2026-03-10T11:00:00.000Z');
+    const {purchase, items} = getPurchaseForEdit(db, livePurchases(db)[0]!.id)!;
+    updatePurchase(db, purchase.id, {...purchase, items, object_id: garage}, deps);
+    deps.at('2026-03-10T12:00:00.000Z');
+    createManualWriteoff(db, {material_id: glue, qty: 25, object_id: garage}, deps);
+    const books = () => [
+      at(glue, garage),
+      at(glue, null),
+      getObjectFinance(db, garage).material,
+      listOpenBuy(db).map(({qty}) => qty),
+    ];
+    const before = books();
+    expect(before).toEqual([[35, 0], [39, 0], 1303_00, [15]]);
+    for (let times = 0; times < 2; times++) {
+      await undo();
+      await accept();
+      expect(books()).toEqual(before);
     }
   },
 );

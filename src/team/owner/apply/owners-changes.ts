@@ -1,18 +1,24 @@
-import {and, eq} from 'drizzle-orm';
+import {and, asc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
-import {isOneOf} from '#/db/one-of';
 import {
   materials,
   materialUses,
   outputItems,
   outputPhotos,
   outputs,
+  purchaseItems,
+  purchasePhotos,
+  purchases,
   writeoffs,
 } from '#/db/schema/ledger';
 import type {MaterialQty} from '#/domain';
+import {writeoffDay} from '#/domain';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {Purchase} from '#/ledger/buying/purchases';
+import type {RecordRef} from '#/ledger/crews/origins';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {
   asSaved,
@@ -21,55 +27,199 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {descendants} from '#/ledger/trash/versions';
 import {uuid5} from '#/sync/name-ids';
+import {findRecords} from './id-budget';
+
+/** A record as the crew had sent it, as the owner had it when that was undone, and as the crew sends it now. */
+type Versions<Version> = readonly [sent: Version, last: Version, now: Version];
+
+const each = <From, To>(
+  [sent, last, now]: Versions<From>,
+  read: (of: From) => To,
+): Versions<To> => [read(sent), read(last), read(now)];
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 /**
- * The rule for all that is accepted anew: what the crew has changed since stands, the rest is as the owner had it. By
- * lines, what he had taken out or replaced stays out.
+ * The rule for all that is accepted anew: what the crew has changed since stands, the rest is as the owner had it. Only
+ * by how much the crew is paid he accepts anew.
  */
-function linesAgain<Line>(
-  keyOf: (line: Line) => string,
-  [sent, last, now]: readonly [sent: readonly Line[], last: readonly Line[], now: readonly Line[]],
-): Line[] {
-  const keys = new Set([...now, ...last].map(keyOf));
-  return [...keys].flatMap(key => {
-    const [before, own, present] = [sent, last, now].map(lines =>
-      lines.filter(line => keyOf(line) === key),
-    ) as [Line[], Line[], Line[]];
+function fieldsAgain<Fields extends {object_id: string | null}>(
+  tx: Database,
+  [sent, last, now]: Versions<Fields>,
+): Fields {
+  const keys = Object.keys(now) as (keyof Fields)[];
+  const fields = Object.fromEntries(
+    keys.map(key => [key, (isSame(now[key], sent[key]) ? last : now)[key]]),
+  ) as unknown as Fields;
+  // In a warehouse each of his devices would have it.
+  const hasPlace = fields.object_id !== null && isPlaceLive(tx, fields.object_id);
+  return hasPlace ? fields : {...fields, object_id: now.object_id};
+}
+
+/** The same line by line; what he had taken out or replaced stays out. */
+function linesAgain<Line>(keyOf: (line: Line) => string, versions: Versions<readonly Line[]>) {
+  const [, last, now] = versions;
+  return [...new Set([...now, ...last].map(keyOf))].flatMap(key => {
+    const ofKey = (lines: readonly Line[]) => lines.filter(line => keyOf(line) === key);
+    const [before, own, present] = each(versions, ofKey);
     const isOut = before.length > 0 && own.length === 0;
     return isOut || isSame(present, before) ? own : present;
   });
 }
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+interface Change {
+  versions: Versions<string>;
+  /** The ids that undone acceptances have used. */
+  undone: readonly string[];
+}
+
+type Changing = [kind: TrashKind, change: (tx: Database, of: Change, deps: ServiceDeps) => void];
+
+const CHANGES: Readonly<Record<string, Changing>> = {
+  outputs: ['output', changeWork],
+  purchases: ['purchase', changePurchase],
+  writeoffs: ['writeoff', changeWriteoff],
+};
 
 /**
- * Work that was undone and is accepted anew keeps what the owner had changed in it. Its volumes are those that he
- * accepts. Part of the caller's transaction, once the journal knows of the work.
+ * What was undone and is accepted anew keeps what the owner had changed in it. Part of the caller's transaction, once
+ * the journal knows of the records.
  */
 export function changeAgain(
   tx: Database,
-  outputId: string,
+  records: readonly RecordRef[],
   undone: readonly string[],
   clock: Pick<ServiceDeps, 'now'>,
 ): void {
-  const accepted = tx.select().from(outputs).where(isOneOf(outputs.id, undone)).all();
-  // Each acceptance has begun with what the one before it had come to.
-  const first = undone.filter(id => accepted.some(output => output.id === id)).at(-1);
-  const own = first && ownVersion(tx, 'output', first, id => id === outputId);
-  const record = getOutputForEdit(tx, outputId);
-  if (!own || !record) return;
-  const [sent, last] = [first, own].map(id => readVersion(tx, id)) as [SentWork, SentWork];
+  if (undone.length === 0) return;
+  const isNew = (id: string) => records.some(record => record.id === id);
+  const isWork = records.some(({entity}) => entity === 'outputs');
+  const moments = separateMoments({...clock, newId: () => ''});
+  moments();
+  for (const {entity, id} of records) {
+    const [kind, change] = CHANGES[entity] ?? [];
+    if (!kind || !change || (isWork && entity !== 'outputs')) continue;
+    const sent = lastAccepted(tx, {entity, id}, undone);
+    const [last, ...others] = sent ? lastVersions(tx, kind, sent, isNew) : [];
+    // What he has split is no one record.
+    if (!sent || !last || last === sent || others.length > 0) continue;
+    change(tx, {versions: [sent, last, id], undone}, {...moments(), ...idsAfter(id)});
+  }
+}
 
+/** Each acceptance has begun with what the one before it had come to. Of write-offs there may be several. */
+function lastAccepted(
+  tx: Database,
+  {entity, id}: RecordRef,
+  undone: readonly string[],
+): string | undefined {
+  const materialOf = (one: string) =>
+    tx.select().from(writeoffs).where(eq(writeoffs.id, one)).get()?.material_id;
+  return findRecords(tx, undone)
+    .filter(one => one.entity === entity && materialOf(one.id) === materialOf(id))
+    .sort((a, b) => undone.indexOf(a.id) - undone.indexOf(b.id))
+    .at(-1)?.id;
+}
+
+/** What the owner had made of an accepted record in the end. */
+function lastVersions(
+  tx: Database,
+  kind: TrashKind,
+  id: string,
+  isNew: (id: string) => boolean,
+): string[] {
+  const heirsOf = (version: string) => descendants(tx, kind, [version], isNew);
+  return heirsOf(id).flatMap(version => (heirsOf(version.id).length === 1 ? version.id : []));
+}
+
+/** The purchase whose place one takes that is accepted anew. */
+export function purchaseBefore(
+  tx: Database,
+  id: string,
+  undone: readonly string[],
+): Purchase | undefined {
+  const sent = lastAccepted(tx, {entity: 'purchases', id}, undone);
+  const [last] = sent ? lastVersions(tx, 'purchase', sent, () => false) : [];
+  return last ? tx.select().from(purchases).where(eq(purchases.id, last)).get() : undefined;
+}
+
+/** The same on each of the owner's devices, which may all enter the request. */
+function idsAfter(recordId: string): Pick<ServiceDeps, 'newId' | 'newSideId'> {
+  let [rows, besides] = [0, 0];
+  return {
+    newId: () => uuid5(recordId, `changed:${rows++}`),
+    newSideId: () => uuid5(recordId, `beside:${besides++}`),
+  };
+}
+
+const isCard = (tx: Database, {material_id}: Pick<MaterialQty, 'material_id'>) =>
+  hasLive(tx, materials, eq(materials.id, material_id));
+
+function changeWriteoff(tx: Database, {versions}: Change, deps: ServiceDeps): void {
+  const read = each(versions, id => {
+    const row = tx.select().from(writeoffs).where(eq(writeoffs.id, id)).get()!;
+    const {material_id, qty, object_id} = row;
+    return {material_id, qty, object_id, for_date: writeoffDay(row)};
+  });
+  const next = fieldsAgain(tx, read);
+  if (!isSame(next, read[2]) && isCard(tx, next)) updateWriteoff(tx, versions[2], next, deps);
+}
+
+function readPurchase(tx: Database, id: string) {
+  const purchase = tx.select().from(purchases).where(eq(purchases.id, id)).get()!;
+  const {object_id, doc_date, supplier, is_customer_supplied, no_document} = purchase;
+  const items = tx.select().from(purchaseItems).where(eq(purchaseItems.purchase_id, id)).all();
+  const photos = tx
+    .select()
+    .from(purchasePhotos)
+    .where(eq(purchasePhotos.purchase_id, id))
+    .orderBy(asc(purchasePhotos.position))
+    .all();
+  return {
+    fields: {object_id, doc_date, supplier, is_customer_supplied, no_document},
+    items: items.map(({material_id, qty, price}) => ({material_id, qty, price})),
+    photos: photos.map(({uri}) => uri),
+  };
+}
+
+function changePurchase(tx: Database, {versions}: Change, deps: ServiceDeps): void {
+  const read = each(versions, id => readPurchase(tx, id));
+  const [sent, last, now] = read;
+  // The crew is paid by its lines, so that they are as he accepts them; it may not have said what they cost.
+  const priceOf = (material: string) =>
+    last.items.find(
+      own =>
+        own.material_id === material &&
+        sent.items.some(({material_id, qty}) => material_id === material && qty === own.qty),
+    )?.price ?? 0;
+  const saved = {...now.fields, items: now.items, photo_uris: now.photos};
+  const next = {
+    ...fieldsAgain(
+      tx,
+      each(read, ({fields}) => fields),
+    ),
+    items: now.items.map(line => ({...line, price: line.price || priceOf(line.material_id)})),
+    photo_uris: linesAgain(
+      uri => uri,
+      each(read, ({photos}) => photos),
+    ),
+  };
+  if (!isSame(next, saved)) updatePurchase(tx, versions[2], next, deps);
+}
+
+function changeWork(tx: Database, {versions, undone}: Change, deps: ServiceDeps): void {
+  const record = getOutputForEdit(tx, versions[2])!;
+  const [sent, last] = each(versions, id => readWork(tx, id));
   const {output} = record;
-  const again = <Key extends 'object_id' | 'work_date' | 'note'>(key: Key) =>
-    output[key] === sent.output[key] ? last.output[key] : output[key];
-  const object_id = isPlaceLive(tx, last.output.object_id) ? again('object_id') : output.object_id;
+  const fields = fieldsAgain(tx, [sent.fields, last.fields, fieldsOf(output)]);
+  const {object_id} = fields;
   const saved = {...asSaved(record), note: output.note};
   const typeOf = typesOf(tx, saved.items);
-  const isThere = object_id === last.output.object_id;
+  const isThere = object_id === last.fields.object_id;
   const items = saved.items.map(line => {
     const [before, own] = [sent, last].map(({works}) => works.get(typeOf(line))?.price);
     return {...line, price: (isThere && own !== before ? own : null) ?? line.price};
@@ -87,7 +237,7 @@ export function changeAgain(
   ] as const;
   const next = {
     ...saved,
-    ...{object_id, work_date: again('work_date'), note: again('note')},
+    ...fields,
     items: [...items, ...besides],
     writeoffs: linesAgain(line => line.material_id, used),
     photo_uris: linesAgain(uri => uri, [sent.photos, last.photos, saved.photo_uris]),
@@ -95,40 +245,18 @@ export function changeAgain(
   if (isSame(next, saved)) return;
   const moves = object_id === output.object_id ? [] : planOutputMove(tx, items, object_id);
   const input = {...next, allow_removed_work_ids: next.items.map(line => line.object_work_id)};
-  const moments = separateMoments({...clock, ...idsAfter(outputId)});
-  moments();
-  updateOutput(tx, outputId, input, moments(), moves);
+  updateOutput(tx, output.id, input, deps, moves);
 }
 
-/** What the owner had made of an accepted record in the end, if he had changed it. Of one that he has split it is none. */
-function ownVersion(
-  tx: Database,
-  kind: TrashKind,
-  id: string,
-  isOther: (id: string) => boolean,
-): string | null {
-  const [last, ...others] = descendants(tx, kind, [id], isOther).filter(
-    version => descendants(tx, kind, [version.id], isOther).length === 1,
-  );
-  return last && last.id !== id && others.length === 0 ? last.id : null;
-}
-
-/** The same on each of the owner's devices, which may all enter the request. */
-function idsAfter(outputId: string): Pick<ServiceDeps, 'newId' | 'newSideId'> {
-  let [rows, besides] = [0, 0];
-  return {
-    newId: () => uuid5(outputId, `changed:${rows++}`),
-    newSideId: () => uuid5(outputId, `beside:${besides++}`),
-  };
-}
+const fieldsOf = ({object_id, work_date, note}: typeof outputs.$inferSelect) => ({
+  object_id,
+  work_date,
+  note,
+});
 
 const asUsed = ({material_id}: Pick<MaterialQty, 'material_id'>) => ({material_id, qty: 1});
 
-const isCard = (tx: Database, {material_id}: MaterialQty) =>
-  hasLive(tx, materials, eq(materials.id, material_id));
-
-/** One that has gone, too. */
-function readVersion(tx: Database, id: string) {
+function readWork(tx: Database, id: string) {
   const output = tx.select().from(outputs).where(eq(outputs.id, id)).get()!;
   const items = tx.select().from(outputItems).where(eq(outputItems.output_id, id)).all();
   const used = tx.select().from(writeoffs).where(eq(writeoffs.output_id, id)).all();
@@ -139,7 +267,7 @@ function readVersion(tx: Database, id: string) {
   );
   const typeOf = typesOf(tx, items);
   return {
-    output,
+    fields: fieldsOf(output),
     works: new Map(
       items.map(line => {
         const {object_work_id, qty, price} = line;
@@ -151,8 +279,6 @@ function readVersion(tx: Database, id: string) {
     photos: photos.map(({uri}) => uri),
   };
 }
-
-type SentWork = ReturnType<typeof readVersion>;
 
 /** Each object has a price line of its own for one work. */
 function typesOf(tx: Database, items: readonly {object_work_id: string}[]) {
