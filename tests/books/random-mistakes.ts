@@ -18,17 +18,17 @@ import {expectCostsMatchPurchases, openBooks} from './books';
 import type {Dice} from './random-bookkeeping';
 import {diceOf} from './random-bookkeeping';
 
-const DAY = '2026-03-02';
-const DAY_BEFORE = '2026-03-01';
-const ENTRIES = 40;
-const CABLES = ['Кабель', 'Гофра', 'Кабель ВВГ', 'Труба'];
+export const DAY = '2026-03-02';
+export const DAY_BEFORE = '2026-03-01';
+export const ENTRIES = 40;
+export const CABLES = ['Кабель', 'Гофра', 'Кабель ВВГ', 'Труба'];
 const LAST = CABLES.length - 1;
 
 /**
  * Enough of everything in the warehouse, so that any mistake can be taken back; but for the last material,
  * of which as much comes only after some was used, be it more than the few that were there.
  */
-function startBooks(few: number) {
+export function startBooks(few: number) {
   const books = openBooks(`${DAY}T05:00:00.000Z`);
   const {material, object, buy} = books;
   const cables = CABLES.map(name => material({name}));
@@ -41,12 +41,12 @@ function startBooks(few: number) {
   return {...books, cables, tools, places: [null, ...sites]};
 }
 
-type Books = ReturnType<typeof startBooks>;
+export type Books = ReturnType<typeof startBooks>;
 
 /** Makes a record in whichever books, and gives its id. */
-type Entry = (books: Books) => string;
+export type Entry = (books: Books) => string;
 
-function anyPurchase(dice: Dice, known: number): (books: Books) => PurchaseInput {
+export function anyPurchase(dice: Dice, known: number): (books: Books) => PurchaseInput {
   const [isTool, place] = [dice.chance(0.3), dice.upTo(2)];
   const all = isTool ? 2 : known;
   const which = dice.upTo(all - 1);
@@ -70,7 +70,7 @@ const firstOfLast = (price: Money) => (books: Books) => ({
   items: [{material_id: books.cables[LAST]!, qty: 500, price}],
 });
 
-function anyOther(dice: Dice): Entry {
+export function anyOther(dice: Dice): Entry {
   const [which, from, to, qty] = [dice.upTo(LAST), dice.upTo(2), dice.upTo(2), 1 + dice.upTo(15)];
   const [site, tool] = [1 + dice.upTo(4), dice.upTo(1)];
   return dice.pick<Entry>([
@@ -89,12 +89,14 @@ function anyOther(dice: Dice): Entry {
   ]);
 }
 
-function remove({db, deps}: Books, id: string): void {
+/** A correction has left it nothing to carry, and nobody sees it any more. */
+export const isHiddenMove = ({db}: Books, id: string) =>
+  !getMove(db, id) && hasAny(db, stockMoves, eq(stockMoves.id, id));
+
+export function remove({db, deps}: Books, id: string): void {
   if (getPurchaseForEdit(db, id)) deletePurchase(db, id, deps);
   else if (getMove(db, id)) deleteMove(db, id, deps);
   else if (getUse(db, id)) deleteUse(db, id, deps);
-  // A correction has left it nothing to carry, and nobody sees it any more.
-  else if (hasAny(db, stockMoves, eq(stockMoves.id, id))) return;
   else deleteWriteoff(db, id, deps);
 }
 
@@ -159,7 +161,7 @@ const thatNeverWas =
   (entry: Entry): Mistake =>
   books => {
     const id = entry(books);
-    return later => remove(later, id);
+    return later => void (isHiddenMove(later, id) || remove(later, id));
   };
 
 /** Whether the latest entry is a move. */
@@ -167,10 +169,10 @@ const hasMoved = ({db, deps}: Books) =>
   hasLive(db, stockMoves, eq(stockMoves.created_at, deps.now()));
 
 /** All of it or nothing. */
-const inOne = <T>(books: Books, act: (books: Books) => T): T =>
+export const inOne = <T>(books: Books, act: (books: Books) => T): T =>
   books.db.transaction(tx => act({...books, db: tx}));
 
-function isDone(act: () => void): boolean {
+export function isDone(act: () => void): boolean {
   try {
     act();
     return true;
@@ -303,7 +305,7 @@ export function tellTwice(seed: number) {
   return {right: figuresOf(right), mended: figuresOf(mended), left: mistakes.length, story};
 }
 
-function figuresOf({db, cables, tools, places, at, card}: Books) {
+export function figuresOf({db, cables, tools, places, at, card}: Books) {
   const inOrder = sql`ORDER BY coalesce(entered_at, created_at), qty`;
   return {
     places: cables.map(id => places.map(place => at(id, place)[0])),

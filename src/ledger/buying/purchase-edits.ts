@@ -33,7 +33,7 @@ import {addToPlace, brigadeOwnQty, placeQty, samePlace} from '#/ledger/stock/pla
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
-import {leavePlace, takePlaceBack} from './place-taken';
+import {settlePlaces} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
 import {materialOf} from './same-purchase';
@@ -160,7 +160,6 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     brigadeRecordDeleting(tx, 'purchases', purchaseId, deps);
     assertNotHeldByCrew(tx, purchase, items);
     assertNotUsed(tx, purchase, items);
-    leavePlace(tx, purchase, items, deps);
     changePast(tx, materialsOf(items), deps, () => {
       retirePurchase(tx, old, deps);
       return {gone: [purchaseId]};
@@ -172,6 +171,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     }
     reopenBuy(tx, purchaseId, deps);
     putInTrash(tx, 'purchase', purchaseId, deps);
+    settlePlaces(tx, purchaseId, deps);
   });
 }
 
@@ -189,7 +189,7 @@ export function restorePurchase(
     tx.update(purchases).set({created_at, entered_at}).where(eq(purchases.id, restored)).run();
     return {stands: [restored]};
   });
-  takePlaceBack(tx, old, deps);
+  settlePlaces(tx, restored, deps);
   closeBuyAgain(tx, [{id, created_at}], [restored], deps);
   return restored;
 }
@@ -254,6 +254,7 @@ function postInstead(
     }
     return {gone: olds.map(({purchase}) => purchase.id), stands: newIds};
   });
+  for (const id of newIds) settlePlaces(tx, id, deps);
   for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, clock);
   const gone = olds.map(({purchase}) => purchase);
   for (const {id} of gone) takeVersionsAlong(tx, 'purchase', id);

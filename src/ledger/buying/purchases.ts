@@ -29,6 +29,7 @@ import {
 import {addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
 import {closeBuyByPurchase} from './buy-list';
+import {settlePlaces} from './place-taken';
 
 /** A line names a material, or describes a new one. */
 export interface PurchaseLine {
@@ -168,6 +169,7 @@ export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceD
     id = postPurchase(tx, input, deps);
     return {stands: [id]};
   });
+  settlePlaces(tx, id, deps);
   return id;
 }
 

@@ -123,6 +123,41 @@ const CASES: Record<string, Case> = {
     },
     places: [35, 8, 0],
   },
+  'a wrong purchase is deleted after some was used, and entered anew after more was': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(35, 10_000);
+      writeOff(3, house);
+      const wrong = buy(200, 90_000, house);
+      writeOff(12, house);
+      remove(wrong);
+      writeOff(2, house);
+      buy(20, 20_000, house);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      writeOff(3, house);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+      writeOff(2, house);
+    },
+    places: [32, 6, 0],
+  },
+  'a wrong purchase is deleted, and the right one entered with another day first': {
+    withMistake({buy, writeOff, edit, remove, house}) {
+      buy(35, 10_000);
+      const wrong = buy(200, 90_000, house);
+      writeOff(12, house);
+      remove(wrong);
+      const anew = buy(20, 20_000, house, {doc_date: '2026-03-11'});
+      edit(anew, {doc_date: '2026-03-10'});
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+    },
+    places: [35, 8, 0],
+  },
   'a purchase is deleted that was none, and more was bought on a later day': {
     withMistake({buy, writeOff, remove, house}) {
       buy(35, 10_000);
