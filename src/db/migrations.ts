@@ -57,6 +57,7 @@ import m0055 from './migrations/0055_days_of_objects';
 import m0056 from './migrations/0056_free_writeoffs_by_day';
 import m0057 from './migrations/0057_last_answers';
 import m0058 from './migrations/0058_pulled';
+import m0059 from './migrations/0059_prices_paid';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -125,4 +126,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798545600000, text: m0056},
   {when: 1798556400000, text: m0057},
   {when: 1798567200000, text: m0058},
+  {when: 1798578000000, text: m0059},
 ];

@@ -240,8 +240,8 @@ describe('what the audit looks over', () => {
       .where(eq(writeoffs.id, spend('2026-03-05')))
       .run();
     expect(collectAuditData(db).manualWriteoffs).toMatchObject([
-      {object_id: house, object_name: 'Дом', date: '2026-03-02'},
-      {date: '2026-03-01'},
+      {object_id: house, object_name: 'Дом', date: '2026-03-01'},
+      {date: '2026-03-02'},
     ]);
   });
 });

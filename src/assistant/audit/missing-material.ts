@@ -173,7 +173,7 @@ function usesWithoutOutput(db: Database): (Use & {id: string; isFromReport: bool
     report: 0 | 1,
   ];
   const [spent] = db
-    .select({uses: packed<Row>(sql`${use} order by ${object_id}, ${storageOrder(writeoffs)}`)})
+    .select({uses: packed<Row>(use)})
     .from(writeoffs)
     .where(
       and(

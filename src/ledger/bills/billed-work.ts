@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
 import {outputs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import type {BilledReport, Money, Period, ReportedWork} from '#/domain';
@@ -44,18 +45,16 @@ const after = (day: string) => `${day}~`;
 /** The open work of each of these days. A join would take three times as long. */
 function workOfDays(db: Database, days: readonly Days[]): Money[] {
   const part = (i: number) => sql.raw(`json_extract(days.value, '$[${i}]')`);
-  return db
-    .all<{work: Money}>(
-      sql`
-        select (
-          select coalesce(sum(${outputs.total}), 0) from ${outputs}
-          where ${outputs.object_id} = ${part(0)}
-            and ${outputs.work_date} >= ${part(1)} and ${outputs.work_date} < ${part(2)}
-            and ${isOpenWork}
-        ) as work
-        from json_each(${JSON.stringify(days)}) as days order by days.key`,
-    )
-    .map(({work}) => work);
+  const work = sql`(
+    select coalesce(sum(${outputs.total}), 0) from ${outputs}
+    where ${outputs.object_id} = ${part(0)}
+      and ${outputs.work_date} >= ${part(1)} and ${outputs.work_date} < ${part(2)}
+      and ${isOpenWork})`;
+  const [sums] = db
+    .select({all: packed<Money>(work)})
+    .from(sql`json_each(${JSON.stringify(days)}) as days`)
+    .all();
+  return sums!.all;
 }
 
 /**
