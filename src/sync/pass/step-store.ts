@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Pause} from '#/domain/waiting/pause';
 import {giveWay} from '#/domain/waiting/pause';
 import type {TeamState} from '#/sync/capture/state';
+import {shareTrades} from '#/sync/capture/trades';
 import {forgetIncoming} from '#/sync/pass/pull/incoming';
 import {deleteCancelledExpenses} from '#/sync/pass/pull/payout-expenses';
 import {bringBackUsed} from '#/sync/pass/rivals/deleted-objects';
@@ -70,5 +71,6 @@ export class StepStore extends TeamStore {
     handOnKeptTools(this.db);
     handOnPhotos(this.db);
     deleteCancelledExpenses(this.db, this.deps);
+    shareTrades(this.db);
   }
 }

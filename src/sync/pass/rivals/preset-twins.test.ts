@@ -10,6 +10,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
+import {addPresetWorks} from '#/ledger/trades/add-preset';
 import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
 import {takeCopy} from '../../../../tests/backup/copies';
@@ -152,6 +153,34 @@ it('counts stock once when a copy from before the sign-in is restored', async ()
     expect([placeQty(phone.db, id, bath).own, stock_qty]).toEqual([7, 7]);
   }
   expect(cableOf(fresh).avg_price).toBe(50_00);
+});
+
+it('gives a new phone without a trade all that the account has of its trades, as it stands there', async () => {
+  const {standIn, old} = await openTwoPhones();
+  const {db, deps} = old;
+  const gone = materialOf(old, 'Дюбель').id;
+  deleteMaterial(db, gone, deps);
+  const cable = materialOf(old, CABLE);
+  updateMaterial(db, cable.id, {...cable, name: 'Кабель с завода'}, deps);
+  await old.sync();
+  addPresetWorks(db, 'plumbing', deps);
+  await old.sync();
+
+  const fresh = await syncingPhone(standIn);
+  const cards = (phone: SyncingPhone) => listMaterials(phone.db).map(({id, name}) => ({id, name}));
+  for (const phone of [fresh, old]) expect(await phone.sync()).toMatchObject(DONE);
+  expect(cards(fresh)).toEqual(cards(old));
+  expect(priceList(fresh.db)).toEqual(priceList(db));
+
+  // Deleted before the account knew of it, it doesn't come back with a phone that has picked the trade itself.
+  const picked = await startWithTrade(standIn);
+  for (const phone of [picked, old]) expect(await phone.sync()).toMatchObject(DONE);
+  expect(cards(picked)).toEqual(cards(old));
+  expect(priceList(picked.db)).toEqual(priceList(db));
+  const written = () => db.values(sql`SELECT sequence FROM _team_state`);
+  const before = written();
+  await old.sync();
+  expect(written()).toEqual(before);
 });
 
 it("keeps the old phone's names and prices when the new one was the first to sign in", async () => {
