@@ -98,7 +98,8 @@ test.each([
   ['24.12', false, '24.12.2025'],
   ['24.12', true, '24.12.2026'],
   ['24.12.26', false, '24.12.2026'],
-  ['24.1', false, '24.1'],
+  ['24.1', false, '24.01.2026'],
+  ['24', false, '24'],
   ['24.12.2026', false, '24.12.2026'],
 ])('a date typed without its whole year: %s', (text, mayLieAhead, full) => {
   expect(withYear(text, '2026-12-10', mayLieAhead)).toBe(full);

@@ -144,9 +144,10 @@ export function parseRuDate(text: string): string | null {
   return isIsoDate(date) ? date : null;
 }
 
-/** «5.11» is of this year, and «5.11.26» of 2026; what was done on a day that is still to come, was done a year ago. */
+/** «5.1» is of this year, and «5.11.26» of 2026; what was done on a day that is still to come, was done a year ago. */
 export function withYear(text: string, today: string, mayLieAhead: boolean): string {
-  const [, day, year = today.slice(2, 4)] = /^(\d\d\.\d\d)\.?(\d\d)?$/.exec(text) ?? [];
+  const typed = text.replace(/(?<=^\d\d\.)\d$/, '0$&');
+  const [, day, year = today.slice(2, 4)] = /^(\d\d\.\d\d)\.?(\d\d)?$/.exec(typed) ?? [];
   if (!day) return text;
   const full = `${day}.20${year}`;
   const isAhead = !mayLieAhead && text.length < 8 && (parseRuDate(full) ?? '') > today;

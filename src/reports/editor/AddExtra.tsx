@@ -11,7 +11,7 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useEditor, useLineChange, usePanel} from './editor-context';
 import type {ExtraForm} from './extra-form';
-import {choiceNote, discountForm, extraForm, readExtra, typedExtra} from './extra-form';
+import {choiceNote, discountForm, extraForm, formNote, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
 import {countedAlready, listExtraChoices, rememberExtra} from './extras';
 import {addLine} from './line-changes';
@@ -87,7 +87,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
   return (
     <Card>
       <PanelHead back title="Строка сверх учёта" onPress={() => change({form: null})} />
-      {form.note && <Muted>{form.note}</Muted>}
+      {formNote(form) && <Muted>{formNote(form)}</Muted>}
       <Field label="Наименование" {...typing('name')} />
       <Field label="Ед." {...typing('unit')} />
       <Field label="Кол-во" parse={parseQty} {...typing('qty')} />

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {choiceNote, discountForm, extraForm, readExtra, typedExtra} from './extra-form';
+import {choiceNote, discountForm, extraForm, formNote, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
 import {setPriceText} from './line-card';
 
@@ -56,11 +56,15 @@ describe('the form', () => {
 
 test('a discount is taken off, with a minus or without', () => {
   const form = discountForm();
-  expect([typedExtra(form), readExtra(form)]).toEqual([null, null]);
-  for (const price of ['1000', '-1000']) {
-    const line = readExtra({...form, price})!;
-    expect(line).toMatchObject({name: 'Скидка', qty_billed: 1, price_billed: -1000_00});
-    expect(setPriceText(line, '500')).toMatchObject({price_billed: -500_00});
+  const ownLine = {...extraForm(null, 0), name: 'скидка другу'};
+  for (const discount of [form, {...form, name: 'Другу'}, ownLine]) {
+    expect([typedExtra(discount), readExtra(discount)]).toEqual([null, null]);
+    expect(formNote(discount)).toBe('Сумма вычтется из отчёта.');
+    for (const price of ['1000', '-1000']) {
+      const line = readExtra({...discount, price})!;
+      expect(line).toMatchObject({name: discount.name, qty_billed: 1, price_billed: -1000_00});
+      expect(setPriceText(line, '500')).toMatchObject({price_billed: -500_00});
+    }
   }
 });
 

@@ -23,7 +23,7 @@ export interface ExtraForm {
   note: string | null;
   /** The charge follows the material for as long as the price stands as worked out. */
   share: {percent: number; price: string} | null;
-  /** The price is taken off the bill: the phone's keys for numbers have no minus. */
+  /** Chosen as a discount, whatever it is called. */
   isDiscount?: boolean;
 }
 
@@ -51,9 +51,14 @@ export function extraForm(choice: ExtraChoice | null, materialsBilled: Money): E
 }
 
 export function discountForm(): ExtraForm {
-  const note = 'Сумма вычтется из отчёта.';
-  return {...extraForm(null, 0), name: 'Скидка', note, isDiscount: true};
+  return {...extraForm(null, 0), name: 'Скидка', isDiscount: true};
 }
+
+/** The price is taken off the bill: the phone's keys for numbers have no minus. */
+const isDiscount = (form: ExtraForm) => form.isDiscount || /^\s*скидк/i.test(form.name);
+
+export const formNote = (form: ExtraForm): string | null =>
+  isDiscount(form) ? 'Сумма вычтется из отчёта.' : form.note;
 
 function sumNote(percent: number, materialsBilled: Money): string {
   return materialsBilled > 0
@@ -62,16 +67,18 @@ function sumNote(percent: number, materialsBilled: Money): string {
 }
 
 /** What the line that stands in the form is called; null while there is nothing to lose in it. */
-export function typedExtra({name, price, isDiscount}: ExtraForm): string | null {
-  if ((isDiscount || !name.trim()) && !price.trim()) return null;
+export function typedExtra(form: ExtraForm): string | null {
+  const {name, price} = form;
+  if ((isDiscount(form) || !name.trim()) && !price.trim()) return null;
   return name.trim() || 'Строка сверх учёта';
 }
 
 /** The line that the form describes; null until it does. */
-export function readExtra({name, unit, share, isDiscount, ...typed}: ExtraForm): ReportLine | null {
+export function readExtra(form: ExtraForm): ReportLine | null {
+  const {name, unit, share, ...typed} = form;
   const qty = roundQty(parseQty(typed.qty) ?? 0);
   const read = parseRubles(typed.price);
-  const price = isDiscount && read ? -Math.abs(read) : read;
+  const price = isDiscount(form) && read ? -Math.abs(read) : read;
   const isReadable = name.trim() !== '' && unit.trim() !== '' && qty > 0 && price !== null;
   if (!isReadable || totalOrNone(() => lineAmount(qty, price)) === null) return null;
   const percent = share?.price === typed.price ? share.percent : 0;

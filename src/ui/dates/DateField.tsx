@@ -26,7 +26,8 @@ export function DateField({label, state, max, mayLieAhead = false}: DateFieldPro
   // The cursor is put in its place once; from then on it is the user's again.
   useEffect(() => setSelection(now => (now === selection ? undefined : now)), [selection]);
 
-  const fault = faultOf(state, mayLieAhead ? null : today);
+  const [isTyping, setTyping] = useState(false);
+  const fault = faultOf(state, mayLieAhead ? null : today, isTyping);
   return (
     <View style={styles.field}>
       <FieldLabel label={label} fault={fault} />
@@ -39,7 +40,9 @@ export function DateField({label, state, max, mayLieAhead = false}: DateFieldPro
             setSelection(cursor === null ? undefined : {start: cursor, end: cursor});
             state.setText(typed);
           }}
+          onFocus={() => setTyping(true)}
           onBlur={() => {
+            setTyping(false);
             const full = withYear(state.text, today, mayLieAhead);
             if (full !== state.text) state.setText(full);
           }}
@@ -73,10 +76,14 @@ export function DateField({label, state, max, mayLieAhead = false}: DateFieldPro
   );
 }
 
-function faultOf({iso, text}: DateState, today: string | null): string | null {
+function faultOf({iso, text}: DateState, today: string | null, isTyping: boolean): string | null {
   if (!iso) {
     const [year] = /(?<=^..\...\.)(?!20)..$/.exec(text) ?? [];
-    return year ? `год целиком: 20${year}` : text.length === 10 ? 'такой даты нет' : null;
+    return year
+      ? `год целиком: 20${year}`
+      : text.length === 10 || (text && !isTyping)
+        ? 'такой даты нет'
+        : null;
   }
   return today && iso > today ? 'этот день ещё не наступил' : null;
 }
