@@ -1,10 +1,16 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import {IN_REPORT} from '#/ledger/crews/guards';
+import {listObjectReports} from '#/reports/list/object-reports';
+import {statusOf} from '#/reports/records/status-texts';
 import {resetMemberAccount} from '#/team/member/membership';
+import {passContext} from '#/team/member/pass/pass-context';
 import {refreshMemberObjects} from '#/team/member/pass/refresh-objects';
+import {syncMember} from '#/team/member/pass/sync-member';
 import {takeCopy} from '../../../../tests/backup/copies';
-import {joinCrew, SECOND_MEMBER} from '../../../../tests/server/crew';
+import {joinCrew, MEMBER, SECOND_MEMBER} from '../../../../tests/server/crew';
+import {testPhone} from '../../../../tests/server/phone';
 import {billingMember, march} from '../../../../tests/team/billing-member';
+import {currentBrigadeReport} from './report-rows';
 
 const REPORTS = '/razu/shared/reports';
 
@@ -133,4 +139,30 @@ test('a server without reports keeps nobody from his objects', async () => {
   standIn.faults.answer(REPORTS, 404, {detail: 'Not Found'});
   await confirmAccount();
   expect(() => work(5)).not.toThrow();
+});
+
+test('a new phone says why the owner has returned the last report, but not of one sent again since', async () => {
+  const {standIn, site, queued, pass} = await withSentWork();
+  const cardsOnNewPhone = async () => {
+    const {db, deps, client} = await testPhone(standIn, {signedInAs: MEMBER});
+    await syncMember(
+      db,
+      client.team,
+      passContext(deps, () => true),
+    );
+    return listObjectReports(db, site).map(report => [
+      statusOf(report),
+      currentBrigadeReport(db, report.id)?.return_reason,
+    ]);
+  };
+  const report = await queued();
+  for (const reason of ['Метры', 'Цены']) {
+    await pass();
+    await report.sendBack(reason);
+    await pass();
+    expect(await cardsOnNewPhone()).toEqual([['возвращён', reason]]);
+    report.queue();
+  }
+  await pass();
+  expect(await cardsOnNewPhone()).toEqual([['отправлен', null]]);
 });

@@ -52,7 +52,7 @@ function isHisObject(db: Database, account: number, space: string, ownerObjectId
   return senders.length === 0 || senders.some(sender => sender.account === account);
 }
 
-/** `sent` is the server's whole list; gives the number of reports that were new or changed. */
+/** `sent` is the server's whole list, the last changed first; gives the number of reports that were new or changed. */
 export function takeOverReports(
   db: Database,
   account: number,
@@ -62,7 +62,12 @@ export function takeOverReports(
   const onServer = new Set(sent.map(({id}) => id));
   // The known ones go first: one that was withdrawn frees its days for the one sent in its place.
   const known = sent.filter(view => brigadeReportRow(db, view.id));
-  const unknown = sent.filter(view => !known.includes(view) && belongsInBooks(db, account, view));
+  const unknown = sent.filter(
+    view =>
+      !known.includes(view) &&
+      (isStanding(view) || isLastWord(view, sent)) &&
+      isHisObject(db, account, view.space_id, view.object_id),
+  );
   return mergeEach(
     db,
     [...known, ...unknown],
@@ -80,9 +85,17 @@ export function takeOverReports(
 
 const siteOf = (view: MemberReport) => brigadeObjectId(view.space_id, view.object_id);
 
-function belongsInBooks(db: Database, account: number, view: MemberReport): boolean {
-  const stands = view.status === 'submitted' || view.status === 'accepted';
-  return stands && isHisObject(db, account, view.space_id, view.object_id);
+const isStanding = ({status}: MemberReport) => status === 'submitted' || status === 'accepted';
+
+/** The owner has returned it, and says why; nothing was sent for its days since. */
+function isLastWord(view: MemberReport, lastFirst: readonly MemberReport[]): boolean {
+  const {object_id, period_from, period_to} = view;
+  const since = lastFirst.slice(0, lastFirst.indexOf(view));
+  const sharesDays = (other: MemberReport) =>
+    other.object_id === object_id &&
+    other.period_from <= period_to &&
+    other.period_to >= period_from;
+  return view.status === 'returned' && !since.some(sharesDays);
 }
 
 /** What never reached the server gives way to the report that it holds for the same days. */
