@@ -103,28 +103,40 @@ test('what is used of the other device’s warehouse costs at once what the reco
 });
 
 test.each([
-  ['where the material was used', 'desk', 'desk'],
-  ['on the other device', 'desk', 'phone'],
-  ['on the other device, whose warehouse has none', 'phone', 'desk'],
-] as const)('a wrong purchase deleted %s leaves the right one used', async (_, deletes, uses) => {
-  const {site, glue, use, meet, later, ...devices} = await openDevices();
-  const device = devices[deletes];
-  const buy = (qty: number) => {
-    const items = [{material_id: glue, qty, price: 30_00}];
-    return createManualPurchase(device.db, {doc_date: DAY, object_id: site, items}, later(device));
-  };
-  devices.bring(1);
-  await meet();
-  const wrong = buy(200);
-  await meet();
-  use(devices[uses], 13);
-  await meet();
-  buy(20);
-  deletePurchase(device.db, wrong, later(device));
-  await meet();
-  for (const {db} of [devices.phone, devices.desk]) expect(placeQty(db, glue, site).own).toBe(8);
-  expect(placeQty(devices.desk.db, glue, null).own).toBe(19);
-});
+  ['where the material was used', 'desk', 'desk', 'last'],
+  ['on the other device', 'desk', 'phone', 'last'],
+  ['on the other device, whose warehouse has none', 'phone', 'desk', 'last'],
+  ['before that is entered', 'desk', 'desk', 'first'],
+  ['on the other device before that is entered', 'desk', 'phone', 'first'],
+] as const)(
+  'a wrong purchase deleted %s leaves the right one used',
+  async (_, deletes, uses, order) => {
+    const {site, glue, use, meet, later, ...devices} = await openDevices();
+    const device = devices[deletes];
+    const buy = (qty: number) => {
+      const items = [{material_id: glue, qty, price: 30_00}];
+      return createManualPurchase(
+        device.db,
+        {doc_date: DAY, object_id: site, items},
+        later(device),
+      );
+    };
+    devices.bring(1);
+    await meet();
+    const wrong = buy(200);
+    await meet();
+    use(devices[uses], 13);
+    await meet();
+    const remove = () => deletePurchase(device.db, wrong, later(device));
+    if (order === 'first') remove();
+    await meet();
+    buy(20);
+    if (order === 'last') remove();
+    await meet();
+    for (const {db} of [devices.phone, devices.desk]) expect(placeQty(db, glue, site).own).toBe(8);
+    expect(placeQty(devices.desk.db, glue, null).own).toBe(19);
+  },
+);
 
 test('a price that no record tells comes with the other device, and then holds here, too', async () => {
   const {phone, use, bring, meet, costs, issues} = await openDevices();
