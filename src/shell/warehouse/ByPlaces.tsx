@@ -53,13 +53,13 @@ type PlaceLineProps = {line: StockLine; from: string; isOwners: boolean};
 
 function PlaceLine({line, from, isOwners}: PlaceLineProps) {
   const {material_id: materialId, name, own} = line;
-  const isShort = from === '' && own < 0;
+  const isShort = own < 0;
   return (
     <ListItem
       title={name}
       subtitle={isShort ? 'в минусе - списали больше, чем было' : null}
       right={lineQty(line)}
-      danger={isShort}
+      danger={isShort && from === ''}
       onPress={() =>
         isOwners
           ? router.push({pathname: '/material/[id]', params: {id: materialId}})
