@@ -33,8 +33,8 @@ async function openDevices() {
       const items = [{material_id: cable, qty: 5, price: 100}];
       createManualPurchase(desk.db, {doc_date: DAY, object_id: places[place], items}, desk.deps);
     },
-    useUpAtDesk: (): void => {
-      const used = {material_id: cable, object_id: bath, qty: 5};
+    useAtDesk: (qty: number): void => {
+      const used = {material_id: cable, object_id: bath, qty};
       createManualWriteoff(desk.db, used, desk.deps);
     },
     merge: (): void => {
@@ -98,7 +98,7 @@ test.each(['phone', 'desk'])(
     for (const act of ['deleteCable', 'merge'] as const) {
       const books = await openDevices();
       books.buyAtDesk('the bath');
-      books.useUpAtDesk();
+      books.useAtDesk(5);
       books[act]();
       if (first === 'desk') await books.desk.sync();
       const stock = act === 'merge' ? {Провод: 20} : {Кабель: 0, Провод: 10};
@@ -107,6 +107,27 @@ test.each(['phone', 'desk'])(
         AND material_id IN (SELECT id FROM materials WHERE deleted_at IS NOT NULL)`;
       for (const {db} of [books, books.desk]) expect(column(db, gone)).toEqual([]);
     }
+  },
+);
+
+test.each(['phone', 'desk'])(
+  'what the desk has used before it heard of a merge leaves the rest in its warehouse to the kept card: the %s sends between',
+  async between => {
+    const {deps, desk, buyAtDesk, useAtDesk, merge, meet, sync, standIn} = await openDevices();
+    buyAtDesk('the warehouse');
+    useAtDesk(2);
+    merge();
+    const [first, second] = between === 'phone' ? [desk.sync, sync] : [sync, desk.sync];
+    standIn.faults.add(PUSH, async (request, pass) => {
+      await second();
+      return pass(request);
+    });
+    await first();
+    if (between === 'desk') {
+      await meet();
+      deps.at('2026-05-05T10:00:01.000Z');
+    }
+    expect((await meet())[1]).toEqual({Провод: 23});
   },
 );
 

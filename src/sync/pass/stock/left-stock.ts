@@ -5,6 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials} from '#/db/schema/ledger';
+import {DAY_MS} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
 import {idSince} from '#/ledger/successors';
 import {reviveMaterial} from '#/ledger/trash/revive';
@@ -20,7 +21,7 @@ import {MOVES_STOCK} from './object-stock';
 
 /** Gives them to the card that has taken over, or else brings its own one back. */
 export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {
-  for (const id of cardsLeft(db)) {
+  for (const id of cardsLeft(db, deps.now())) {
     const heir = idSince(db, id);
     if (heir === id || !handOver(db, id, heir, deps)) {
       immediately(db, tx => {
@@ -33,10 +34,12 @@ export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Paus
 }
 
 /**
- * Without those of which the rest of a merge is still on its way: records that others know name them. But
- * what this device has deleted was merged by nobody.
+ * Without those of which the rest of a merge is still on its way: records that the server had before name them. What
+ * another device has sent in between isn't among the rest, as shows by the next day. But what this device has deleted
+ * was merged by nobody.
  */
-function cardsLeft(db: Database): string[] {
+function cardsLeft(db: Database, now: string): string[] {
+  const yesterday = new Date(Date.parse(now) - DAY_MS).toISOString();
   const waits = (entity: Entity, id: string) =>
     `EXISTS (SELECT 1 FROM _team_dirty WHERE entity = '${entity}' AND record_id = ${id})`;
   const isNamed = (which: (entity: Entity) => string) =>
@@ -46,8 +49,10 @@ function cardsLeft(db: Database): string[] {
           WHERE r.material_id = card.id AND r.deleted_at IS NULL AND ${which(entity)})`,
       )
       .join(' OR ');
-  const isSettled = (entity: Entity) =>
-    `${hasVersion(entity, 'r.id')} AND NOT ${waits(entity, 'r.id')}`;
+  const revision = (entity: Entity, id: string) =>
+    `(SELECT revision FROM _team_versions WHERE entity = '${entity}' AND record_id = ${id})`;
+  const isOnItsWay = (entity: Entity) =>
+    `${revision(entity, 'r.id')} < ${revision('materials', 'card.id')} AND NOT ${waits(entity, 'r.id')}`;
   return db
     .values<[string]>(
       sql`SELECT id FROM materials card
@@ -55,7 +60,8 @@ function cardsLeft(db: Database): string[] {
         AND (${sql.raw(isNamed(() => '1'))} OR EXISTS (SELECT 1 FROM material_stock here
           WHERE here.material_id = card.id AND here.deleted_at IS NULL
             AND (here.own_qty <> 0 OR here.customer_qty <> 0)))
-        AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed(isSettled))})
+        AND (${sql.raw(waits('materials', 'card.id'))} OR deleted_at < ${yesterday}
+          OR NOT (${sql.raw(isNamed(isOnItsWay))})
           OR EXISTS (SELECT 1 FROM trash
             WHERE record_id = card.id AND restored_at IS NULL AND created_at >= card.deleted_at))`,
     )
