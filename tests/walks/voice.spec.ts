@@ -279,7 +279,8 @@ test('what is corrected in passing changes the record, and the price said aloud 
   const {items, ...heard} = await openSite(page);
   const [cable, sockets] = items;
   const day = {...heard, writeoffs: [], buys: [], warnings: []};
-  const correction = {...sockets!, qty: 12, is_correction: true, was_qty: 10};
+  const wrong = {is_correction: true, was_qty: 10, spoken_price: 400_00};
+  const correction = {...sockets!, qty: 12, ...wrong};
   standIn.model.script(
     'voice_output',
     {...day, items: [sockets]},
@@ -297,12 +298,12 @@ test('what is corrected in passing changes the record, and the price said aloud 
   await expectShown(page, 'Выручка 5 700 ₽');
   await shown(page, /^Черновик выработки · голос/).click();
   await expect(button(page, 'Готово')).toBeDisabled();
-  await button(page, /^Исправить: 10.шт → 12.шт$/).click();
+  await button(page, /^Исправить: 10.шт → 12.шт, 350.₽ → 400.₽$/).click();
   await expect(page.getByLabel(/^Объём, шт/)).toHaveValue('12');
   await button(page, 'Сохранить изменения').click();
   await expectShown(page, 'Исправлено.');
   await button(page, 'Готово').click();
-  await expectShown(page, 'Выручка 6 400 ₽');
+  await expectShown(page, 'Выручка 7 000 ₽');
   await expect(shown(page, /^Черновик выработки/)).toHaveCount(0);
 });
 

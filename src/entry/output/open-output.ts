@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatDate} from '#/domain';
+import {formatDate, parseRubles} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -33,6 +33,8 @@ export interface OutputParams {
   /** A work or a material of the edited record, and how much of it there is to be. */
   lineId?: string;
   qty?: string;
+  /** Of that work. */
+  price?: string;
   /** Where the work of the edited record was really done. */
   room?: string;
   siteId?: string;
@@ -64,11 +66,13 @@ function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputFor
 function withCorrection(
   db: Database,
   state: OutputState,
-  {lineId = '', qty = '', room = state.entry.note, workDate}: OutputParams,
+  {lineId = '', qty = '', price = '', room = state.entry.note, workDate}: OutputParams,
 ): OutputState {
   const {entry} = state;
   const date = workDate ? formatDate(workDate) : entry.date;
-  const corrected = {...state, entry: {...entry, note: room, date}};
+  const priced = parseRubles(price);
+  const prices = priced === null ? state.prices : {...state.prices, [lineId]: priced};
+  const corrected = {...state, prices, entry: {...entry, note: room, date}};
   const material = materialLine(entry, lineId);
   if (material in entry.wo) {
     return {...corrected, entry: withTypedWriteoff(corrected.entry, material, qty)};

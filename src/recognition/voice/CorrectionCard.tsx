@@ -37,13 +37,14 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const {askOnChange, sheet} = useOldPriceQuestion(db);
   const [{known, clear}] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
   const [chosen, choose] = useState('');
-  const told = known.find(one => keyOf(one) === chosen) ?? clear;
-  const qty = correctedQty(line);
-  // «Откосы не по 600, а по 750».
-  const isPrice =
-    spoken !== null && price !== undefined && (qty === 0 || known.some(one => one.qty === qty));
   const isWhole = isWholeRecord(line);
-  const right = isPrice ? formatRub(spoken) : qtyWithUnit(qty, unit);
+  const isQtyRight = known[0]?.qty === known[0]?.is.qty;
+  const isPriceOpen =
+    spoken !== null && isQtyRight && !dictation.isCrewObject && price !== undefined;
+  // The price is that of all work on the object only if he says so.
+  const isPrice = isPriceOpen && (chosen === OBJECT_PRICE || known.length === 0);
+  const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? clear);
+  const right = spoken === null ? qtyWithUnit(correctedQty(line), unit) : formatRub(spoken);
   const [isOpenOnly] = useDbQuery(
     () => told !== undefined && !canCorrect(db, dictation, told),
     [db, dictation, told],
@@ -80,18 +81,23 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
           <Warning
             text={unitDoubt(line.unit, unit, 'вы сказали', price ? 'в прайсе' : undefined)}
           />
-          {isPrice ? (
-            <Muted>Вы поправляете цену на этом объекте.</Muted>
-          ) : known.length > 0 ? (
+          {known.length > 0 ? (
             <Choice
               label="Что вы поправляете?"
-              options={known.map(one => ({
-                value: keyOf(one),
-                label: placeOf(one, dictation, isWhole ? null : unit),
-              }))}
-              value={told && keyOf(told)}
+              options={[
+                ...known.map(one => ({
+                  value: keyOf(one),
+                  label: placeOf(one, dictation, isWhole ? null : unit, spoken !== null),
+                })),
+                ...(isPriceOpen
+                  ? [{value: OBJECT_PRICE, label: `Цена на объекте · ${formatRub(price)}`}]
+                  : []),
+              ]}
+              value={isPrice ? OBJECT_PRICE : told && keyOf(told)}
               onChange={choose}
             />
+          ) : isPrice ? (
+            <Muted>Вы поправляете цену на этом объекте.</Muted>
           ) : (
             <Muted>{`Вы поправляете записанное, но за последние дни этого нет: оно уже исправлено, ещё не разобрано или названо иначе.${isWhole ? '' : ` Исправьте его там: ${right}.`}`}</Muted>
           )}
@@ -116,10 +122,17 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   );
 }
 
+const OBJECT_PRICE = 'object';
+
 const keyOf = ({id, line}: ToldBefore) => [id, line].join(' ');
 
-function placeOf(told: ToldBefore, {object}: Dictation, unit: string | null) {
-  const {waiting, day, room, qty} = told;
+function placeOf(
+  told: ToldBefore,
+  {object}: Dictation,
+  unit: string | null,
+  isPriced: boolean,
+): string {
+  const {waiting, day, room, qty, price} = told;
   const place = told.object_id === object.id ? null : told.object;
   const parts = [
     waiting && 'черновик',
@@ -127,17 +140,19 @@ function placeOf(told: ToldBefore, {object}: Dictation, unit: string | null) {
     place,
     room,
     unit !== null && qtyWithUnit(qty, unit),
+    isPriced && price && formatRub(price),
   ];
   return parts.filter(Boolean).join(' · ');
 }
 
 /** Empty where the record has it all. */
-function changeOf({qty, room, day, object, is}: ToldBefore, unit: string): string {
+function changeOf({qty, price, room, day, object, is}: ToldBefore, unit: string): string {
   const figures = [qty, is.qty].map(one => qtyWithUnit(one, unit));
   const rooms = [room || 'без зоны', is.room];
   const days = [day, is.day].map(dayInWords);
   const changes = [
     qty !== is.qty && figures,
+    price !== is.price && [price ?? 0, is.price ?? 0].map(formatRub),
     is.object !== object && [object, is.object],
     is.room !== room && rooms,
     is.day !== day && days,

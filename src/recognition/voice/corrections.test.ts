@@ -126,6 +126,49 @@ test('what is corrected before it was booked is corrected in its draft', () => {
   expect(toldBefore(db, other, other.start.items[0]!).clear).toMatchObject({day: '2026-03-08'});
 });
 
+test.each<[string, object, object, string[] | null]>([
+  ['its room', {}, {room: '210'}, ['210 24 × 300 → 24 × 330']],
+  ['its room and volume', {qty: 24}, {room: '210'}, ['210 24 × 300 → 24 × 330']],
+  ['its room and another volume', {qty: 26}, {room: '210'}, ['210 24 × 300 → 26 × 330']],
+  ['its day', {}, {work_date: '2026-03-08'}, ['204 20 × 300 → 20 × 330']],
+  ['its object', {}, {site: 'Дом', room: '210'}, ['210 24 × 300 → 24 × 330']],
+  // «Плитка не по 300, а по 330» may be the price of the whole object.
+  ['no record', {}, {}, null],
+])('a told price is that of the record it names by %s', (_, line, told, likely) => {
+  const {db, socket, dictate, book} = openToldDays();
+  book(dictate('2026-03-08T10:00:00.000Z', [[socket, 20]], [], {room: '204'})());
+  book(dictate('2026-03-09T10:00:00.000Z', [[socket, 24]], [], {room: '210'})());
+  const wrong = {is_correction: true, spoken_price: 330_00, ...line};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, wrong]], [], told)();
+  const {known, clear} = toldBefore(db, day, day.start.items[0]!);
+  const inWords = ({room, qty, price, is}: ToldBefore) =>
+    `${room} ${qty} × ${price! / 100} → ${is.qty} × ${is.price! / 100}`;
+  expect(clear ? [inWords(clear)] : null).toEqual(likely);
+  expect(known.map(({room, is}) => is.room === room)).toEqual([true, true]);
+});
+
+test('a told price goes to the one record, booked or not, and to none of its other lines', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  const room = {room: '210'};
+  const wrong = {is_correction: true, spoken_price: 330_00};
+  const correct = () => {
+    const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 6, wrong]], [], room)();
+    const [line] = day.start.items;
+    return {day, line: line!, told: toldBefore(db, day, line!).clear!};
+  };
+  const before = dictate('2026-03-09T10:00:00.000Z', [[socket, 6], [socket, 2]], [], room)(); // prettier-ignore
+  correctDraft(db, correct().told, deps);
+  const waiting = openDictation(db, before.job.id)!;
+  expect(waiting.start.items.map(({price}) => price)).toEqual(['330', '300']);
+  book(before);
+  const {day, line, told} = correct();
+  deps.at('2026-03-10T11:00:00.000Z');
+  const {params} = formToCorrect(db, day, line, told, deps);
+  const opened = openOutput(db, params, '2026-03-10')!;
+  const {qty, prices} = {...opened.start, ...opened.start.entry};
+  expect([qty, prices]).toEqual([{[socket]: '6'}, {[socket]: 330_00}]);
+});
+
 test('what was not done or used at all leaves its draft, which can be booked', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, book} = openToldDays();
   const works: Told = [[socket, 12], [breaker, 3]]; // prettier-ignore

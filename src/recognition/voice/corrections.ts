@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
-import {roundQty, totalQty, zoneKey} from '#/domain';
+import {kopecksToInput, roundQty, totalQty, zoneKey} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {getObject} from '#/ledger/objects/objects';
@@ -25,7 +25,7 @@ import {allSites, sitesCalled} from './other-object';
 
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
-  is: Pick<ToldSoFar, 'qty' | 'room' | 'day' | 'object_id' | 'object'>;
+  is: Pick<ToldSoFar, 'qty' | 'price' | 'room' | 'day' | 'object_id' | 'object'>;
 }
 
 const MOST_OFFERED = 4;
@@ -67,6 +67,8 @@ function toldWithin(
   const {object, result} = dictation;
   const {was = null, room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
   const isWhole = isWholeRecord(line);
+  // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
+  const isPriceWrong = (line.spoken ?? null) !== null;
   const told = toldSoFar(db, dictation, line, days);
   const all = isWhole ? recordsIn(wrongRoom, told) : told;
   const rightRoom = line.room ?? result.room;
@@ -75,13 +77,17 @@ function toldWithin(
   // The room of today's work says nothing of yesterday's.
   const isRoomMeant = Boolean(line.room) || isCorrecting;
   const named = isWhole ? 0 : correctedQty(line);
+  const stood = was ?? (isPriceWrong ? named : null);
   const [called, ...others] = sitesCalled(result.site, allSites(db));
   const rightSite = others.length === 0 ? called : undefined;
   const site = rightSite ?? object;
   const day = wrongDay ?? result.work_date;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
-  const isPlaceOnly =
-    isWhole || Boolean(wrongDay) || (was === null && Boolean(result.site) && isCorrecting);
+  const isQtyRight =
+    isWhole ||
+    isPriceWrong ||
+    Boolean(wrongDay) ||
+    (was === null && Boolean(result.site) && isCorrecting);
   const found = all.map(one => {
     const there = all.filter(other => other.object_id === one.object_id);
     const ofDay = there.filter(other => other.day === one.day);
@@ -90,7 +96,7 @@ function toldWithin(
     // «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more.
     const ofRoom = [ofDay, room && one.room && !day ? there : ofDay].map(inRoom);
     const sums = [[one], ...ofRoom, ofDay].map(totalQty);
-    const hasFigure = was !== null && sums.includes(was);
+    const hasFigure = stood !== null && sums.includes(stood);
     // Who doesn't name the old figure is rarely far from it.
     const old = was ?? nearest(named, room ? sums.slice(0, -1) : sums);
     const right = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
@@ -98,10 +104,12 @@ function toldWithin(
     // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
     const isMoved =
       zoneKey(rightRoom) !== zoneKey(one.room) &&
-      Boolean(rightRoom && (wrongRoom || (line.work_match && isSame && isRoomMeant)));
+      Boolean(
+        rightRoom && (wrongRoom || (line.work_match && isSame && isRoomMeant && !isPriceWrong)),
+      );
     const isElsewhere = one.object_id !== site.id;
     const isOfDay = !day || one.day === day;
-    const gone = isMoved || isElsewhere || isPlaceOnly || !isOfDay ? one.qty : 0;
+    const gone = isMoved || isElsewhere || isQtyRight || !isOfDay ? one.qty : 0;
     const qty = named === 0 ? gone : right >= 0 ? right : one.qty;
     const fitting = [
       !isElsewhere,
@@ -110,10 +118,11 @@ function toldWithin(
     ].filter(Boolean).length;
     const is = {
       qty,
+      price: isPriceWrong && !dictation.isCrewObject ? line.spoken : one.price,
       room: isMoved ? rightRoom! : one.room,
       day: (wrongDay && result.work_date) || one.day,
       // Material goes where its work does.
-      ...(rightSite && !('material_id' in line)
+      ...(rightSite && !isPriceWrong && !('material_id' in line)
         ? {object_id: rightSite.id, object: rightSite.name}
         : {object_id: one.object_id, object: one.object}),
     };
@@ -127,7 +136,9 @@ function toldWithin(
   const rank = ({reasons, day, told_at}: (typeof found)[number]) => reasons + day + told_at;
   const known = found.sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
   const [first, second] = known;
-  const isClear = first?.isFit && Number(first.reasons) > 0 && first.reasons !== second?.reasons;
+  // A price for which only the object speaks may be that of all its work.
+  const isNamed = Number(first?.reasons) > Number(isPriceWrong);
+  const isClear = first?.isFit && isNamed && first.reasons !== second?.reasons;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
 
@@ -139,6 +150,10 @@ function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
   };
 }
 
+/** A price holds for all that a record has of a work. */
+const isApart = (told: ToldBefore): boolean =>
+  Object.keys(rightPlace(told)).length > 0 || (told.beside > 0 && told.is.price !== told.price);
+
 /** A crew's pay, and material that came along from another object, belong to the whole record. */
 const isBound = (db: Database, id: string): boolean =>
   Boolean(recordOrigins(db, [id]).get(id)?.member_id) || carriedSoFar(db, 'output', id).length > 0;
@@ -147,8 +162,7 @@ const isBound = (db: Database, id: string): boolean =>
 export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore): boolean {
   const {id, object_id, waiting} = told;
   const {siteId, workDate, room} = rightPlace(told);
-  const isMoved = [siteId, workDate, room].some(one => one !== undefined);
-  if (isMoved && !waiting && isBound(db, id)) return false;
+  if (isApart(told) && !waiting && isBound(db, id)) return false;
   if (siteId) {
     // Nothing moves onto a crew's object, or off it.
     const isOwn = [siteId, object_id].every(place => !isBrigadeObject(db, place));
@@ -172,10 +186,11 @@ export function formToCorrect(
   const to = rightPlace(told);
   if (!canCorrect(db, dictation, told)) return {to, params: {editId: id}};
   if (isWholeRecord(line)) return {to, params: {editId: id, ...to}};
-  const isMoved = Object.keys(to).length > 0;
-  const editId = isMoved ? splitOutput(db, id, told.line, deps) : id;
-  const qty = qtyToInput(isMoved ? is.qty : roundQty(is.qty + beside));
-  return {to, params: {editId, ...to, lineId, qty}};
+  const isSplit = isApart(told);
+  const editId = isSplit ? splitOutput(db, id, told.line, deps) : id;
+  const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
+  const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
+  return {to, params: {editId, ...to, lineId, qty, ...price}};
 }
 
 /** Corrections that stand nowhere yet. */
@@ -187,14 +202,19 @@ export const openCorrections = <Line extends ToldLine>(
 /** The telling that isn't booked yet is told anew. */
 export function correctDraft(
   db: Database,
-  {id, waiting, room, day, is}: ToldBefore,
+  {id, waiting, room, day, price, is}: ToldBefore,
   deps: ServiceDeps,
 ): void {
   const told = openDictation(db, id);
   if (!told || !waiting) return;
   const {start, heard} = told;
   const qty = qtyToInput(is.qty);
-  const figures = {qty, ...(is.room !== room && {room: is.room ?? ''})};
+  const spoken = is.price ?? 0;
+  const figures = {
+    qty,
+    ...(is.room !== room && {room: is.room ?? ''}),
+    ...(is.price !== price && {spoken, price: kopecksToInput(spoken), updatePrice: false}),
+  };
   const {key} = waiting;
   // What was not done at all would be refused with an empty volume.
   const isLeft = (line: ToldLine) => is.qty > 0 || line.key !== key;

@@ -5,7 +5,15 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
 import type {CalledAlso, Money, Quantity} from '#/domain';
-import {dayFrom, formatRub, isIsoDate, kopecksToInput, roundQty, zoneKey} from '#/domain';
+import {
+  dayFrom,
+  formatRub,
+  isIsoDate,
+  kopecksToInput,
+  parseRubles,
+  roundQty,
+  zoneKey,
+} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
@@ -181,7 +189,7 @@ export interface ToldSoFar {
   /** What its other lines have of the same. */
   beside: Quantity;
   told_at: string;
-  /** Of a work that is booked. */
+  /** Of a work. */
   price?: Money | null;
   /** Material that was written off without a work. */
   by_hand?: number;
@@ -250,7 +258,8 @@ function unbooked(db: Database, {job}: Dictation, cards: readonly string[]): Tol
       const [card, room, qty] = [cardOf(line), line.room ?? note, correctedQty(line)];
       if (!cards.includes(card)) return [];
       const at = {id, line: String(line.key), card, object_id, object, day, room};
-      return {...at, qty, beside: 0, told_at, waiting: line};
+      const price = line.price === undefined ? null : parseRubles(line.price);
+      return {...at, qty, price, beside: 0, told_at, waiting: line};
     });
   });
 }
