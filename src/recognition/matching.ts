@@ -71,6 +71,15 @@ export function similar(a: string, b: string): boolean {
   return isAlike || (one !== '' && one === other);
 }
 
+const ADJECTIVE = /(?:[ыио]й|[ая]я|[ую]ю|[ое]е|[ыи]е|[ыи]х|[ое]го)$/;
+
+/** Whether the very thing stands in a name, and not one like it: «плитка» is in no «Клей плиточный». */
+export function namesThing(said: string, name: string): boolean {
+  const root = (word: string) => stem(word).slice(0, COMPARED_LETTERS + 1);
+  const named = words(name).map(root);
+  return words(said).some(word => !ADJECTIVE.test(word) && named.includes(root(word)));
+}
+
 export function matchScore(said: string, workName: string): number {
   const named = words(workName);
   return words(said).filter(word => named.some(other => similar(word, other))).length;

@@ -6,7 +6,7 @@ import type {ToldCard} from './useToldMoney';
 
 /** No dictated day books a payment or a purchase: whoever told of one would believe it entered. */
 export function MoneyForms({told}: {told: readonly ToldCard[]}) {
-  return told.map(({key, words, text, isEntered, button}) =>
+  return told.map(({key, words, text, isEntered, button, correct}) =>
     isEntered ? (
       <Card key={key}>
         <Muted>{text}</Muted>
@@ -16,6 +16,7 @@ export function MoneyForms({told}: {told: readonly ToldCard[]}) {
       <WarnCard key={key} when={words !== ''}>
         <Body>{text}</Body>
         <Button {...button} kind="secondary" />
+        {correct && <Button {...correct} kind="secondary" />}
       </WarnCard>
     ),
   );

@@ -1,10 +1,12 @@
 import {expect, test} from 'vitest';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp} from '#/ledger/money/cash';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
+import type {ToldEntry} from './told-money';
 import {toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
@@ -28,7 +30,7 @@ test.each([
   expect(found.map(({words}) => words)).toEqual(left);
 });
 
-test('of two payments each is known by its sum, wherever it was entered', () => {
+test('of two payments each is known by its sum', () => {
   const {db, deps, object, material, buy} = openBooks();
   const garage = object();
   const paid = [
@@ -37,7 +39,9 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
     {words: 'за мусор отдала 3', sum: 3000_00, is_expense: true},
   ];
   const left = (changed = {}) =>
-    toldMoney(db, answered({paid}), 'paid', ON_SITE, changed).map(one => one.entered?.object_id);
+    toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: garage}, changed).map(
+      one => one.entered?.object_id,
+    );
   expect(left()).toEqual([undefined, undefined, undefined]);
   const payment = {kind: 'in', category: 'customer_payment', object_id: garage} as const;
   // Another customer's, of the week.
@@ -48,7 +52,8 @@ test('of two payments each is known by its sum, wherever it was entered', () => 
   expect(left()).toEqual([undefined, undefined, undefined]);
   createCashOp(db, {...payment, amount: 50_000_00, op_date: DAY}, deps);
   expect(left()).toEqual([garage, undefined, undefined]);
-  createCashOp(db, {kind: 'out', category: 'other', amount: 3000_00, op_date: DAY}, deps);
+  const rubbish = {kind: 'out', category: 'other', note: 'мусор'} as const;
+  createCashOp(db, {...rubbish, amount: 3000_00, op_date: DAY}, deps);
   expect(left()).toEqual([garage, undefined, null]);
   // He has gone to enter it, and came back without; then he typed another sum.
   const since = {wentToEnter: {'paid 1': '2026-01-01T00:00:00.000Z'}};
@@ -76,12 +81,13 @@ test('money for a crew is known for a payout to it', () => {
 });
 
 test('a payment is looked for on the day that he names, and entered there', () => {
-  const {db, deps} = openBooks();
+  const {db, deps, object} = openBooks();
+  const objectId = object();
   const payment = {kind: 'in', category: 'customer_payment', amount: 10_000_00} as const;
-  createCashOp(db, {...payment, op_date: '2026-03-06'}, deps);
+  createCashOp(db, {...payment, object_id: objectId, op_date: '2026-03-06'}, deps);
   const told = ['2026-03-06', '2026-03-05', '2026-03-13', null].map(day => {
     const paid = [{words: 'отдал десять', sum: 10_000_00, day}];
-    const [entry] = toldMoney(db, answered({paid}, 1), 'paid', ON_SITE, {});
+    const [entry] = toldMoney(db, answered({paid}, 1), 'paid', {day: DAY, objectId}, {});
     return [toldDay(entry!, DAY, '2026-03-08'), entry!.entered !== undefined];
   });
   expect(told).toEqual([
@@ -111,10 +117,60 @@ test('a purchase is known by its sum or that of one material, without a sum by i
     toldMoney(db, answered({bought: [{words: 'краска', sum}]}), 'bought', ON_SITE, {}).filter(
       ({entered}) => !entered,
     ).length;
-  buy(material(), 30, 16_67, null, {doc_date: '2026-03-09'});
+  buy(material({name: 'Краска'}), 30, 16_67, null, {doc_date: '2026-03-09'});
   expect([left(null), left(500_00), left(3200_00)]).toEqual([1, 0, 1]);
-  buy(material(), 1, 640_00, null, {doc_date: DAY});
+  buy(material({name: 'Краска'}), 1, 640_00, null, {doc_date: DAY});
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
+});
+
+test.each<[string, string, 'entered' | 'like']>([
+  ['the customer of the object', 'хозяин дал двадцать', 'entered'],
+  ['another customer, who is named', 'Сергеев дал двадцать', 'like'],
+])('a payment of the same sum and day is the same from %s', (_, words, is) => {
+  const {db, deps, object} = openBooks();
+  const [hotel, cafe] = ['Гостиница', 'Кафе'].map(name => object(name, {customer_name: 'Волгин'}));
+  const dacha = object('Дача', {customer_name: 'Сергеев'});
+  const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
+  const op = createCashOp(db, {...payment, amount: 20_000_00, object_id: hotel}, deps);
+  const known = (objectId: string) => {
+    const paid = [{words, sum: 20_000_00}];
+    const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId}, {});
+    return {entered: told!.entered?.id, like: told!.like?.id};
+  };
+  for (const his of [hotel!, cafe!]) expect(known(his)).toMatchObject({[is]: op});
+  expect(known(dacha)).toEqual({entered: undefined, like: op});
+});
+
+test.each<[string, number | null, boolean]>([
+  ['купила клей и силикон', null, true],
+  ['взяла мешок клея', null, true],
+  ['докупила в Водолее сифон и гибкую подводку', null, false],
+  ['купила клей и сифон', null, false],
+  ['докупила плитку', null, false],
+  ['в Водолее, клей и силикон', 5900_00, true],
+  ['белый герметик', 5900_00, false],
+  ['силикон девятьсот рублей', 900_00, true],
+  ['купила сифон девятьсот рублей', 900_00, false],
+])('«%s» is a purchase of glue and silicone: %s kopecks, %s', (words, sum, isKnown) => {
+  const {db, deps, material} = openBooks();
+  const items = [
+    {material_id: material({name: 'Клей плиточный белый'}), qty: 10, price: 500_00},
+    {material_id: material({name: 'Силикон'}), qty: 3, price: 300_00},
+  ];
+  createManualPurchase(db, {doc_date: DAY, items}, deps);
+  const bought = [{words, sum}];
+  const [{entered, like}] = toldMoney(db, answered({bought}), 'bought', ON_SITE, {}) as [ToldEntry];
+  expect([Boolean(entered), Boolean(like)]).toEqual([isKnown, sum !== null && !isKnown]);
+});
+
+test('petrol is no silicone that was paid with the same sum', () => {
+  const {db, material, buy} = openBooks();
+  buy(material({name: 'Силикон'}), 5, 300_00, null, {doc_date: DAY});
+  const known = (words: string) => {
+    const paid = [{words, sum: 1500_00, is_expense: true}];
+    return toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered !== undefined;
+  };
+  expect(['бензин полторы тысячи', 'за силикон полторы'].map(known)).toEqual([false, true]);
 });
 
 test.each<[string, ToldSum]>([

@@ -1,15 +1,18 @@
 import {and, between, eq, exists, gt, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasLive} from '#/db/has-rows';
+import {hasAny, hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
-import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
+import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {aboutSum} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {namesThing} from '#/recognition/matching';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
+import {allSites, sitesCalled} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
@@ -22,6 +25,8 @@ export interface Entered {
   object_id: string | null;
   /** Of a payment. */
   category?: CashCategory;
+  note?: string | null;
+  purchase_id?: string | null;
 }
 
 /** A payment or a purchase that was told beside the work. */
@@ -29,6 +34,8 @@ export interface ToldEntry extends ToldSum {
   /** By which the draft knows that the user went to enter it. */
   key: string;
   entered?: Entered;
+  /** Of the same sum, but perhaps another customer's, or for other goods. */
+  like?: Entered;
   /** What he says that it was before. */
   corrects?: Entered;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
@@ -57,7 +64,8 @@ function paymentsOf(
   days: number,
 ): Entered[] {
   if (sum === null) return [];
-  const {id, op_date: date, amount, object_id, category, kind, purchase_id, deleted_at} = cashOps;
+  const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
+  const {kind, deleted_at} = cashOps;
   const isMeant = and(
     isNearDay(date, day, days),
     eq(kind, is_expense ? 'out' : 'in'),
@@ -66,7 +74,7 @@ function paymentsOf(
     isNull(deleted_at),
   );
   return db
-    .select({id, date, amount, object_id, category})
+    .select({id, date, amount, object_id, category, purchase_id, note})
     .from(cashOps)
     .where(and(between(amount, ...aboutSum(sum)), isMeant))
     .all();
@@ -89,11 +97,44 @@ function purchasesWith(
     .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
   const isMeant = sum === null ? undefined : or(between(amount, ...aboutSum(sum)), exists(line));
   return db
-    .select({id, date, amount, object_id})
+    .select({id, date, amount, object_id, purchase_id: id})
     .from(purchases)
     .where(and(isMeant, isNearDay(date, day, days), isNull(purchases.deleted_at)))
     .all();
 }
+
+/** What it was spent on, as far as the books know. */
+function spentOn(db: Database, {purchase_id = null, note = ''}: Entered): string {
+  const isBought = and(
+    eq(purchaseItems.purchase_id, purchase_id ?? ''),
+    isNull(purchaseItems.deleted_at),
+  );
+  const bought = db
+    .select({name: materials.name})
+    .from(purchaseItems)
+    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+    .where(isBought)
+    .all();
+  return [note, ...bought.map(({name}) => name)].join(' ');
+}
+
+/** With a sum one of the goods tells enough, without it each has to be there. */
+function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
+  const parts = words.split(/,|\sи\s/);
+  const isThere = (part: string) => namesThing(part, goods);
+  return sum ? parts.some(isThere) : parts.every(isThere);
+}
+
+/** Whether the payment comes from whom he names, else from the customer of the object. */
+function isPaidBy(db: Database, words: string, objectId: string, {object_id}: Entered): boolean {
+  const sites = allSites(db);
+  const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
+  const [called = {id: objectId}] = sitesCalled(words, sites);
+  return customer(called.id) === customer(object_id);
+}
+
+const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
+  hasAny(db, teamPayouts, and(eq(teamPayouts.cash_op_id, id), eq(teamPayouts.member_id, crew)));
 
 /** On which he says that it was paid or bought, else `otherwise`. */
 export const toldDay = ({day}: Pick<ToldSum, 'day'>, said: string, otherwise = said): string =>
@@ -111,15 +152,23 @@ export function toldMoney(
   const isOpen = told === 'paid' && items.length === 0;
   const said = result[told] ?? (isOpen ? [{words: ''}] : []);
   const taken = new Set<string>();
-  const isElsewhere = (one: Entered) => Number(one.object_id !== objectId);
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' || work_date ? 1 : 0;
-  const find = (one: ToldSum, days: number, isPayout = false) => {
+  const find = (one: ToldSum, days: number, crew?: string) => {
     const on = toldDay(one, day);
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
-    return (told === 'bought' ? purchasesWith : paymentsOf)(db, one, on, days)
-      .filter(({id, category}) => !taken.has(id) && (!isPayout || category === 'brigade_payout'))
-      .sort((a, b) => isElsewhere(a) - isElsewhere(b) || apart(a) - apart(b))[0];
+    const isSure = (found: Entered) => {
+      if (crew) return isPayoutTo(db, crew, found);
+      const isSpent = told === 'bought' || one.is_expense;
+      return isSpent
+        ? isSpentOn(one, spentOn(db, found))
+        : isPaidBy(db, one.words, objectId, found);
+    };
+    const [first] = (told === 'bought' ? purchasesWith : paymentsOf)(db, one, on, days)
+      .filter(({id}) => !taken.has(id))
+      .map(found => ({found, isSure: isSure(found)}))
+      .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
+    return first;
   };
   return said.flatMap(({sum = null, was_sum = null, ...rest}, index) => {
     const key = `${told} ${index}`;
@@ -132,10 +181,14 @@ export function toldMoney(
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const days = sum === null ? 0 : sameDays;
-    const entered = rest.is_return ? undefined : find({...rest, sum}, days, crew !== undefined);
+    const before = rest.is_return ? undefined : find({...rest, sum}, days, crew);
+    const entered = before?.isSure ? before.found : undefined;
     if (entered) taken.add(entered.id);
+    const like = sum === null || entered ? undefined : before?.found;
     const corrects =
-      !entered && was_sum !== null ? find({...rest, sum: was_sum}, CORRECTED_WITHIN) : undefined;
-    return {...rest, sum, was_sum, key, entered, corrects, crew};
+      !entered && was_sum !== null
+        ? find({...rest, sum: was_sum}, CORRECTED_WITHIN)?.found
+        : undefined;
+    return {...rest, sum, was_sum, key, entered, like, corrects, crew};
   });
 }

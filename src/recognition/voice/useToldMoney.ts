@@ -57,8 +57,12 @@ export interface ToldCard {
   text: string;
   isEntered: boolean;
   /** Leads to the form. */
-  button: {title: string; icon: IconName; onPress: () => void};
+  button: ToldButton;
+  /** To a payment that may be the very one, and stand with another customer. */
+  correct?: ToldButton;
 }
+
+type ToldButton = {title: string; icon: IconName; onPress: () => void};
 
 function formOf({is_return, corrects, crew}: ToldEntry, told: ToldMoney): keyof typeof FORMS {
   if (is_return) return 'returned';
@@ -89,13 +93,14 @@ export function useToldMoney(
   }, [db, result, said, object, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
-  const textOf = ({words, entered, corrects, advice}: ToldEntry & Form) => {
+  const textOf = ({words, entered, like, corrects, advice}: ToldEntry & Form) => {
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
-    return words ? `Проверьте, есть ли в учёте: «${words}». ${advice}` : advice;
+    const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';
+    return words ? `Проверьте, есть ли в учёте: «${words}».${similar} ${advice}` : advice;
   };
   return entries.map(entry => {
-    const {key, words, sum, entered, corrects, title, correction, icon, pathname} = entry;
+    const {key, words, sum, entered, like, corrects, title, correction, icon, pathname} = entry;
     const {objectId, is_expense, crew} = entry;
     const amount = sum ? kopecksToInput(sum) : undefined;
     const date = toldDay(entry, said, namedDay(result.work_date, said));
@@ -103,11 +108,18 @@ export function useToldMoney(
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, ...(is_expense && {kind: 'out'})};
     const params = corrects ? {editId: corrects.id, amount} : typed;
-    const onPress = () => {
-      onGo(key);
-      router.push({pathname, params});
+    const wayTo = (title: string, params: Record<string, string | undefined>) => {
+      const onPress = () => {
+        onGo(key);
+        router.push({pathname, params});
+      };
+      return {title, icon, onPress};
     };
-    const button = {title: corrects ? correction : title, icon, onPress};
-    return {key, words, text: textOf(entry), isEntered: entered !== undefined, button};
+    const isPayment = like?.category === 'customer_payment' && !corrects;
+    return {
+      ...{key, words, text: textOf(entry), isEntered: entered !== undefined},
+      button: wayTo(corrects ? correction : title, params),
+      ...(isPayment && {correct: wayTo(correction, {editId: like.id})}),
+    };
   });
 }
