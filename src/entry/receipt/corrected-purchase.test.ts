@@ -7,7 +7,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {correctionOf, openCorrections, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
-import {receiptLines, takenLines} from './receipt-lines';
+import {onCard, receiptLines, takenLines} from './receipt-lines';
 
 type Said = Parameters<typeof receiptItem>[0];
 
@@ -84,8 +84,18 @@ test('sacks that are corrected or given back count as their card does', () => {
     return receiptLines([item], [{...card, pack: 30}], false)[0]!;
   };
   expect(find(say({qty: 3, was_qty: 2}))).toMatchObject({day: '2026-03-02', was: 60, is: 90});
+  expect(find(say({qty: 0, price: 750_00}))).toMatchObject({was: 30, is: 30, priced: 25_00});
   expect(find(say({qty: 6, was_qty: 4}))).toBeNull();
   expect(find({...say({qty: 2}), corrects: {isReturn: true}})).toMatchObject({was: 60, is: 0});
+});
+
+test('a price that is corrected per sack is that of the sack again on a card that counts sacks', () => {
+  const sacks = {id: 'sacks', name: 'Затирка', unit: 'шт'};
+  const kilos = {id: 'kilos', name: 'Клей', unit: 'кг', pack: 25};
+  const told = {unit: 'мешок', qty: 0, price: 500_00, is_correction: true};
+  const [line] = receiptLines([receiptItem({...told, material_match: 'kilos'})], [kilos], false);
+  expect(line).toMatchObject({qty: '0', price: '20'});
+  expect(onCard(line!, 'sacks', [sacks, kilos])).toMatchObject({qty: '0', price: '500'});
 });
 
 test('what corrects a purchase is none, and waits until that has the new quantity', () => {

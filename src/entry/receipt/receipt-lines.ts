@@ -248,6 +248,13 @@ const isUsualPrice = (price: Money, card: Known | undefined): boolean =>
 /** Puts the line on a card: on one that is kept in kilos four sacks of 25 kg are 100, on any other four again. */
 export function onCard(old: ReceiptLine, target: string, materials: readonly Known[]): ReceiptLine {
   const typed = readQty(old.qty).value ?? 0;
+  if (old.corrects && typed === 0) {
+    // A price that is corrected alone is that of one sack.
+    const one = old.perPack || 1;
+    const sum = nearestKopeck((readAmount(old.price).value ?? 0) * one);
+    const priced = onCard({...old, qty: qtyToInput(one), amount: sum}, target, materials);
+    return {...priced, qty: old.qty, amount: old.amount};
+  }
   const isByName = old.perPack !== null && Boolean(old.countedIn);
   const packs = isByName ? roundQty(typed / old.perPack!) : typed;
   const asPrinted = isByName && {...spread(old, packs), countedIn: undefined, perPack: null};
