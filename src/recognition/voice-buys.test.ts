@@ -40,6 +40,7 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
     [line, {...line, ...spoken}],
     [{id: 'm', name: 'Кабель', unit: 'шт'}],
     TODAY,
+    () => null,
   );
   expect(drafts[1]).toMatchObject({key: 1, who: 'self', ...draft});
 });
@@ -52,7 +53,7 @@ test.each<[string, Partial<VoiceOutputBuy>, boolean]>([
   ['something else', {name: 'Щит'}, true],
 ])('%s is said of what the list has', (_, said, include) => {
   const listed = [{name: 'гофра', material_id: null, qty: 100, who: 'self' as const}];
-  const [draft] = voiceBuyDrafts([{...line, ...said}], [], TODAY, listed);
+  const [draft] = voiceBuyDrafts([{...line, ...said}], [], TODAY, () => null, listed);
   expect(draft!.include).toBe(include);
 });
 
@@ -73,7 +74,7 @@ test('a due day is chosen among the near ones and the one that is set', () => {
 it('puts the lines that are switched on onto the buy list', () => {
   const {db, deps, object} = openBooks();
   const site = object();
-  const [draft] = voiceBuyDrafts([line], [], TODAY);
+  const [draft] = voiceBuyDrafts([line], [], TODAY, () => null);
   const save = (...changes: Partial<typeof draft>[]) =>
     db.transaction(tx =>
       saveVoiceBuys(
@@ -95,15 +96,20 @@ it('puts the lines that are switched on onto the buy list', () => {
   ]);
 });
 
-test('a wish in sacks is closed by the purchase of its material, which is kept in kilos', () => {
+test.each<[string, number | null, object[], object[]]>([
+  ['as many sacks are left to buy', 25, [{qty: 100, note: 'мешок по 25\u00a0кг'}], [{qty: 25}]],
+  ['any purchase will do, where nobody knows a sack', null, [{qty: null, note: '4 мешок'}], []],
+])('of a wish in sacks %s', (_, pack, wanted, left) => {
   const {db, deps, material, buy} = openBooks();
   const glue = material({name: 'Клей', unit: 'кг'});
-  const told = {...line, name: 'Клей', material_match: glue, qty: 4, unit: 'мешка'};
-  const drafts = voiceBuyDrafts([told], [{id: glue, name: 'Клей', unit: 'кг'}], TODAY);
-  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps));
-  expect(listOpenBuy(db)).toMatchObject([{name: 'Клей', note: '4 мешка'}]);
-  buy(glue, 100, 17_60);
-  expect(listOpenBuy(db)).toEqual([]);
+  const told = {...line, name: 'Клей', material_match: glue, qty: 4, unit: 'мешок'};
+  const say = (listed = listOpenBuy(db)) =>
+    voiceBuyDrafts([told], [{id: glue, name: 'Клей', unit: 'кг'}], TODAY, () => pack, listed);
+  db.transaction(tx => saveVoiceBuys(tx, null, say(), deps));
+  expect(listOpenBuy(db)).toMatchObject(wanted);
+  expect(say()).toMatchObject([{isListed: true}]);
+  buy(glue, 75, 17_60);
+  expect(listOpenBuy(db)).toMatchObject(left);
 });
 
 test('the server is told the day of the week', () => {

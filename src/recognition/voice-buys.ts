@@ -1,14 +1,16 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {CalledAlso} from '#/domain';
+import type {CalledAlso, Quantity} from '#/domain';
 import {
+  countedOn,
   countsAs,
   dayFrom,
   formatDate,
   isIsoDate,
   normalizeName,
   parseQty,
+  qtyWithUnit,
   roundQty,
   toIsoDate,
 } from '#/domain';
@@ -53,28 +55,37 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
 type Listed = Pick<BuyRow, 'name' | 'material_id' | 'qty' | 'who'>;
 
 /**
- * «4 мешка» of what is kept in kilos is a remark: whatever is bought of it will do. What is `listed` for the object
- * is said again each evening until it is bought.
+ * «4 мешка» of what is kept in kilos is a remark while nobody knows what a sack holds: whatever is bought of it will
+ * do. What is `listed` for the object is said again each evening until it is bought.
  */
 export function voiceBuyDrafts(
   lines: readonly VoiceOutputBuy[],
   materials: readonly (CalledAlso & {id: string; unit: string})[],
   today: string,
+  packOf: (materialId: string) => Quantity | null,
   listed: readonly Listed[] = [],
 ): VoiceBuyDraft[] {
   return lines.map((line, key) => {
     const name = line.name.trim();
     const due = line.due_date;
     const card = cardMeant(line.material_match, name, materials);
-    const isCounted = !card || countsAs(line.unit, card.unit);
     // Models write 0 for what nobody has said.
-    const qty = line.qty ? qtyToInput(roundQty(line.qty)) : '';
-    const said = !isCounted && `${qty} ${line.unit}`.trim();
+    const told = line.qty || null;
+    const {qty: wanted, unit} =
+      card && told && line.unit
+        ? countedOn(card, {qty: told, unit: line.unit}, () => packOf(card.id))
+        : {qty: told, unit: line.unit};
+    const isCounted = !card || countsAs(unit, card.unit);
+    const qty = wanted ? qtyToInput(roundQty(wanted)) : '';
+    const isInPacks = card && isCounted && told && wanted! > told;
+    const said = isInPacks
+      ? `${line.unit} по ${qtyWithUnit(roundQty(wanted! / told), card.unit)}`
+      : !isCounted && `${qty} ${line.unit}`.trim();
     const isListed = listed.some(
       item =>
         item.who === line.who &&
         (card ? item.material_id === card.id : normalizeName(item.name) === normalizeName(name)) &&
-        (qty === '' || (item.qty ?? Infinity) >= line.qty!),
+        (qty === '' || (item.qty ?? Infinity) >= wanted!),
     );
     return {
       key,

@@ -12,6 +12,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {idNow} from '#/ledger/successors';
 import {matchMaterial} from '#/recognition/matching';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
+import {boughtPack} from '#/recognition/bought-pack';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import type {ToolArgs} from '#/server/formats/assistant';
 import type {ReceiptItem, ReceiptResult} from '#/server/formats/receipts';
@@ -120,7 +121,7 @@ export function buyPrefill(
     ...{name, qty, who, unit: unit?.trim() || null},
     ...{material_match: null, due_date: dueDate, note: null},
   }));
-  return voiceBuyDrafts(buys, nameableMaterials(db), today);
+  return voiceBuyDrafts(buys, nameableMaterials(db), today, id => boughtPack(db, id));
 }
 
 /** The assistant's lines as if they had been read from a receipt. */

@@ -188,7 +188,7 @@ export function recognisedDraft(
       reason: [reason, asSaid].filter(Boolean).join(', '),
     };
   });
-  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, listed);
+  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed);
   const isMoneyTold = [result.paid, result.bought].some(told => told?.length);
   const date = namedDay(result.work_date, recordedOn);
   return {
