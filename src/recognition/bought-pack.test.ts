@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {openBooks} from '../../tests/books/books';
+import {livePurchases, openBooks} from '../../tests/books/books';
 import {receiptItem, RECEIPT} from '../../tests/server/receipts';
 import {boughtPack} from './bought-pack';
 
@@ -17,10 +18,41 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   ];
   createManualPurchase(db, {doc_date: '2026-03-10', items: lines, ...answer}, deps);
   expect([glue, paint].map(id => boughtPack(db, id))).toEqual([25, null]);
+  deps.at('2026-03-11T12:00:00.000Z');
   // One of 5 кг besides is no sack.
   const small = receiptItem({qty: 1, price: 150_00, amount: 150_00});
   const llm_raw = JSON.stringify({...RECEIPT, items: [small]});
   const besides = [{material_id: glue, qty: 5, price: 30_00}];
   createManualPurchase(db, {doc_date: '2026-03-11', items: besides, ...answer, llm_raw}, deps);
+  expect(boughtPack(db, glue)).toBe(25);
+});
+
+test('a sack holds what it did, whatever its purchases were corrected to', () => {
+  const {db, deps, material} = openBooks();
+  const glue = material();
+  const items = [receiptItem({qty: 4, price: 500_00})];
+  const answer = {llm_raw: JSON.stringify({...RECEIPT, items}), source: 'receipt_llm'} as const;
+  const bought = (qty: number, price: number) => [{material_id: glue, qty, price}];
+  const buy = (day: string, qty: number, price: number) => {
+    deps.at(`${day}T09:00:00.000Z`);
+    return createManualPurchase(db, {doc_date: day, items: bought(qty, price), ...answer}, deps);
+  };
+  // A sack more, another price, and one that went back.
+  for (const [day, qty, price] of [
+    ['2026-03-03', 125, 20_00],
+    ['2026-03-05', 100, 21_00],
+    ['2026-03-08', 75, 20_00],
+  ] as const) {
+    const id = buy(day, 100, 20_00);
+    deps.at(`${day}T15:00:00.000Z`);
+    updatePurchase(db, id, {doc_date: day, items: bought(qty, price)}, deps);
+  }
+  expect(boughtPack(db, glue)).toBe(25);
+  // Where the sack itself was wrong, the correction holds.
+  const miscounted = buy('2026-03-09', 160, 12_50);
+  deps.at('2026-03-09T15:00:00.000Z');
+  updatePurchase(db, miscounted, {doc_date: '2026-03-09', items: bought(120, 16_67)}, deps);
+  expect(boughtPack(db, glue)).toBe(30);
+  deletePurchase(db, livePurchases(db)[0]!.id, deps);
   expect(boughtPack(db, glue)).toBe(25);
 });

@@ -1,50 +1,64 @@
-import {and, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {MONEY_TOLERANCE, roundQty} from '#/domain';
+import {groupBy, MONEY_TOLERANCE, roundQty} from '#/domain';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 const LATEST = 3;
 
 /**
  * What a sack of it holds by the largest of its latest receipts: so many were printed, and more was counted for the
- * same sum. A small tin that is bought besides is no bucket.
+ * same sum. A small tin that is bought besides is no bucket. A purchase that was corrected to another sum tells by
+ * what it was before.
  */
 export function boughtPack(db: Database, materialId: string): Quantity | null {
   const {material_id, purchase_id, qty, price} = purchaseItems;
-  const bought = db
+  const {id, doc_date, created_at, deleted_at, llm_raw} = purchases;
+  const isRead = and(
+    eq(material_id, materialId),
+    isNotNull(llm_raw),
+    // What fell to an edit fell with its version.
+    sql`${purchaseItems.deleted_at} is ${deleted_at}`,
+  );
+  const latest = db
+    .select({created_at})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(id, purchase_id))
+    .where(and(isRead, isNull(deleted_at)))
+    .groupBy(id)
+    .orderBy(desc(doc_date), desc(created_at))
+    .limit(LATEST);
+  const versions = db
     .select({
-      answer: purchases.llm_raw,
+      created_at,
+      answer: llm_raw,
       qty: sql<Quantity>`sum(${qty})`,
       amount: sql<Money>`sum(${qty} * ${price})`,
     })
     .from(purchaseItems)
-    .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .where(
-      and(
-        eq(material_id, materialId),
-        isNotNull(purchases.llm_raw),
-        isNull(purchaseItems.deleted_at),
-        isNull(purchases.deleted_at),
-      ),
-    )
-    .groupBy(purchases.id)
-    .orderBy(desc(purchases.doc_date), desc(purchases.created_at))
-    .limit(LATEST)
+    .innerJoin(purchases, eq(id, purchase_id))
+    .where(and(isRead, inArray(created_at, latest)))
+    .groupBy(id)
+    .orderBy(sql`${deleted_at} is not null`, desc(deleted_at))
     .all();
-  const packs = bought
-    .sort((a, b) => b.qty - a.qty)
-    .flatMap(counted => {
-      const {data} = ReceiptResultSchema.safeParse(storedJson(counted.answer));
-      const printed = data?.items.find(
-        line =>
-          line.qty > 0 &&
-          line.qty < counted.qty &&
-          Math.abs(line.amount - counted.amount) < MONEY_TOLERANCE,
-      );
-      return printed ? roundQty(counted.qty / printed.qty) : [];
-    });
-  return packs[0] ?? null;
+  const packs = [...groupBy(versions, version => version.created_at).values()].flatMap(same =>
+    same.flatMap(packIn).slice(0, 1),
+  );
+  return packs.sort((a, b) => b.qty - a.qty)[0]?.pack ?? null;
+}
+
+interface Counted {
+  answer: string | null;
+  qty: Quantity;
+  amount: Money;
+}
+
+function packIn({answer, qty, amount}: Counted): {qty: Quantity; pack: Quantity}[] {
+  const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
+  const printed = data?.items.find(
+    line => line.qty > 0 && line.qty < qty && Math.abs(line.amount - amount) < MONEY_TOLERANCE,
+  );
+  return printed ? [{qty, pack: roundQty(qty / printed.qty)}] : [];
 }
