@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {teamPayouts} from '#/db/schema/team';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp} from '#/ledger/money/cash';
@@ -76,8 +77,17 @@ test('money for a crew is known for a payout to it', () => {
   expect(told.map(({crew}) => crew)).toEqual(['crew', undefined, undefined]);
   // Which has lowered no debt.
   const expense = {kind: 'out', category: 'other', amount: 5000_00, op_date: DAY} as const;
-  createCashOp(db, expense, deps);
-  expect(toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered).toBeUndefined();
+  const cash_op_id = createCashOp(db, expense, deps);
+  const known = () => toldMoney(db, answered({paid}), 'paid', ON_SITE, {})[0]!.entered?.id;
+  expect(known()).toBeUndefined();
+  const payout = {id: 'p', space: 's', object_id: 'site', amount: 5000_00, pay_date: DAY};
+  const times = {created_at: deps.now(), updated_at: deps.now()};
+  db.insert(teamPayouts)
+    .values({...payout, member_id: 'other', cash_op_id, ...times})
+    .run();
+  expect(known()).toBeUndefined();
+  db.update(teamPayouts).set({member_id: 'crew'}).run();
+  expect(known()).toBe(cash_op_id);
 });
 
 test('a payment is looked for on the day that he names, and entered there', () => {

@@ -187,7 +187,7 @@ export function toldMoney(
     const like = sum === null || entered ? undefined : before?.found;
     const corrects =
       !entered && was_sum !== null
-        ? find({...rest, sum: was_sum}, CORRECTED_WITHIN)?.found
+        ? find({...rest, sum: was_sum}, CORRECTED_WITHIN, crew)?.found
         : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, crew};
   });
