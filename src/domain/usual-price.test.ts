@@ -29,3 +29,14 @@ test.each([
 ])('a price can be one that was meant to be another: %s', (_, price, paid, meant) => {
   expect(likelyPrice(price, paid)).toBe(meant);
 });
+
+test.each([
+  ['a pack of laminate', 2100_00, [950_00, 980_00], 'м2', 980_00],
+  ['a stick of skirting', 340_00, [110_00], 'пог. м', 110_00],
+  ['an ordinary rise', 1300_00, [950_00, 980_00], 'м²', null],
+  ['a dear make that was bought before', 2000_00, [950_00, 2100_00, 980_00, 950_00], 'м²', null],
+  ['the usual make after a dear one', 950_00, [2100_00], 'м²', null],
+  ['a dearer sack', 900_00, [400_00], 'шт', null],
+])('of what is sold in packs, a small one is noticed: %s', (_, price, paid, unit, meant) => {
+  expect(likelyPrice(price, paid, unit)).toBe(meant);
+});

@@ -1,4 +1,5 @@
 import type {Money} from './money';
+import {unitsAgree} from './work-units';
 
 /** A purchase price this much away from the usual one is worth a look. */
 const PRICE_OUTLIER = 0.5;
@@ -27,10 +28,16 @@ export function priceDeviation(
   return by > PRICE_OUTLIER ? {from, by} : null;
 }
 
+/** Laminate comes in packs and skirting in sticks, of so few m² or m that their price could pass for a rise. */
+const isSoldInPacks = (unit: string) => ['м²', 'м'].some(measure => unitsAgree(measure, unit));
+
 /** The price that this one was likely to be, going by what was paid before; null where it can be right. */
-export function likelyPrice(price: Money, paid: readonly Money[]): Money | null {
+export function likelyPrice(price: Money, paid: readonly Money[], unit = ''): Money | null {
   const deviation = priceDeviation(price, usualPrices([...paid, price]));
   if (!deviation) return null;
   const {from} = deviation;
-  return Math.max(price, from) > PRICE_SLIP * Math.min(price, from) ? from : null;
+  if (Math.max(price, from) > PRICE_SLIP * Math.min(price, from)) return from;
+  // A dear make is asked about once.
+  const isNew = paid.every(other => priceDeviation(price, [other]));
+  return isSoldInPacks(unit) && price > from && isNew ? from : null;
 }

@@ -201,7 +201,7 @@ export function slipDoubts(
     if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
     const {name, unit} = card;
     const before = paid.get(own ?? '') ?? [];
-    const usual = likelyPrice(price, before);
+    const usual = likelyPrice(price, before, unit);
     const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
     if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
     const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
