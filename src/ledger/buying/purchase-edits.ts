@@ -37,7 +37,7 @@ import {settlePlaces} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
 import {materialOf} from './same-purchase';
-import {undoFirst, whereLeft} from './used-up';
+import {moveRest, undoFirst, whereLeft} from './used-up';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
 const OTHER_WAREHOUSE =
@@ -112,7 +112,12 @@ function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Qu
   return Math.max(0, -(before.get(object_id)?.customer ?? 0));
 }
 
-function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
+function assertNotUsed(
+  tx: Database,
+  purchase: Purchase,
+  items: readonly PurchaseItem[],
+  isSplit = false,
+): void {
   for (const [material_id, qty] of materialOf(items)) {
     const material = materialForRevert(tx, material_id);
     const left = takeableQty(tx, purchase, material);
@@ -121,7 +126,7 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
     throw new DomainError(
       `«${material.name}» из этой закупки уже израсходован: ${whereLeft(tx, purchase, material.id)} ` +
         `${qtyWithUnit(Math.max(0, left), material.unit)}, в закупке ${formatQty(qty)}. ` +
-        undoFirst(tx, purchase, material.id),
+        (isSplit ? moveRest(purchase, left) : undoFirst(tx, purchase, material.id)),
     );
   }
 }
@@ -327,7 +332,7 @@ export function splitPurchase(
     }
     assertNoBrigadeMove(tx, purchase.object_id, target);
     assertNotHeldByCrew(tx, purchase, marked);
-    assertNotUsed(tx, purchase, marked);
+    assertNotUsed(tx, purchase, marked, true);
     const cash_out = isPaidByUser(tx, purchase);
     const part = (object_id: PlaceId, lines: readonly PurchaseItem[]): PurchaseInput => {
       return {...purchase, cash_out, photo_uris: photos, object_id, items: lines};

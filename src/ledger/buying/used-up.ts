@@ -1,6 +1,7 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs, writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {formatDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -40,3 +41,9 @@ export function undoFirst(db: Database, {doc_date}: Purchase, materialId: string
     ? `Сначала отмените приёмку того, на что его потратила бригада: ${days.join(', ')}.`
     : 'Сначала уменьшите списания.';
 }
+
+/** What to do where only a part of the purchase was meant for its place: what was used there was used. */
+export const moveRest = ({is_customer_supplied}: Purchase, left: Quantity): string =>
+  left > 0 && !is_customer_supplied
+    ? 'Остаток перенесите плиткой «Переместить».'
+    : 'Если списано по ошибке, исправьте списания.';
