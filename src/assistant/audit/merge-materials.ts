@@ -5,7 +5,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {inBulk} from '#/db/immediately';
 import {
-  buyItems,
   materials,
   materialStock,
   materialUses,
@@ -14,6 +13,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {mergedAverage, roundQty} from '#/domain';
+import {joinBuy} from '#/ledger/buying/buy-list';
 import {mergeLines} from '#/ledger/bills/line-sources';
 import {noteJoined} from '#/ledger/crews/material-names';
 import {hasReserve, moveGiven} from '#/ledger/crews/reserve';
@@ -62,10 +62,7 @@ export function mergeMaterials(
         .where(eq(table.material_id, dropId))
         .run();
     }
-    tx.update(buyItems)
-      .set({material_id: keepId, updated_at: timeOfTouch(buyItems, now)})
-      .where(eq(buyItems.material_id, dropId))
-      .run();
+    joinBuy(tx, keepId, dropId, moment);
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
     if (keep.is_reusable) payForUses(tx, keepId, moment);

@@ -12,6 +12,7 @@ import {holdsWords, roundQty, searchedWords, similarMaterials, unitsAgree} from 
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
+import {timeOfTouch} from '#/ledger/trash/versions';
 import {materialOf} from './same-purchase';
 
 /** The user buys it, or the customer brings it to the object. */
@@ -218,6 +219,13 @@ export const hasUnplacedBuy = (db: Database): boolean =>
 export function closeUnplacedBuy(tx: Database, purchaseId: string, deps: ServiceDeps): void {
   const {created_at, deleted_at} = purchaseOf(tx, purchaseId);
   if (deleted_at) return;
+  const left = notGivenOut(tx, purchaseId);
+  const among = and(isNull(buyItems.object_id), lt(buyItems.created_at, created_at));
+  giveOut(tx, purchaseId, deps, {first: [], among, left});
+}
+
+/** What the purchase has brought for nobody's wish. */
+function notGivenOut(tx: Database, purchaseId: string): Map<string, Quantity> {
   const served = tx
     .select()
     .from(buyItems)
@@ -228,8 +236,38 @@ export function closeUnplacedBuy(tx: Database, purchaseId: string, deps: Service
     const rest = left.get(material_id ?? '');
     if (rest !== undefined) left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
   }
-  const among = and(isNull(buyItems.object_id), lt(buyItems.created_at, created_at));
-  giveOut(tx, purchaseId, deps, {first: [], among, left});
+  return left;
+}
+
+/**
+ * Of two cards that become one, what was bought under the one name serves what was wanted under the other. What the
+ * user has written since stays open.
+ */
+export function joinBuy(tx: Database, keepId: string, dropId: string, deps: ServiceDeps): void {
+  const {material_id, updated_at} = buyItems;
+  const isWanted = and(isOpen, isOneOf(material_id, [keepId, dropId]));
+  const wanted = tx.select({id: buyItems.id, updated_at}).from(buyItems).where(isWanted).all();
+  tx.update(buyItems)
+    .set({material_id: keepId, updated_at: timeOfTouch(buyItems, deps.now())})
+    .where(eq(material_id, dropId))
+    .run();
+  if (wanted.length === 0) return;
+  const brought = tx
+    .selectDistinct({id: purchases.id, created_at: purchases.created_at})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
+    .where(and(eq(purchaseItems.material_id, keepId), isNull(purchases.deleted_at)))
+    .orderBy(purchases.created_at)
+    .all();
+  for (const {id, created_at} of brought) {
+    const before = wanted.filter(item => item.updated_at < created_at);
+    const among = isOneOf(
+      buyItems.id,
+      before.map(item => item.id),
+    );
+    const left = new Map([[keepId, notGivenOut(tx, id).get(keepId) ?? 0]]);
+    if (before.length > 0) giveOut(tx, id, deps, {first: [], among, left});
+  }
 }
 
 /**
