@@ -45,6 +45,7 @@ export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProp
           {swapping === line.id && (
             <MaterialPicker
               label="Списать вместо этого"
+              said={line.name}
               materials={materials}
               objectId={objectId}
               value={line.material_id}
