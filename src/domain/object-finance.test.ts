@@ -120,6 +120,9 @@ test.each([
   ['a debt', 300, 500, 300],
   ['payments for a part of the work', -300, 500, 0],
   ['payments for more than the work', -700, 500, -200],
+  ['a bill paid in whole rubles', 99, 0, 0],
+  ['a ruble', 100, 0, 100],
+  ['a bill paid with the next ruble', -98, 0, 0],
 ])('%s leaves %d with %d unbilled at %d', (_, debt, unbilled, left) => {
   expect(debtAfterWork(debt, unbilled)).toBe(left);
 });

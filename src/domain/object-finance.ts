@@ -57,8 +57,14 @@ export interface OpenDebts {
  * crew that has access to the object it is one until the owner has accepted a report.
  */
 export function debtAfterWork(debt: Money, unbilled: Money): Money {
-  return debt < 0 ? Math.min(0, kopecks(debt + unbilled)) : debt;
+  const left = debt < 0 ? Math.min(0, kopecks(debt + unbilled)) : debt;
+  return isRounding(left) ? 0 : left;
 }
+
+const ROUNDING: Money = 100;
+
+/** Customers pay whole rubles, and bills have kopecks: nobody owes the rest. */
+export const isRounding = (rest: Money): boolean => Math.abs(rest) < ROUNDING;
 
 /** Customers round to the next hundred: nobody is reminded of a smaller rest, on either side. */
 const SMALLEST_DEBT: Money = 100_00;
@@ -171,8 +177,6 @@ export function reportsInForce<Report extends Pick<BilledReport, 'from' | 'to' |
   }
   return inForce;
 }
-
-const ROUNDING: Money = 100;
 
 /** The recorded work of a report's days that its lines don't hold; a kopeck a line is only rounding. */
 export function workBeyond(recorded: Money, {amount, lines}: ReportedWork): Money {

@@ -57,6 +57,16 @@ describe('payments', () => {
     expect(reportPayments(db, object).get(second)).toMatchObject({status: 'paid', paid: 50_000});
   });
 
+  it('in whole rubles pay a bill with kopecks', () => {
+    const {db, report, object: newObject, payment} = openBilledBooks();
+    const object = newObject();
+    const id = report(object, MARCH, {total_billed: 87_980_02, sent_at: SENT});
+    payment(object, 87_979_00);
+    expect(reportPayments(db, object).get(id)!.status).toBe('sent');
+    payment(object, 1_00);
+    expect(reportPayments(db, object).get(id)!.status).toBe('paid');
+  });
+
   it('beyond all bills belong to no report', () => {
     const {db, object, payment} = twoReports();
     payment(object, 1_000_000);

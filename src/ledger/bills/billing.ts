@@ -9,6 +9,7 @@ import type {BilledReport, Money} from '#/domain';
 import {
   formatRub,
   groupBy,
+  isRounding,
   isSmallRest,
   isWorthReminding,
   kopecks,
@@ -125,7 +126,7 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
       const covered = paid.get(id) ?? 0;
-      const isPaid = covered > 0 && covered >= billed;
+      const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
       return [id, {status, billed, paid: covered}];
     }),

@@ -185,10 +185,10 @@ describe('home money', () => {
     report(owing, MARCH_DAYS, {total_billed: 5_000, sent_at: SENT});
     report(ahead, MARCH_DAYS, {total_billed: 1_000, sent_at: SENT});
     payment(ahead, 1_300);
-    payment(unbilled, 40);
+    payment(unbilled, 400);
     payment(gone, 999);
     db.run(sql`update objects set deleted_at = ${SENT} where id = ${gone}`);
-    expect(getHomeMoney(db, MARCH)).toMatchObject({owed: 5_000, advances: 340});
+    expect(getHomeMoney(db, MARCH)).toMatchObject({owed: 5_000, advances: 700});
   });
 
   it("counts on an owner's object only what he accepted", () => {
