@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {withCrew} from '../../tests/server/crew';
 import {uuid} from '../../tests/server/team-replies';
 
@@ -71,6 +72,26 @@ test.each([
   const [waiting] = await team.requests(space);
   expect(waiting).toMatchObject({total: 630_00});
   expect(waiting!.total_before).toBe(before);
+});
+
+test("work done before the customer's prices rose has the crew's share of the price of its day", async () => {
+  const {standIn, owner, member, space} = await withCrew();
+  const {db, deps, house, team} = owner;
+  standIn.moveClock(24 * 60 * 60);
+  for (const [at, price] of [
+    ['2026-03-11T07:00:00.000Z', 99_00],
+    ['2026-03-11T08:00:00.000Z', 110_00],
+  ] as const) {
+    deps.at(at);
+    setObjectWorkPrice(db, house.chasing, price, deps);
+    await owner.push();
+  }
+  for (const date of [FIRST_DAY, SECOND_DAY]) await member.post({date});
+  const waiting = await team.requests(space);
+  expect(waiting.map(({date, total, total_before}) => [date, total, total_before])).toEqual([
+    [SECOND_DAY, 660_00, undefined],
+    [FIRST_DAY, 660_00, 540_00],
+  ]);
 });
 
 test('work that the owner puts on its right day has the rate of that day', async () => {

@@ -45,6 +45,18 @@ export class OwnerBooks {
     return line && this.withWork(line)[0];
   }
 
+  /** What the line cost at an earlier moment. */
+  priceAt({id, price}: PriceLine, at: string): number {
+    const past = this.store.get<{price: number}>(
+      `SELECT price FROM space_past_prices
+        WHERE space_id = ? AND line_id = ? AND until > ? ORDER BY until LIMIT 1`,
+      this.space,
+      id,
+      at,
+    );
+    return past?.price ?? price;
+  }
+
   /** The live lines of a live object. */
   priceList(object: string): PriceLine[] {
     if (!this.liveObject(object)) return [];

@@ -69,7 +69,7 @@ export function crewPrice(store: Store, member: string, line: PriceLine): number
   return priceBy(payFor(store, member, line.work_type_id, line.object_id).value, line.price);
 }
 
-/** What it got for it at an earlier moment, of the line's price today. */
+/** What it got for it at an earlier moment, of the price that the line is given with. */
 export function crewPriceAt(
   store: Store,
   member: string,

@@ -81,7 +81,10 @@ export function ratesOfDay(
   const books = new OwnerBooks(store, space_id);
   const dayEnd = new Date(`${date}T23:59:59.999`).toISOString();
   const [at] = [dayEnd, clock.now()].sort();
-  const prices = items.map(({ref}) => crewPriceAt(store, member_id, books.priceLine(ref!)!, at!));
+  const prices = items.map(({ref}) => {
+    const line = books.priceLine(ref!)!;
+    return crewPriceAt(store, member_id, {...line, price: books.priceAt(line, at!)}, at!);
+  });
   const kept = last?.date === date ? last.rates_before : {};
   return {...ratesIn(request, {prices}), ...kept};
 }

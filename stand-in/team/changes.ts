@@ -36,6 +36,13 @@ export const changes: Family = {
       PRIMARY KEY (space_id, entity, id)
     );
     CREATE UNIQUE INDEX space_records_by_revision ON space_records (space_id, revision);
+    CREATE TABLE space_past_prices (
+      space_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE,
+      line_id TEXT NOT NULL,
+      price INTEGER NOT NULL,
+      until TEXT NOT NULL
+    );
+    CREATE INDEX space_past_prices_by_line ON space_past_prices (space_id, line_id, until);
     CREATE TABLE space_batches (
       space_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE,
       id TEXT NOT NULL,
@@ -62,6 +69,7 @@ export const changes: Family = {
 /** Each record gets the space's next revision. */
 export function saveRecords(store: Store, space: TeamSpace, records: readonly WireRecord[]): void {
   const numbered = records.map((record, i) => ({...record, revision: space.revision + i + 1}));
+  keepPastPrices(store, space.id, records);
   store.run(
     `INSERT OR REPLACE INTO space_records
       SELECT ?, value ->> 'entity', value ->> 'id', value ->> 'revision', value FROM json_each(?)`,
@@ -69,6 +77,21 @@ export function saveRecords(store: Store, space: TeamSpace, records: readonly Wi
     JSON.stringify(numbered),
   );
   store.run('UPDATE spaces SET revision = revision + ? WHERE id = ?', records.length, space.id);
+}
+
+/** Crews are paid by the prices of the day of their work. */
+function keepPastPrices(store: Store, space: string, records: readonly WireRecord[]): void {
+  const lines = records.filter(({entity}) => entity === 'object_works');
+  if (lines.length === 0) return;
+  store.run(
+    `INSERT INTO space_past_prices
+      SELECT space_id, stored.id, record ->> '$.data.price', value ->> 'updated_at'
+      FROM json_each(?) JOIN space_records AS stored ON stored.id = value ->> 'id'
+      WHERE space_id = ? AND entity = 'object_works'
+        AND record ->> '$.data.price' <> value ->> '$.data.price'`,
+    JSON.stringify(lines),
+    space,
+  );
 }
 
 /** By revision, deleted ones too. */

@@ -11,6 +11,7 @@ import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {noteChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {atPricesOfDay} from '#/team/owner/apply/prices-of-day';
 import {materialFirst} from '#/team/owner/apply/request-terms';
 import {lostAcceptances} from '#/team/owner/inbox/waiting';
 import type {Workspace} from '#/ui/workspace/context';
@@ -59,6 +60,7 @@ export async function toApplyOn({db, client, space}: OwnerSession, objectId: str
   ]);
 }
 
-export async function pendingOn({client, space}: OwnerSession, objectId: string) {
-  return materialFirst(await client.team.requests(space, {status: 'pending', object: objectId}));
+export async function pendingOn({db, client, space}: OwnerSession, objectId: string) {
+  const pending = await client.team.requests(space, {status: 'pending', object: objectId});
+  return materialFirst(atPricesOfDay(db, pending));
 }

@@ -7,7 +7,11 @@ import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits
 import {dropWriteoffGiven, givenRowsOf} from '#/ledger/crews/reserve';
 import {createObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {addObjectWork, listObjectPrice} from '#/ledger/prices/object-price-list';
+import {
+  addObjectWork,
+  listObjectPrice,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -19,6 +23,7 @@ import {everything, expectPlacesMatchCards} from '../../../../tests/books/books'
 import {uuid} from '../../../../tests/server/team-replies';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
 import {itemLine, openOwnerBooks, storeFeed} from '../../../../tests/team/owner-books';
+import {pendingInbox} from '#/team/owner/inbox/waiting';
 import {dropFromJournal} from './journal';
 import {knownChoices, noteChoices} from './known-choices';
 import {MATERIAL_LINE} from './request-terms';
@@ -72,6 +77,21 @@ test("a work enters the books once, at the owner's price, with material, photos 
     output: {work_date: '2026-03-09', note: 'Бригада «Электрики»: кухня'},
     photos: [`file:///team/requests/${uuid(0)}.jpg`],
   });
+});
+
+test('work that was done before a rise is shown and billed at the price of its day', async () => {
+  const {db, deps, work, apply, house, figures} = openOwnerBooks();
+  const [chasing] = listObjectPrice(db, house);
+  await apply(work());
+  deps.at('2026-03-12T08:00:00.000Z');
+  setObjectWorkPrice(db, chasing!.object_work_id, 99_00, deps);
+  const lines = work().lines.map(line => ({...line, owner_price: 99_00, owner_amount: 990_00}));
+  const [before, after] = ['2026-03-10', '2026-03-12'].map(date => work({date, lines}));
+  await storeFeed(db, [before!, after!]);
+  expect(pendingInbox(db, house).map(row => row.amount)).toEqual([900_00, 990_00]);
+  await apply(before!);
+  await apply(after!);
+  expect(figures().earned).toBe(900_00 + 900_00 + 990_00);
 });
 
 // 100 m lie on the house, 20 of them with the crew. A work and a write-off use 5 m of the given cable

@@ -4,14 +4,15 @@ import {DomainError} from '#/db/domain-error';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
-import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {pricesBefore} from '#/ledger/output/recorded-price';
 import {createUse} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
-import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
 import {handedMaterial, purchaseItems, writeoffMaterial_} from './material-choice';
 import {purchaseBefore} from './owners-changes';
+import {priceLineOf} from './prices-of-day';
 import type {MaterialLine} from './request-terms';
 import {materialLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
 import {repaidRests} from './repaid-rest';
@@ -83,13 +84,15 @@ function planMaterial(tx: Database, {request, choices}: Booking) {
 function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   const {request, photos} = booking;
   const {items, planner} = planMaterial(tx, booking);
+  const {object_id, date} = request;
+  const prices = pricesBefore(tx, object_id, date);
   const output = {
-    object_id: request.object_id,
-    work_date: request.date,
-    items: workLines(request).map(line => ({
-      object_work_id: priceLineOf(tx, request.object_id, line),
-      qty: line.qty,
-    })),
+    object_id,
+    work_date: date,
+    items: workLines(request).map(line => {
+      const object_work_id = priceLineOf(tx, object_id, line);
+      return {object_work_id, qty: line.qty, price: prices.get(object_work_id)};
+    }),
     writeoffs: items,
     source: 'manual' as const,
     note: crewNote(request),
@@ -97,17 +100,6 @@ function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   };
   createOutput(tx, output, deps);
   return {given: planner.given, mayBeEmpty: false};
-}
-
-/** Another line may have taken its place, or another device of the owner's put it there beside this one's. */
-export function priceLineOf(
-  tx: Database,
-  objectId: string,
-  {ref, work_type_id}: RequestWorkLine,
-): string {
-  if (objectWorksByIds(tx, [ref]).length > 0) return liveTwinOf(tx, ref) ?? ref;
-  const ofSameWork = listObjectPrice(tx, objectId).find(line => line.work_type_id === work_type_id);
-  return ofSameWork?.object_work_id ?? ref;
 }
 
 function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booked {

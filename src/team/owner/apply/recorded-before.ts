@@ -7,10 +7,11 @@ import type {RecordedWork, WorkAhead} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {crewNote, priceLineOf} from './booking';
+import {crewNote} from './booking';
 import {idsOf} from './id-budget';
 import {chosenCard} from './known-choices';
 import type {MaterialChoices} from './material-choice';
+import {priceLineOf} from './prices-of-day';
 import {entersBooks, itemLines, presentOf, workLines} from './request-terms';
 
 /** A crew's work as it would enter the books now. */

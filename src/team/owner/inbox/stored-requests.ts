@@ -10,6 +10,7 @@ import {OwnerRequest} from '#/server/formats/team/requests';
 import {sentLength} from '#/server/formats/team/rows';
 import {errorStatus, ifOffered} from '#/sync/pass/failures';
 import {readPages} from '#/sync/pass/pages';
+import {atPricesOfDay} from '#/team/owner/apply/prices-of-day';
 
 type Feed = Pick<TeamApi, 'ownerFeed' | 'requests' | 'toApply' | 'allMemberReports'>;
 
@@ -95,13 +96,14 @@ export function inboxViews(
 
 /** Checking a view is what costs, so the database chooses first. One that fails the check is left out. */
 export function viewsWhere(db: Database, condition: SQL | undefined): OwnerRequest[] {
-  return db
+  const requests = db
     .select({view: teamInbox.view})
     .from(teamInbox)
     .where(condition)
     .orderBy(storageOrder(teamInbox))
     .all()
     .flatMap(({view}) => OwnerRequest.safeParse(storedJson(view)).data ?? []);
+  return atPricesOfDay(db, requests);
 }
 
 const acceptedWhere = (condition: SQL) => sql`case
