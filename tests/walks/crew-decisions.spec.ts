@@ -248,7 +248,10 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   await expect(shown(owner, /возьмём из справочника/)).toBeHidden();
   await button(owner, 'Согласен компенсировать эту закупку').click();
   await expectShown(owner, 'вы согласились компенсировать', 'возьмём из справочника');
+  await button(owner, 'Не компенсировать эту закупку').click();
+  await expectShown(owner, 'компенсируется, только если вы согласитесь');
   await button(owner, 'Принять').click();
+  await answer(owner, 'Компенсировать закупку?', 'Компенсировать 1 000 ₽');
   await answer(owner, 'а раньше было 2 ₽', 'Принять как есть');
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
   await owner.goBack();

@@ -2,11 +2,14 @@ import {router} from 'expo-router';
 import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {formatRub} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
 import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
+import {isUnpaid} from '#/team/owner/inbox/inbox-row';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
@@ -68,14 +71,28 @@ export function askToAccept(
     }
   }
 
-  function askAbout([doubt, ...others]: readonly AcceptanceDoubt[]): void {
-    if (doubt) return ask(doubt, () => askAbout(others));
-    askForRates(req, rates =>
-      run(async () => {
-        await acceptNow(session, req, choices, rates);
-        settle();
-      }),
-    );
+  function accept(consent = req.consent): void {
+    function askAbout([doubt, ...others]: readonly AcceptanceDoubt[]): void {
+      if (doubt) return ask(doubt, () => askAbout(others));
+      askForRates(req, rates =>
+        run(async () => {
+          if (consent !== req.consent) await client.team.consent(space, req.id, true);
+          await acceptNow(session, req, choices, rates);
+          settle();
+        }),
+      );
+    }
+    askAbout(acceptanceDoubts(db)({...req, consent}, choices));
   }
-  askAbout(acceptanceDoubts(db)(req, choices));
+  if (!isUnpaid(req)) return accept();
+  const price = formatRub(req.total ?? 0);
+  appAlert(
+    'Компенсировать закупку?',
+    `Бригада заплатила ${price} сама. Без компенсации она их не получит, и в ваш учёт закупка не войдёт.`,
+    [
+      {text: `Компенсировать ${price}`, onPress: () => accept(true)},
+      {text: 'Принять без компенсации', onPress: () => accept()},
+      {text: 'Отмена', style: 'cancel'},
+    ],
+  );
 }

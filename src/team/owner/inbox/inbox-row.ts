@@ -100,3 +100,8 @@ export function canConsent(request: OwnerRequest): boolean {
   const isBoughtByCrew = kind === 'purchase' && paid_by === 'member' && !customer;
   return isBoughtByCrew && termsOf(request).terms === 'given_only';
 }
+
+/** Accepted as it stands, it would cost the crew its money. */
+export function isUnpaid(request: OwnerRequest): boolean {
+  return request.status === 'pending' && canConsent(request) && !request.consent;
+}

@@ -58,6 +58,17 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
     ['bought'],
   ],
   [
+    'a purchase that the owner has not said he repays',
+    ({purchase}) =>
+      [{}, {consent: true}, {paid_by: 'owner' as const}].map((changes, day) =>
+        purchase({
+          ...{...WAITING, material_terms: 'given_only', date: `2026-0${day + 1}-01`},
+          ...changes,
+        }),
+      ),
+    ['unpaid', '', ''],
+  ],
+  [
     'a purchase that was sent twice',
     ({purchase}) => [purchase(REPAID), purchase(REPAID)],
     ['', 'bought'],

@@ -8,15 +8,16 @@ import {hasOpenUndo, unratedWorks} from '#/team/owner/apply/request-terms';
 import type {AcceptanceDoubt} from './acceptance-doubts';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {correctedSince} from './corrected-since';
+import {isUnpaid} from './inbox-row';
 import {viewsWhere} from './stored-requests';
 
 /** Why a record of a waiting report may be billed wrongly. */
 export interface Doubt {
   /**
-   * The crew wants it back, its acceptance was undone and nothing else, it has no rate, or the owner's books differ; or
-   * what is asked before any record is accepted.
+   * The crew wants it back, its acceptance was undone and nothing else, it has no rate, the owner has not said that he
+   * repays it, or his books differ; or what is asked before any record is accepted.
    */
-  kind: 'asked' | 'undone' | 'unrated' | 'corrected' | AcceptanceDoubt['kind'];
+  kind: 'asked' | 'undone' | 'unrated' | 'unpaid' | 'corrected' | AcceptanceDoubt['kind'];
   text: string;
   /** The crew's own words. */
   reason?: string | null;
@@ -39,7 +40,8 @@ export function reportDoubts(db: Database, lines: readonly MemberReportLine[]): 
     const known = doubts.get(request.id) ?? [];
     const text = acceptedUnrated(request);
     const unrated = text ? [{kind: 'unrated', text} as const] : [];
-    const all = [undoDoubt(request) ?? [], unrated, known, asked].flat();
+    const unpaid = isUnpaid(request) ? [{kind: 'unpaid', text: 'Не компенсируется'} as const] : [];
+    const all = [undoDoubt(request) ?? [], unrated, unpaid, known, asked].flat();
     if (all.length > 0) doubts.set(request.id, all);
   }
   return doubts;
