@@ -7,7 +7,7 @@ import {acceptRepeated, readDismissed} from '#/ledger/dismissed-findings';
 import {createCashOp} from '#/ledger/money/cash';
 import {paidBefore, payoutLike} from '#/ledger/money/repeated';
 import {collectInsights} from '#/notify/insights';
-import {cancelPayment} from '#/team/owner/payouts/payments';
+import {cancelPayment, listPayments} from '#/team/owner/payouts/payments';
 import {paidLines, queuePayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
@@ -126,6 +126,15 @@ it('finds on both devices what each has entered without the other', async () => 
   cancelLast(desk, extra);
   await exchange();
   expect([phone, desk].flatMap(({db}) => twice(db))).toEqual([]);
+});
+
+it('shows both devices the same payout first, so that both cancel the same one', async () => {
+  const {phone, desk, exchange} = await phoneAndDesk();
+  for (const device of [phone, desk]) device.pay([60_00]);
+  await exchange();
+  for (const device of [phone, desk]) cancelLast(device, listPayments(device.db)[0]!.id);
+  await exchange();
+  expect([phone, desk].map(({db}) => payoutCash(db).length)).toEqual([1, 1]);
 });
 
 it('takes no payout for two, nor those of two crews for one', async () => {

@@ -1,10 +1,9 @@
-import {and, asc, desc, eq, or} from 'drizzle-orm';
+import {and, asc, desc, eq, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamPayouts} from '#/db/schema/team';
-import {storageOrder} from '#/db/storage-order';
 import type {AcceptedReport, Money, PayoutLine, UnbilledWork} from '#/domain';
 import {allocatePayout, isIsoDate} from '#/domain';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
@@ -121,11 +120,12 @@ export function retryPayout(db: Database, key: string): void {
   db.update(teamPayouts).set({error: null}).where(ofBatch(key)).run();
 }
 
+/** By ids, which hold the time of entry: `created_at` is that of the arrival on another device. */
 export function listPayouts(
   db: Database,
   {member, object, batch}: {member?: string; object?: string; batch?: string} = {},
 ): PayoutRow[] {
-  const {member_id, object_id, pay_date, created_at} = teamPayouts;
+  const {id, batch_id, member_id, object_id, pay_date} = teamPayouts;
   return db
     .select()
     .from(teamPayouts)
@@ -136,7 +136,7 @@ export function listPayouts(
         batch ? ofBatch(batch) : undefined,
       ),
     )
-    .orderBy(desc(pay_date), desc(created_at), asc(storageOrder(teamPayouts)))
+    .orderBy(desc(pay_date), desc(sql`coalesce(${batch_id}, ${id})`), asc(id))
     .all();
 }
 
