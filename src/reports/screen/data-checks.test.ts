@@ -18,6 +18,7 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {openBooks} from '../../../tests/books/books';
 import {openReportBooks} from '../../../tests/books/report-books';
+import {openOwnerBooks, storeFeed} from '../../../tests/team/owner-books';
 import {reportChecks} from './data-checks';
 
 const TODAY = '2026-03-10';
@@ -71,6 +72,18 @@ it('asks for unfinished work of its own days, and of those that nobody has named
     false,
     true,
   ]);
+});
+
+it("names the crews' records of its days that wait to be accepted", async () => {
+  const {db, house, work, writeoff} = openOwnerBooks();
+  const pending = {status: 'pending'} as const;
+  const checks = (from: string) =>
+    reportChecks(db, house, {from, to: TODAY}, TODAY).map(text => text.replaceAll('\u00a0', ' '));
+  await storeFeed(db, [work(), work(pending), writeoff({...pending, material_terms: 'member'})]);
+  expect(checks('2026-03-09')).toEqual([
+    expect.stringMatching(/^Записи бригад ждут приёмки: 1 на 900 ₽ - в отчёт не вошли/),
+  ]);
+  expect(checks('2026-03-10')).toEqual([]);
 });
 
 it('names missing material only where it was used', () => {

@@ -12,6 +12,7 @@ import {
   repeatedEntry,
   sumKopecks,
 } from '#/domain';
+import {crewInbox} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
@@ -54,6 +55,8 @@ export function reportChecks(
   );
   const unheard = unheardDays(db, objectId).length;
   const unposted = sumKopecks(drafts.map(({total}) => total ?? 0));
+  const sent = crewInbox()?.pendingInbox(db, objectId, period) ?? [];
+  const waiting = sent.filter(({awaited}) => awaited);
   return [
     ...otherVersionsNotes(db, objectId, period),
     ...chargedBefore(db, objectId, period),
@@ -62,6 +65,8 @@ export function reportChecks(
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
       `Непроведённых выработок: ${drafts.length}${unposted > 0 ? ` на ${formatRub(unposted)}` : ''} - в отчёт не вошли. Проведите или удалите в «Требует внимания».`,
+    waiting.length > 0 &&
+      `Записи бригад ждут приёмки: ${waiting.length} на ${formatRub(sumKopecks(waiting.map(({amount}) => amount)))} - в отчёт не вошли. Примите или отклоните их на объекте, «От бригад».`,
     unheard > 0 &&
       `Неразобранных записей голоса: ${unheard} - работы по ним не в отчёте. Разберите в «Требует внимания».`,
     receipts > 0 &&
