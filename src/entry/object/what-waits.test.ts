@@ -47,6 +47,7 @@ test.each<[number, number, NeverBilled['versions'], boolean, string | null]>([
       due: work + material,
       received: 0,
       versions,
+      takenOut: [],
       changes: [],
       next: isNext ? MARCH : null,
       ahead: null,
@@ -111,22 +112,12 @@ it('says of a day to come why no bill takes it', () => {
   ]);
 });
 
-test.each<[string, ReportLine[], string, boolean]>([
-  [
-    'and goes on to, afterwards',
-    [],
-    'Заказчику не выставлено: работы на 3 500 ₽. Отправьте новую версию отчёта',
-    true,
-  ],
-  [
-    'once, where an own line may stand for it',
-    [extraLine('Выезд', 'усл', 1, 1_500_00)],
-    'Из отчётов убраны работы на 3 500 ₽. Проверьте, заменяет ли их ваша строка.',
-    false,
-  ],
+test.each<[string, ReportLine[]]>([
+  ['refused or forgotten', []],
+  ['replaced by an own line', [extraLine('Выезд', 'усл', 1, 1_500_00)]],
 ])(
-  'names work that was taken off a paid bill before the object is closed, %s',
-  (_, own, told, isKept) => {
+  'asks once about work that was taken off a paid bill, before the object is closed: %s',
+  (_, own) => {
     const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
     work(priced('Розетка', 350_00), 2);
     const bath = priced('Ванна', 3_500_00);
@@ -147,11 +138,11 @@ test.each<[string, ReportLine[], string, boolean]>([
     createCashOp(db, {...payment, amount, object_id: site}, deps);
     const before = whatWaits(db, site, TODAY).map(({text}) => text);
     expect(before.map(text => text.replaceAll('\u00a0', ' '))).toEqual([
-      expect.stringContaining(told),
+      'Из отчётов убраны работы на 3 500 ₽. Проверьте, не должен ли заказчик за них заплатить.',
     ]);
 
     setObjectStatus(db, site, 'done', deps);
-    expect(leftBehind(db, TODAY).map(({note}) => note)).toEqual(isKept ? before : []);
+    expect(leftBehind(db, TODAY)).toEqual([]);
     send(1);
     expect(leftBehind(db, TODAY)).toEqual([]);
   },

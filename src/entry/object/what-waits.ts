@@ -173,7 +173,7 @@ function perhapsForgiven(db: Database, objectId: string, never: NeverBilled): Wa
 }
 
 const takenOutText = (amount: Money) =>
-  `Из отчётов убраны работы на ${formatRub(amount)}. Проверьте, заменяет ли их ваша строка.`;
+  `Из отчётов убраны работы на ${formatRub(amount)}. Проверьте, не должен ли заказчик за них заплатить.`;
 
 const reportsWay = (objectId: string) => ({
   label: 'Открыть отчёты',

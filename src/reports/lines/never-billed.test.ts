@@ -1,6 +1,5 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine} from '#/domain';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {createCashOp} from '#/ledger/money/cash';
 import {objectBalances} from '#/ledger/money/home-money';
@@ -42,12 +41,13 @@ it('is the work and the material since the last report, and work that was taken 
   sendReport(db, id, {period: {from, to}, lines: left, format: 'pdf'}, deps);
   expect(neverBilled(db, site, '2026-04-07')).toEqual({
     ...{
-      work: 700_00,
-      perhaps: 0,
+      work: 0,
+      perhaps: 700_00,
       material: 150_00,
-      due: 850_00,
+      due: 150_00,
       received: 0,
-      versions: [{id, from, to}],
+      versions: [],
+      takenOut: [{id, from, to}],
       changes: [],
       next: {from: '2026-04-06', to: '2026-04-07'},
       ahead: null,
@@ -64,6 +64,7 @@ it('is the work and the material since the last report, and work that was taken 
       due: 1_950_00,
       received: 0,
       versions: [{id, from, to}],
+      takenOut: [],
       changes: [{id, period: {from, to}, inReport: 1_700_00, now: 1_800_00}],
       next: null,
       ahead: '2026-04-06',
@@ -119,7 +120,11 @@ function openRooms(change: (lines: ReportLine[]) => ReportLine[]) {
       updateOutput(db, room, {...corrected, writeoffs: []}, deps);
     },
     sendAnew: () => send(startLines(db, site, {from, to})),
-    unbilled: () => neverBilled(db, site, '2026-04-05').work,
+    /** What is lacking in bills, and what was taken out of them. */
+    unbilled: () => {
+      const {work, perhaps} = neverBilled(db, site, '2026-04-05');
+      return [work, perhaps];
+    },
   };
 }
 
@@ -128,48 +133,22 @@ const billRoom = (qty_billed: number) => (lines: ReportLine[]) =>
 
 it('names a room that was left for later, though more is done and billed in it', () => {
   const {doMore, sendAnew, unbilled} = openRooms(billRoom(0));
-  expect(unbilled()).toBe(15_750_00);
+  expect(unbilled()).toEqual([0, 15_750_00]);
   doMore(5);
-  expect(unbilled()).toBe(18_000_00);
+  expect(unbilled()).toEqual([2_250_00, 15_750_00]);
   sendAnew();
-  expect(unbilled()).toBe(15_750_00);
+  expect(unbilled()).toEqual([0, 15_750_00]);
 });
 
 it('names only what is done after the record was corrected to what is billed', () => {
   const {correctRoom, doMore, sendAnew, unbilled} = openRooms(billRoom(3.5));
-  expect(unbilled()).toBe(14_175_00);
+  expect(unbilled()).toEqual([0, 14_175_00]);
   correctRoom(3.5);
-  expect(unbilled()).toBe(0);
+  expect(unbilled()).toEqual([0, 0]);
   doMore(4);
-  expect(unbilled()).toBe(1_800_00);
+  expect(unbilled()).toEqual([1_800_00, 0]);
   sendAnew();
-  expect(unbilled()).toBe(0);
-});
-
-it.each([
-  ['agreed sum', extraLine('Под ключ', 'усл', 1, 24_000_00), true],
-  ['delivery', extraLine('Доставка', 'усл', 1, 2_000_00), true],
-  ['discount', extraLine('Скидка', 'усл', 1, -1_000_00), false],
-  ['share of the material', extraLine('Закупка', 'усл', 1, 1_000_00, 10), false],
-])(
-  'leaves to the user whether a line of his own stands for what he took out: %s',
-  (_, own, may) => {
-    const {db, site} = openRooms(lines => [...billRoom(0)(lines), own]);
-    const {work, perhaps} = neverBilled(db, site, '2026-04-05');
-    expect({work, perhaps}).toEqual(
-      may ? {work: 0, perhaps: 15_750_00} : {work: 15_750_00, perhaps: 0},
-    );
-  },
-);
-
-it('takes a line of the next bill for one that may stand for a room left out of this one', () => {
-  const {db, deps, site} = openRooms(billRoom(0));
-  deps.at('2026-04-07T12:00:00.000Z');
-  const own = extraLine('Гостиная', 'усл', 1, 15_000_00);
-  const id = createReport(db, site, () => [own], deps);
-  const {period_from: from, period_to: to} = getReportHead(db, id)!;
-  sendReport(db, id, {period: {from, to}, lines: [own], format: 'pdf'}, deps);
-  expect(neverBilled(db, site, '2026-04-07')).toMatchObject({work: 0, perhaps: 15_750_00});
+  expect(unbilled()).toEqual([0, 0]);
 });
 
 it('finds days before the first report for which work was entered later', () => {

@@ -5,9 +5,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
-  hasOwnCharges,
   isWorthReminding,
-  kopecks,
   reportTotals,
   sentTotal,
   sumKopecks,
@@ -26,7 +24,7 @@ import {changedReports, linesAnew} from './report-changes';
 
 export interface NeverBilled {
   work: Money;
-  /** Work that was taken out of bills, and that a charge of theirs or of a later one may stand for. */
+  /** Work that was taken out of bills: the customer has refused it, a charge stands for it, or it was forgotten. */
   perhaps: Money;
   /** As reports made today would charge it. */
   material: Money;
@@ -35,6 +33,8 @@ export interface NeverBilled {
   received: Money;
   /** The sent reports of which a new version would charge some of it. */
   versions: SentPeriod[];
+  /** Those from which work was taken out. */
+  takenOut: SentPeriod[];
   /** Those that wait for a new version, whatever it would charge. */
   changes: ReportChange[];
   /** The days for which a new report would. */
@@ -96,7 +96,7 @@ export function isMoreAfter(db: Database, objectId: string, day: string, today: 
 
 const NOTHING: NeverBilled = {
   ...{work: 0, perhaps: 0, material: 0, due: 0, received: 0},
-  ...{versions: [], changes: [], next: null, ahead: null},
+  ...{versions: [], takenOut: [], changes: [], next: null, ahead: null},
 };
 
 /** What no report has charged the customer for; what a crew's owner owes is told by his answers. */
@@ -112,19 +112,18 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
   const changes = changedReports(db, objectId);
   const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
-  const charged = sent.filter(({id}) => hasOwnCharges(linesOf.get(id)!));
   const inSent = sent.map(({id, from, to}) => {
     const stored = linesOf.get(id)!;
     const isOpen = changes.some(change => change.id === id && !change.isSaved);
     // The record of what was taken out may have been corrected since.
     const now = isOpen || workTakenOut(stored) > 0 ? linesAnew(db, liveReport(db, id)) : stored;
     const material = isOpen ? Math.max(0, materialIn(now) - materialIn(stored)) : 0;
-    // It counts as covered, and nothing else reminds of it.
-    const taken = workTakenOut(now);
-    const perhaps = charged.some(report => report.to >= to) ? taken : 0;
-    const work = kopecks(taken - perhaps + hiddenWork(now, stored));
+    const perhaps = workTakenOut(now);
+    const work = hiddenWork(now, stored);
     const isUnbilled = work + material > 0 || parts.some(({report}) => report?.id === id);
-    return {work, perhaps, material, versions: isUnbilled ? [{id, from, to}] : []};
+    const report = {id, from, to};
+    const takenOut = perhaps > 0 ? [report] : [];
+    return {work, perhaps, material, versions: isUnbilled ? [report] : [], takenOut};
   });
   const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
   const material = sumKopecks([
@@ -141,6 +140,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     due: sumKopecks([sentTotal(billedParts), work, isPaidOnTheSpot ? 0 : material]),
     received,
     versions: inSent.flatMap(report => report.versions),
+    takenOut: inSent.flatMap(report => report.takenOut),
     changes,
     next: next?.days ?? null,
     ahead,

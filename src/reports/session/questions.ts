@@ -60,16 +60,24 @@ const sentPeriod = ({id, period}: ReportChange): SentPeriod => ({id, ...period})
  */
 export function tellNothingNew(
   ask: Ask,
-  {versions, changes, ahead}: Pick<NeverBilled, 'versions' | 'changes' | 'ahead'>,
+  {
+    versions,
+    takenOut,
+    changes,
+    ahead,
+  }: Pick<NeverBilled, 'versions' | 'takenOut' | 'changes' | 'ahead'>,
   answers: {open: (id: string) => void; begin: (() => void) | null},
 ): void {
   const late = changes.filter(billsMore);
   const isLate = late.length > 0;
-  const toSend = [late.map(sentPeriod), versions, changes.map(sentPeriod)];
+  const toSend = [late.map(sentPeriod), versions, changes.map(sentPeriod), takenOut];
   const latest = (toSend.find(({length}) => length > 0) ?? []).slice(-MOST_VERSIONS);
   const named = latest.map(formatPeriod).join(' и ');
   const nothing = ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.';
-  const changed = named && ` Но отчёт за ${named} ждёт новой версии: отправьте её.`;
+  const changed =
+    changes.length > 0
+      ? ` Но отчёт за ${named} ждёт новой версии: отправьте её.`
+      : named && ` Работы, убранные из отчёта за ${named}, можно вернуть в нём.`;
   const message = isLate
     ? `За ${named} записано ещё на ${formatRub(sumKopecks(late.map(lateSum)))}. Откройте отчёт и отправьте новую версию: что он уже оплатил, в ней зачтётся.`
     : versions.length > 0
