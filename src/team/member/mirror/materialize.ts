@@ -10,6 +10,7 @@ import type {SharedObjectView} from '#/server/formats/team/crews';
 import {withoutCapture, writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {mergeEach} from '#/sync/pass/merge-each';
+import {leavePaidAhead} from '#/team/member/payouts/paid-to-earlier';
 import type {OfferedWork} from './price-list';
 import {mirrorPriceList} from './price-list';
 
@@ -126,6 +127,7 @@ function materializeOne(db: Database, account: number, entry: OfferedObject, now
       .run();
   }
 
+  if (link && link.account !== account) leavePaidAhead(db, id, now);
   const crew = crewOf(account, entry);
   if (!link) {
     db.insert(brigadeLinks)

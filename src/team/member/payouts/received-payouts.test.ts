@@ -6,6 +6,7 @@ import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
 import {cancelPayment, editPayment, standingParts} from '#/team/owner/payouts/payments';
 import {findPayout, valuesOf} from '#/team/owner/payouts/payout-rows';
+import {MEMBER, SECOND_MEMBER} from '../../../../tests/server/crew';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember} from '../../../../tests/team/billing-member';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
@@ -114,4 +115,38 @@ it('is not touched by another owner who names its id', async () => {
   const foreign = {...payout!, space_id: deps.newId(), status: 'cancelled' as const, rev: 9};
   expect(applyMemberPayout(db, foreign, deps)).toBe(false);
   expect(db.select().from(brigadePayouts).get()).toMatchObject({status: 'active', rev: 1});
+});
+
+it('pays for none of the work of the account that has the object next', async () => {
+  const {db, owner, member, space, standIn, work, pass, queued, finance} = await billingMember();
+  const {id: house} = owner.house;
+  const join = async (number: string) => {
+    const {code} = await owner.team.invite(space, owner.deps.newId(), [house], 'Электрики');
+    await member.signIn(number);
+    await member.team.join(code);
+    await owner.setShare((await owner.team.members(space)).at(-1)!.id, 60);
+    await pass();
+  };
+  work(10);
+  await pass();
+  await owner.team.approve(space, standIn.crews.waiting()[0]!.id);
+  await owner.team.revoke(space, member.id);
+  standIn.crews.pay(member.id, {object_id: house, amount: 540_00});
+  await pass();
+  expect(finance().debt).toBe(0);
+
+  await join(SECOND_MEMBER);
+  expect(finance()).toMatchObject({debt: 0, received: 0});
+  work(5);
+  const report = await queued();
+  await pass();
+  await report.accept();
+  await pass();
+  expect(finance().debt).toBe(270_00);
+  expect(payoutCash(db)).toMatchObject([{amount: 540_00, object_id: null}]);
+
+  await join(MEMBER);
+  expect(payoutCash(db)).toMatchObject([
+    {amount: 540_00, object_id: brigadeObjectId(space, house)},
+  ]);
 });

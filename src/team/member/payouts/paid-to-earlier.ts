@@ -1,0 +1,29 @@
+import {and, desc, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {cashOps} from '#/db/schema/ledger';
+import {brigadePayouts} from '#/db/schema/team';
+import {sentTotal} from '#/domain';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+
+/**
+ * Before an object passes to another account: what its holder was paid beyond his accepted reports stays his money, and
+ * pays for none of the next one's work. Without a known revision it comes back to the object with his account.
+ */
+export function leavePaidAhead(db: Database, objectId: string, updated_at: string): void {
+  const {received, billedParts} = getObjectFinance(db, objectId);
+  let ahead = received - sentTotal(billedParts);
+  const {id, object_id, status, report_id, pay_date} = brigadePayouts;
+  const withoutReport = db
+    .select()
+    .from(brigadePayouts)
+    .where(and(eq(object_id, objectId), eq(status, 'active'), isNull(report_id)))
+    .orderBy(desc(pay_date), desc(id))
+    .all();
+  for (const payout of withoutReport) {
+    if (payout.amount > ahead) continue;
+    ahead -= payout.amount;
+    const isIts = eq(cashOps.id, payout.cash_op_id);
+    db.update(cashOps).set({object_id: null, updated_at}).where(isIts).run();
+    db.update(brigadePayouts).set({rev: 0}).where(eq(id, payout.id)).run();
+  }
+}
