@@ -92,6 +92,25 @@ test('a report whose records are all accepted waits for the owner, too', async (
   expect(await shown()).toEqual([]);
 });
 
+test('material that a crew never got waits until the owner has cancelled the handover', async () => {
+  const {owner, member, space, sent, ownerPass} = await handingOver();
+  const shown = () => collectInsights(owner.db, NOW).filter(card => card.kind === 'crew_records');
+  const id = await sent(10);
+  expect(shown()).toEqual([]);
+  await member.team.disputeHandover(space, id, 'Не привезли');
+  await ownerPass();
+  expect(shown()).toMatchObject([
+    {
+      title: '«Электрики»: материал ждёт вас - 1',
+      hint: expect.stringContaining('не получил - Не привезли') as string,
+      action: {route: 'crew_material', crewId: member.id},
+    },
+  ]);
+  await owner.team.cancelHandover(space, id);
+  await ownerPass();
+  expect(shown()).toEqual([]);
+});
+
 test('what a customer writes under his bill waits until he pays it or the user hides it, also beside his acceptance', async () => {
   const {db, deps, client, standIn, send, site, id, head} = await openLinkedReport();
   const url = await send();

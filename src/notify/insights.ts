@@ -46,11 +46,13 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {elsewhereWith, hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
   | {label: string; route: 'record'; target: AuditTarget}
-  | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string};
+  | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
+  | {label: string; route: 'crew_material'; crewId: string};
 
 /** A task for today that the books themselves point to. */
 export interface InsightCard {
@@ -95,6 +97,7 @@ export function collectInsights(
   const today = toIsoDate(now);
   return [
     ...crewRecords(db),
+    ...crewMaterial(db),
     ...customerComments(db),
     ...enteredTwice(db, today),
     ...waitingReceipts(db),
@@ -160,6 +163,21 @@ function crewRecords(db: Database): InsightCard[] {
       action: {label: 'Открыть отчёты', route: 'crew_reports', objectId: id},
     }));
   return [...records, ...inReports];
+}
+
+/** What crews say they never got, and what they give back. */
+function crewMaterial(db: Database): InsightCard[] {
+  const byCrew = groupBy(handoversNeedingOwner(db), ({member_id}) => member_id);
+  return [...byCrew].map(([crewId, handovers]) => {
+    const [{id, brigade}] = handovers;
+    return {
+      kind: 'crew_records',
+      key: `crew_material:${id}`,
+      title: `${brigade ? `«${brigade}»` : 'Бригада'}: материал ждёт вас - ${handovers.length}`,
+      hint: handovers.map(handoverText).join('\n'),
+      action: {label: 'Открыть материал', route: 'crew_material', crewId},
+    };
+  });
 }
 
 /** What customers wrote under bills that they have neither accepted nor paid, the latest word of each. */

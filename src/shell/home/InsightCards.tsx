@@ -31,6 +31,8 @@ function routeOf({action}: InsightCard): Href {
       return {pathname: '/object/[id]', params: {id: action.objectId}};
     case 'requests':
       return {pathname: '/object/[id]/requests', params: {id: action.objectId}};
+    case 'crew_material':
+      return {pathname: '/crew/[id]/material', params: {id: action.crewId}};
     case 'crew_reports':
       return {pathname: '/team/reports', params: {object: action.objectId}};
   }
