@@ -31,6 +31,10 @@ function movedWork() {
       output = work(sites.house, wiring, {writeoffs: [{material_id: cable, qty}]});
     },
     use: (qty: number, site: Site) => void writeOff(qty, sites[site]),
+    bring: (qty: number, from: Site, to: Site) => void books.move(qty, sites[from], sites[to]),
+    sleep: () => {
+      for (let hour = 0; hour < 24; hour++) later();
+    },
     /** Saves the work with so much material, on its object or another one. */
     save: (site: Site, qty: number) => {
       later();
@@ -275,6 +279,78 @@ test.each<[string, (books: Books) => void, lies: number[], costs: number[]]>([
       restore();
     },
     [0, 20, 0, 0],
+    ON_DACHA,
+  ],
+  [
+    'what was brought for it only, which is back where it came from',
+    ({buy, bring, work, save}) => {
+      buy(30, 'dacha');
+      buy(3, 'house');
+      bring(8, 'dacha', 'house');
+      work(10);
+      save('dacha', 10);
+    },
+    [0, 3, 20, 0],
+    ON_DACHA,
+  ],
+  [
+    'what was brought for it in two goes, and again on its way back',
+    ({buy, bring, work, save}) => {
+      buy(30, 'dacha');
+      bring(6, 'dacha', 'house');
+      bring(4, 'dacha', 'house');
+      work(10);
+      save('dacha', 10);
+      save('house', 10);
+    },
+    [0, 0, 20, 0],
+    [10, 0, 0],
+  ],
+  [
+    'of what was brought for it only as much as a third object lacks',
+    ({buy, bring, work, save}) => {
+      buy(30, 'dacha');
+      buy(6, 'garage');
+      bring(10, 'dacha', 'house');
+      work(10);
+      save('garage', 10);
+    },
+    [0, 0, 26, 0],
+    [0, 0, 10],
+  ],
+  [
+    'nothing that was brought for other work, too',
+    ({buy, bring, work, save}) => {
+      buy(40, 'dacha');
+      bring(20, 'dacha', 'house');
+      work(10);
+      save('dacha', 10);
+    },
+    [0, 20, 10, 0],
+    ON_DACHA,
+  ],
+  [
+    'nothing that was brought where enough lay for it',
+    ({buy, bring, work, save}) => {
+      buy(40, 'dacha');
+      buy(10, 'house');
+      bring(10, 'dacha', 'house');
+      work(10);
+      save('dacha', 10);
+    },
+    [0, 20, 20, 0],
+    ON_DACHA,
+  ],
+  [
+    'nothing that was brought on another day',
+    ({buy, bring, sleep, work, save}) => {
+      buy(40, 'dacha');
+      bring(10, 'dacha', 'house');
+      sleep();
+      work(10);
+      save('dacha', 10);
+    },
+    [0, 10, 20, 0],
     ON_DACHA,
   ],
 ])('work that moves to its right object takes along %s', (_, act, lies, costs) => {

@@ -187,7 +187,8 @@ export function updateOutput(
     const recorded = sameObject ? {recorded_at: old.created_at} : {};
     const version = {...old, ...input, ...recorded, items, writeoffs, kept, replaces: outputId};
     const changed = written.filter(line => !isKept(line));
-    const carried = carriedSoFar(tx, 'output', outputId).filter(move => !isKept(move));
+    const leaving = sameObject ? [] : written;
+    const carried = carriedSoFar(tx, 'output', outputId, leaving).filter(move => !isKept(move));
     const materials = [...writeoffs, ...carried].map(({material_id}) => material_id);
     let newId = '';
     useInstead(tx, changed, materials, deps, warehouse => {

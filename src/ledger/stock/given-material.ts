@@ -1,13 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideId} from '#/db/deps';
-import {groupBy, roundQty, totalQty} from '#/domain';
+import {groupBy, localDay, roundQty, totalQty} from '#/domain';
 import {carriedWith, givenUsedFor} from '#/ledger/crews/carried-material';
+import {isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Past} from '#/ledger/past/corrections';
 import {addUp} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
-import {lyingSince, recordsOf} from '#/ledger/past/history';
+import {lyingSince, recordsAt, recordsOf} from '#/ledger/past/history';
+import {inOrder} from '#/ledger/past/records';
 import {ancestors} from '#/ledger/trash/versions';
 import {reusableOf} from './materials';
 import type {StockMove} from './moves';
@@ -20,13 +22,44 @@ import {previewWriteoff} from './writeoff-booking';
 const movesWith = (tx: Database, recordIds: readonly string[]) =>
   carriedWith(tx, recordIds).flatMap(id => getMove(tx, id) ?? []);
 
-/** What was carried along with the work or write-off, in this version of it and all before. */
+/**
+ * What was carried along with the work or write-off, in this version of it and all before. For what a work has used
+ * on the object that it is `leaving`, also what was brought there for it from the work's form.
+ */
 export function carriedSoFar(
   tx: Database,
   kind: 'output' | 'writeoff',
   recordId: string,
+  leaving: readonly Writeoff[] = [],
 ): StockMove[] {
-  return movesWith(tx, [recordId, ...ancestors(tx, kind, [recordId]).get(recordId)!]);
+  const carried = movesWith(tx, [recordId, ...ancestors(tx, kind, [recordId]).get(recordId)!]);
+  const ids = new Set(carried.map(({id}) => id));
+  const brought = leaving.flatMap(line => broughtFor(tx, line)).filter(id => !ids.has(id));
+  return [...carried, ...brought.flatMap(id => getMove(tx, id) ?? [])];
+}
+
+/** The moves of that day right before it that brought no more than it used, and without which it had lacked some. */
+function broughtFor(tx: Database, {id, object_id, material_id}: Writeoff): string[] {
+  if (!object_id) return [];
+  const records = recordsAt(tx, object_id, [material_id]).sort(inOrder);
+  const until = records.slice(0, records.findIndex(record => record.id === id) + 1);
+  const used = until.pop();
+  if (used?.kind !== 'used') return [];
+  const before = addUp(until).get(object_id)?.own ?? 0;
+  const brought: string[] = [];
+  let qty = 0;
+  for (const move of until.reverse()) {
+    const isForIt =
+      move.kind === 'moved' &&
+      move.to === object_id &&
+      localDay(move.at) === localDay(used.at) &&
+      roundQty(qty + move.qty) <= used.own &&
+      !isHandoverMove(tx, move.id);
+    if (!isForIt) break;
+    qty = roundQty(qty + move.qty);
+    brought.push(move.id);
+  }
+  return roundQty(before - qty) < used.own ? brought : [];
 }
 
 type Used = Pick<WriteoffInput, 'material_id' | 'qty' | 'history' | 'taken'>;
