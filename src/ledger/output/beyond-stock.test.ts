@@ -39,3 +39,21 @@ test('what lies there in sacks is used before the work takes less by the norm', 
     'есть 2,8\u00a0шт: тогда в закупке «Клей плиточный Ceresit CM11» выберите «Клей плиточный»',
   );
 });
+
+test.each<[string, there: number, beyond: number[]]>([
+  ['another material that is all there', 9, [2.8]],
+  ['one that the user has counted and that is short, too', 8, []],
+])('a norm goes beyond what there is beside %s', (_case, there, beyond) => {
+  const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
+  const [site, mounting] = [object(), workType()];
+  const [dowel, breaker] = [material({name: 'Дюбель'}), material({name: 'Автомат'})];
+  upsertNorm(db, {work_type_id: mounting, material_id: dowel, qty_per_unit: 1.05}, deps);
+  buy(dowel, 18.2, 2_00, site);
+  buy(breaker, there, 300_00, site);
+  const lines = [
+    {material_id: dowel, qty: 21},
+    {material_id: breaker, qty: 9},
+  ];
+  const volumes = [{object_work_id: priced(site, 300_00, mounting), qty: 20}];
+  expect(beyondStock(db, site, lines, volumes).map(line => line.qty)).toEqual(beyond);
+});

@@ -142,7 +142,8 @@ function normsBehind(
 
 /**
  * What the norms ask for beyond what there is, where most of it is there: a norm only guesses. The rest of what lies
- * there under another name, or on another object, was used all the same.
+ * there under another name, or on another object, was used all the same. Nothing as long as anything else is short:
+ * the user is told that he writes off what there is.
  */
 export function beyondStock(
   db: Database,
@@ -152,18 +153,21 @@ export function beyondStock(
   thereIs = (id: string): Quantity => availableForObject(db, id, objectId),
 ): OutputMaterial[] {
   const used = summedQty(lines.map(line => [line.material_id, line.qty]));
+  const tools = reusableOf(db, lines);
   const lacking = [...used].flatMap(([material_id, qty]) => {
     const there = thereIs(material_id);
-    return there < qty && there >= qty / 2 ? {material_id, qty: roundQty(qty - there)} : [];
+    return there < qty && !tools.includes(material_id) ? {material_id, there, qty} : [];
   });
   if (lacking.length === 0) return [];
   const byNorm = normsBehind(db, used, volumes);
-  const tools = reusableOf(db, lacking);
-  return lacking.filter(({material_id: id}) => {
-    const card = byNorm.get(id)?.card;
+  const isGuess = ({material_id, there, qty}: (typeof lacking)[number]) => {
+    const card = byNorm.get(material_id)?.card;
     const isElsewhere = card && (lyingAs(db, objectId, card) ?? onOtherObject(db, objectId, card));
-    return card && !tools.includes(id) && !isElsewhere;
-  });
+    return card && there >= qty / 2 && !isElsewhere;
+  };
+  return lacking.every(isGuess)
+    ? lacking.map(({material_id, there, qty}) => ({material_id, qty: roundQty(qty - there)}))
+    : [];
 }
 
 /** What was used for the work `before`, for other volumes of the same works. */
