@@ -225,3 +225,36 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await answer(page, /Это деньги заказчика\?/, 'Да, оплата заказчика');
   await answer(page, /Такая операция уже записана/, 'Отмена');
 });
+
+test('money back from a shop is counted once, whichever way it was entered first', async ({page}) => {
+  await openBooks(page);
+  const chooseOther = async () => {
+    await page.goto('/cash/new');
+    await radio(page, 'Приход').click();
+    await radio(page, 'Прочее').click();
+  };
+  const enterIncome = async () => {
+    await radio(page, 'Дом').click();
+    await page.getByLabel('Сумма, ₽').fill('450');
+    await exactly(page, 'Сохранить').click();
+  };
+  await chooseOther();
+  await enterIncome();
+  await answer(page, /Вернули товар в магазин - уменьшите закупку/, 'Нет, прочее');
+  await expect(shown(page, 'Операция ДДС')).toBeHidden();
+
+  await chooseOther();
+  await exactly(page, 'Найти закупку').click();
+  await shown(page, /Кабель ВВГ - 100/).click();
+  await page.getByLabel('Количество, м').fill('95');
+  await exactly(page, 'Сохранить изменения').click();
+  await answer(page, /^Деньги за возврат уже записаны.*посчитаются дважды/, 'Убрать приход');
+  await expect(shown(page, /Кабель ВВГ - 95/)).toBeVisible();
+
+  await page.goBack();
+  await enterIncome();
+  await answer(page, /Закупка уже меньше на эту сумму/, 'Да, не записывать');
+  await expect(shown(page, 'Операция ДДС')).toBeHidden();
+  await page.goto('/cash');
+  await expectRows(page, 'Пришло 0 ₽', 'Ушло 9 750 ₽');
+});

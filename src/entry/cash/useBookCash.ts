@@ -10,6 +10,7 @@ import {
   localDay,
   refundId,
 } from '#/domain';
+import {FIND_PURCHASE} from '#/entry/purchase/ReturnedGoods';
 import {billOfRest, forgivenBill} from '#/ledger/bills/billing';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
@@ -19,6 +20,7 @@ import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
+import {loweredBy} from '#/ledger/money/returned-goods';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -26,7 +28,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
+import {purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 
 /**
  * For the button that books a new operation. Where its like stands in the books already, or it looks like a
@@ -36,7 +38,7 @@ export function useBookCash(): (input: CashInput) => void {
   const db = useWorkspaceDb();
   const closing = useClosing();
   const book = useSave((write: (tx: Database) => void) => db.transaction(write));
-  const enter = (input: CashInput): void =>
+  const enter = (input: CashInput, isOtherMoney = false): void =>
     void attempt(() => {
       const {kind, category, object_id = null, amount, op_date: date} = input;
       const entry = {date, object_id, amount};
@@ -47,7 +49,7 @@ export function useBookCash(): (input: CashInput) => void {
       const ask = (
         title: string,
         text: string,
-        instead: DialogButton,
+        instead: DialogButton | DialogButton[],
         despite: DialogButton,
         settle?: (tx: Database) => void,
       ) => {
@@ -56,7 +58,8 @@ export function useBookCash(): (input: CashInput) => void {
             create(tx);
             settle?.(tx);
           });
-        appAlert(title, text, [instead, {...despite, onPress}, {text: 'Отмена', style: 'cancel'}]);
+        const ways = [instead, {...despite, onPress}].flat();
+        appAlert(title, text, [...ways, {text: 'Отмена', style: 'cancel'}]);
       };
       // The second of two quick presses would find what the first has booked.
       if (closing.isBegun()) return book(create);
@@ -70,17 +73,29 @@ export function useBookCash(): (input: CashInput) => void {
         return askAboutPaid(db, like, {text: 'Записать ещё раз', onPress: () => book(enterAgain)});
       }
 
+      const lowered = isOtherMoney ? undefined : loweredBy(db, input);
+      if (lowered)
+        return appAlert(
+          'Это деньги за возврат в магазин?',
+          `Закупка уже меньше на эту сумму: ${purchaseHead(lowered)}. С приходом деньги посчитаются дважды.`,
+          [
+            {text: 'Да, не записывать', onPress: () => book(() => {})},
+            {text: 'Нет, другие деньги', onPress: () => enter(input, true)},
+            {text: 'Отмена', style: 'cancel'},
+          ],
+        );
+
       const isOther = category === 'other';
       const payment = {...input, category: 'customer_payment'} as const;
       if (kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id))
         return ask(
           'Это деньги заказчика?',
-          'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит.',
-          {
-            text: 'Да, оплата заказчика',
+          'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит. Вернули товар в магазин - уменьшите закупку, деньги встанут сами.',
+          [
             // It may stand there as such already.
-            onPress: () => enter(payment),
-          },
+            {text: 'Да, оплата заказчика', onPress: () => enter(payment)},
+            FIND_PURCHASE,
+          ],
           {text: 'Нет, прочее'},
         );
 

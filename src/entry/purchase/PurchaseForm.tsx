@@ -13,6 +13,8 @@ import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
+import type {CashOp} from '#/ledger/money/cash';
+import {deleteCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
@@ -45,6 +47,7 @@ import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {askAboutExpenses} from './ask-about-expenses';
 import {askAboutFollowing} from './ask-about-following';
+import {askAboutIncome} from './ask-about-income';
 import {askAboutSum} from './ask-about-sum';
 import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
@@ -137,13 +140,19 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     });
   const saveLines = (savable: TypedPurchase) => {
     const input = purchaseInput(entry, savable);
-    const write = (following: readonly Following[] = []) =>
+    const write = (following: readonly Following[] = [], told?: CashOp) =>
       save(() => {
-        book(tx => savePurchase(tx, opened, input, seedDeps, following));
+        book(tx => {
+          savePurchase(tx, opened, input, seedDeps, following);
+          if (told) deleteCashOp(tx, told.id, seedDeps);
+        });
         [...start.photos, ...photos].forEach(uri => deleteUnusedPhoto(db, uri));
       });
     if (!edited) return bookOnce(input, write);
-    const store = () => askAboutFollowing(db, edited, input, write);
+    const store = () =>
+      askAboutIncome(db, edited.purchase, input, told =>
+        askAboutFollowing(db, edited, input, following => write(following, told)),
+      );
     const counted = countedAsBefore(items ?? [], lines, start.lines, materials);
     askAboutCount(countDoubts(db, {items: counted}, 'в закупке'), {
       text: 'Сохранить всё равно',

@@ -2,7 +2,10 @@ import {useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
 import {formatDate} from '#/domain';
+import {incomeHead} from '#/entry/purchase/ask-about-income';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {incomeFor} from '#/ledger/money/returned-goods';
 import {crewPay, crewPayText} from '#/team/owner/inbox/crew-pay';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -48,7 +51,12 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
     if (!attempt(() => rehearse(db, tx => deleteRecord(tx, kind, id, seedDeps)))) return;
     const warning = date ? sentReportWarning(db, objectId, date) : null;
     const pay = crewPay(db, id);
-    const texts = [pay?.amount ? crewPayText(pay) : null, warning].flatMap(text => text ?? []);
+    const bought = kind === 'purchase' && getPurchaseForEdit(db, id);
+    const income = bought && incomeFor(db, bought.purchase);
+    const told =
+      income &&
+      `${incomeHead(income)}. Если это деньги за возврат, удалите и его: иначе они посчитаются дважды.`;
+    const texts = [pay?.amount && crewPayText(pay), warning, told].flatMap(text => text || []);
     appAlert(`Удалить: ${label}?`, texts.join('\n\n') || 'Пять секунд можно будет вернуть.', [
       {text: 'Отмена', style: 'cancel'},
       ...(pay?.amount

@@ -1,0 +1,58 @@
+import {expect, test} from 'vitest';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {editBooks} from '../../../tests/books/edited-books';
+import type {CashInput} from './cash';
+import {createCashOp} from './cash';
+import {incomeFor, loweredBy} from './returned-goods';
+
+const INCOME: CashInput = {kind: 'in', category: 'other', amount: 2100_00, op_date: '2026-03-14'};
+
+type Books = ReturnType<typeof editBooks> & {id: string};
+
+/** 30 sockets at 420 ₽. */
+const bought = (): Books => {
+  const books = editBooks();
+  return {...books, id: books.buy(30, 420_00)};
+};
+
+test.each<[string, boolean, (books: Books) => void, Partial<CashInput>?]>([
+  ['five of them went back', true, ({edit, id}) => edit(id, {}, {qty: 25})],
+  [
+    'the purchase was corrected once more since',
+    true,
+    ({edit, id}) => edit(edit(id, {}, {qty: 25}), {supplier: 'ЭТМ'}),
+  ],
+  ['the shop gave a rouble less', true, ({edit, id}) => edit(id, {}, {qty: 25}), {amount: 2099_00}],
+  ['all went back', true, ({db, deps, id}) => deletePurchase(db, id, deps), {amount: 30 * 420_00}],
+  ['nothing went back', false, ({edit, id}) => edit(id, {supplier: 'ЭТМ'})],
+  ['others went back', false, ({edit, id}) => edit(id, {}, {qty: 20})],
+  [
+    'they went back long before',
+    false,
+    ({edit, id}) => edit(id, {}, {qty: 25}),
+    {op_date: '2026-07-01'},
+  ],
+  [
+    'a customer has paid as much',
+    false,
+    ({edit, id}) => edit(id, {}, {qty: 25}),
+    {category: 'customer_payment'},
+  ],
+])('an income is in the books already where %s: %s', (_, isThere, act, input) => {
+  const books = bought();
+  act(books);
+  expect(Boolean(loweredBy(books.db, {...INCOME, ...input}))).toBe(isThere);
+});
+
+test.each<[string, boolean, Partial<CashInput>]>([
+  ['of that sum', true, {}],
+  ['of another sum', false, {amount: 2500_00}],
+  ['from before the purchase', false, {op_date: '2026-03-01'}],
+  ['that was an expense', false, {kind: 'out'}],
+])('a purchase that is lowered finds the money %s: %s', (_, isFound, input) => {
+  const {db, deps} = bought();
+  const income = createCashOp(db, {...INCOME, ...input}, deps);
+  const purchase = {total: 30 * 420_00, doc_date: '2026-03-10'};
+  expect(incomeFor(db, purchase, 25 * 420_00)?.id).toBe(isFound ? income : undefined);
+  expect(incomeFor(db, purchase, 31 * 420_00)).toBeUndefined();
+});
