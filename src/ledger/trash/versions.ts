@@ -50,6 +50,9 @@ export function timeOfTouch(
   return sql`CASE WHEN ${deleted_at} IS NULL THEN ${now} ELSE ${updated_at} END`;
 }
 
+const madeAt = ({made}: Versioned, moment: SQL) =>
+  sql`SELECT id FROM (${sql.raw(made)}) WHERE at = ${moment}`;
+
 export interface Version {
   id: string;
   deleted_at: string | null;
@@ -59,13 +62,12 @@ export interface Version {
 export function versionsSince(db: Database, kind: TrashKind, goneAt: string): Version[] {
   const versioned = VERSIONED[kind];
   if (!versioned) return [];
-  const {table, made} = versioned;
   return db.all<Version>(sql`
     WITH RECURSIVE old (id, gone_at) AS (
       SELECT NULL, ${goneAt}
       UNION
-      SELECT r.id, r.deleted_at FROM old JOIN ${sql.raw(table)} r
-      ON r.id IN (SELECT id FROM (${sql.raw(made)}) WHERE at = old.gone_at))
+      SELECT r.id, r.deleted_at FROM old JOIN ${sql.raw(versioned.table)} r
+      ON r.id IN (${madeAt(versioned, sql`old.gone_at`)}))
     SELECT id, gone_at AS deleted_at FROM old WHERE id IS NOT NULL`);
 }
 
@@ -137,7 +139,8 @@ export function descendants(
   ids: readonly string[],
   isOther: (id: string) => boolean = () => false,
 ): Version[] {
-  const {table: name} = VERSIONED[kind]!;
+  const versioned = VERSIONED[kind]!;
+  const {table: name} = versioned;
   const table = sql.identifier(name);
   const found: Version[] = [];
   const heirs = new Set(ids);
@@ -150,13 +153,13 @@ export function descendants(
     const {deleted_at} = row;
     found.push({id, deleted_at});
     if (deleted_at === null) continue;
-    for (const version of versionsSince(db, kind, deleted_at)) {
-      heirs.add(version.id);
-    }
+    // Step by step: what came of a record that `isOther` is no version of these either.
+    const versions = db.values<[string]>(madeAt(versioned, sql`${deleted_at}`));
     const restored = db.values<[string]>(
       sql`SELECT restored_id FROM trash WHERE record_id = ${id} AND restored_id IS NOT NULL`,
     );
     for (const heir of [
+      ...versions.flat(),
       ...restored.flat(),
       ...restoredFrom(db, name, id),
       // Of two that devices have brought back, one gives way to the other.

@@ -147,6 +147,19 @@ test('work accepted after the copy has its labour and given material, and is und
   expect(work.books()).toMatchObject({earned: 0, labor: 0, held: 20});
 });
 
+test('work that the owner had changed stays when it is accepted anew at the very moment of its undo', async () => {
+  const work = await sentWork();
+  const [made] = await work.accept();
+  work.later();
+  const {output, items, writeoffs} = getOutputForEdit(work.db, made!.id)!;
+  updateOutput(work.db, output.id, {...output, items, writeoffs, note: 'Кухня'}, work.deps);
+  work.later();
+  await work.undo();
+  await work.accept();
+  await work.pass();
+  expect(work.books()).toEqual(ONCE);
+});
+
 test('work that was accepted after the copy and never pushed enters the books again, once', async () => {
   const work = await sentWork();
   const restore = work.takeCopy();
