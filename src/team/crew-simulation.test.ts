@@ -4,15 +4,14 @@ import type {Database} from '#/db/database';
 import {isAccepted} from '#/ledger/crews/revisions';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import type {Holdings} from '../../tests/sync/expected-records';
 import {liveInScope, liveOnServer} from '../../tests/sync/expected-records';
 import {column} from '../../tests/sync/syncing-books';
 import {seedsToRun} from '../../tests/sync/troubles';
 import type {Content, Request} from '../../tests/team/crew-simulation/outcome';
 import {
-  asBilled,
   contentOf,
+  correctedAmong,
   counts,
   heldByOwnersBooks,
   membersAccount,
@@ -99,15 +98,15 @@ function expectBookedOnce({standIn, firm}: CrewSimulation, db: Database): void {
   const records = requests.map(request => request.record_id);
   expect(records, 'revisions that count').toEqual([...new Set(records)]);
 
+  // What the owner has corrected or deleted since; he has mended all that his debt doesn't hold.
+  const corrected = correctedAmong(db, requests.filter(isAccepted));
+  const unbilled = requests.filter(request => !request.in_accepted_report);
+  expect(
+    unbilled.filter(request => corrected.has(request.id)),
+    'corrected alone',
+  ).toEqual([]);
   for (const {id} of [firm.house, firm.garage]) {
     const accepted = requests.filter(request => request.object_id === id && isAccepted(request));
-    // What the owner has corrected or deleted since; he has mended all that his debt doesn't hold.
-    const corrected = correctedSince(db, accepted.map(asBilled));
-    const unbilled = accepted.filter(request => !request.in_accepted_report);
-    expect(
-      unbilled.filter(request => corrected.has(request.id)),
-      'corrected alone',
-    ).toEqual([]);
     const records = standingRecords(db, id);
     const origins = recordOrigins(
       db,

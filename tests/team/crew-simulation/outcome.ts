@@ -8,6 +8,7 @@ import {ACTIVE_REPORT_STATUSES, isAccepted, latestDraft} from '#/ledger/crews/re
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {placeQty} from '#/ledger/stock/places';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import {brigadeMaterialId} from '#/team/member/handovers/given-materials';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
@@ -49,6 +50,18 @@ export function asBilled(
   const {id: request_id, kind, status, date, total} = request;
   const lines = request.lines.map(line => ({...line, qty: Number(line.qty)}));
   return {request_id, kind, status, date, lines, total: total ?? 0, counted: kind === 'work'};
+}
+
+/** Each crew's by itself, as the app asks: what one was paid too much evens out no work of another. */
+export function correctedAmong(
+  db: Database,
+  requests: readonly (Parameters<typeof asBilled>[0] & {member_id: string})[],
+): Set<string> {
+  const crews = new Set(requests.map(request => request.member_id));
+  const ofCrew = (id: string) => requests.filter(request => request.member_id === id);
+  return new Set(
+    [...crews].flatMap(id => [...correctedSince(db, ofCrew(id).map(asBilled)).keys()]),
+  );
 }
 
 /** What `crewOwner` has bought before the story begins. */

@@ -24,7 +24,6 @@ import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
 import {handoversNeedingOwner, listHandovers} from '#/team/owner/handovers/handover-rows';
 import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
-import {correctedSince} from '#/team/owner/inbox/corrected-since';
 import {inboxViews} from '#/team/owner/inbox/stored-requests';
 import {finishUnaccept} from '#/team/owner/inbox/unaccept';
 import {isStanding} from '#/team/owner/payouts/payout-rows';
@@ -38,7 +37,7 @@ import type {SyncingPhone} from '../../sync/syncing-phone';
 import {applyDepsInMemory, commandDepsInMemory} from '../applying';
 import type {Act, App, Crew, Firm} from './actors';
 import {OWN_DAY, withAny} from './actors';
-import {asBilled, sum} from './outcome';
+import {correctedAmong, sum} from './outcome';
 
 export const OPENS_CREWS = "opens the crews' screen";
 
@@ -129,7 +128,7 @@ export class OwnerApp implements App {
       const {undoable, undoOpen} = inboxFlags(request);
       return undoable || undoOpen;
     });
-    const corrected = correctedSince(db, accepted.map(asBilled));
+    const corrected = correctedAmong(db, accepted);
     for (const request of accepted) {
       // What an accepted report holds stays as it was billed.
       if (corrected.has(request.id)) await this.undo(request).catch(ignoreRefusal);
