@@ -15,7 +15,7 @@ import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {canCorrect, correctDraft, formToCorrect, toldBefore} from './corrections';
+import {canCorrect, correctDraft, formToCorrect, goesOn, toldBefore} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
 import {correctedQty, isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
@@ -64,10 +64,10 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       router.push({pathname: '/confirm/voice/[id]', params: {id: told.id}});
     } else if (told?.waiting) {
       correctDraft(db, told, seedDeps);
-      setDone();
+      if (!goesOn(told, known)) setDone();
     } else if (told) {
       const {to, params} = formToCorrect(db, dictation, line, told, seedDeps);
-      onChange(key, {corrects: {...corrects, record: params.editId, to}});
+      if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
       router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
     }
   };

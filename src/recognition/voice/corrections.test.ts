@@ -23,7 +23,7 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {uuid} from '../../../tests/server/team-replies';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
-import {correctDraft, formToCorrect, openCorrections, toldBefore} from './corrections';
+import {correctDraft, formToCorrect, goesOn, openCorrections, toldBefore} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import {changedLine, isDoneElsewhere} from './draft';
 
@@ -145,6 +145,29 @@ test.each<[string, object, object, string[] | null]>([
     `${room} ${qty} × ${price! / 100} → ${is.qty} × ${is.price! / 100}`;
   expect(clear ? [inWords(clear)] : null).toEqual(likely);
   expect(known.map(({room, is}) => is.room === room)).toEqual([true, true]);
+});
+
+test('the price of a room that took several days is corrected in each of its records', () => {
+  const {db, deps, socket, dictate, book} = openToldDays();
+  for (const [day, room] of [
+    ['07', '204'],
+    ['08', '210'],
+    ['09', '210'],
+  ] as const) {
+    book(dictate(`2026-03-${day}T10:00:00.000Z`, [[socket, 12]], [], {room})());
+  }
+  const wrong = {is_correction: true, spoken_price: 330_00};
+  const day = dictate('2026-03-10T10:00:00.000Z', [[socket, 0, wrong]], [], {room: '210'})();
+  const find = () => toldBefore(db, day, day.start.items[0]!);
+  const {known, clear} = find();
+  expect([clear, goesOn(known[0]!, known)]).toEqual([undefined, true]);
+  deps.at('2026-03-10T11:00:00.000Z');
+  const {id, object_id, day: work_date, room: note} = known[0]!;
+  const items = [{object_work_id: socket, qty: 12, price: 330_00}];
+  updateOutput(db, id, {object_id, work_date, note, items, writeoffs: []}, deps);
+  const last = find();
+  expect(last.clear).toMatchObject({day: '2026-03-08', room: '210', is: {price: 330_00}});
+  expect(goesOn(last.clear!, last.known)).toBe(false);
 });
 
 test('a told price goes to the one record, booked or not, and to none of its other lines', () => {

@@ -115,6 +115,7 @@ function toldWithin(
       !isElsewhere,
       Boolean(room && one.room) && !isOtherRoom(one.room, room),
       one.day === day,
+      isPriceWrong && one.price !== line.spoken,
     ].filter(Boolean).length;
     const is = {
       qty,
@@ -137,10 +138,23 @@ function toldWithin(
   const known = found.sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
   const [first, second] = known;
   // A price for which only the object speaks may be that of all its work.
-  const isNamed = Number(first?.reasons) > Number(isPriceWrong);
+  const isNamed = Number(first?.reasons) > (isPriceWrong ? 2 : 0);
   const isClear = first?.isFit && isNamed && first.reasons !== second?.reasons;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
+
+/** A room that took several days has one price: the same correction goes on to its other records. */
+export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean =>
+  Boolean(told.room) &&
+  told.qty === told.is.qty &&
+  told.price !== told.is.price &&
+  known.some(
+    one =>
+      one.line !== told.line &&
+      one.object_id === told.object_id &&
+      one.price === told.price &&
+      zoneKey(one.room) === zoneKey(told.room),
+  );
 
 function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
   return {
