@@ -226,7 +226,9 @@ test('money that goes back to a customer lowers what he has paid, unless it is a
   await answer(page, /Такая операция уже записана/, 'Отмена');
 });
 
-test('money back from a shop is counted once, whichever way it was entered first', async ({page}) => {
+test('money back from a shop is counted once, whichever way it was entered first', async ({
+  page,
+}) => {
   await openBooks(page);
   const chooseOther = async () => {
     await page.goto('/cash/new');
@@ -253,7 +255,7 @@ test('money back from a shop is counted once, whichever way it was entered first
 
   await page.goBack();
   await enterIncome();
-  await answer(page, /Закупка уже меньше на эту сумму/, 'Да, не записывать');
+  await answer(page, /^Это деньги за возврат.*уже уменьшена на эту сумму/, 'Да, не записывать');
   await expect(shown(page, 'Операция ДДС')).toBeHidden();
   await page.goto('/cash');
   await expectRows(page, 'Пришло 0 ₽', 'Ушло 9 750 ₽');

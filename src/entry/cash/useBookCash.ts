@@ -28,7 +28,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {purchaseHead, purchaseRoute} from '#/widgets/forms/ask-about-bought';
+import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 
 /**
  * For the button that books a new operation. Where its like stands in the books already, or it looks like a
@@ -74,16 +74,19 @@ export function useBookCash(): (input: CashInput) => void {
       }
 
       const lowered = isOtherMoney ? undefined : loweredBy(db, input);
-      if (lowered)
+      if (lowered) {
+        const {supplier, doc_date} = lowered;
+        const purchase = ['Закупка', supplier, `от ${formatDate(doc_date)}`].filter(Boolean);
         return appAlert(
           'Это деньги за возврат в магазин?',
-          `Закупка уже меньше на эту сумму: ${purchaseHead(lowered)}. С приходом деньги посчитаются дважды.`,
+          `${purchase.join(' ')} уже уменьшена на эту сумму: с приходом деньги посчитаются дважды.`,
           [
             {text: 'Да, не записывать', onPress: () => book(() => {})},
             {text: 'Нет, другие деньги', onPress: () => enter(input, true)},
             {text: 'Отмена', style: 'cancel'},
           ],
         );
+      }
 
       const isOther = category === 'other';
       const payment = {...input, category: 'customer_payment'} as const;
