@@ -9,13 +9,13 @@ import type {PriceOp} from './price-ops';
 type BulkBarProps = {
   /** How many works are chosen. */
   count: number;
-  /** Offers the default prices, which only an object's price list can go back to. */
-  hasBase: boolean;
+  /** What the prices can go back to, if anything. */
+  base: string | null;
   onAction: (kind: PriceOp['kind']) => void;
   onDone: () => void;
 };
 
-export function BulkBar({count, hasBase, onAction, onDone}: BulkBarProps) {
+export function BulkBar({count, base, onAction, onDone}: BulkBarProps) {
   const palette = usePalette();
   const {bottom} = useSafeAreaInsets();
   const button = (title: string, kind: PriceOp['kind']) => (
@@ -45,7 +45,7 @@ export function BulkBar({count, hasBase, onAction, onDone}: BulkBarProps) {
       </View>
       <View style={styles.buttons}>
         {button('Установить цену', 'set')}
-        {hasBase && button('Как в основном', 'base')}
+        {base && button(base, 'base')}
       </View>
     </View>
   );

@@ -85,8 +85,9 @@ type WorkRowProps = {row: BulkRow; on: boolean; onToggle: (key: string) => void}
 /** A tick redraws its own row, not a price list of hundreds. */
 const WorkRow = memo(function WorkRow({row, on, onToggle}: WorkRowProps) {
   const palette = usePalette();
-  const {key, name, unit, price, base} = row;
-  const ownPrice = base !== null && base !== price ? ` · в основном ${formatRub(base)}` : '';
+  const {key, name, unit, price, base, objectWorkId} = row;
+  const where = objectWorkId ? 'в основном' : 'было';
+  const other = base !== null && base !== price ? ` · ${where} ${formatRub(base)}` : '';
   return (
     <TickRow
       on={on}
@@ -95,7 +96,7 @@ const WorkRow = memo(function WorkRow({row, on, onToggle}: WorkRowProps) {
     >
       <View style={styles.texts}>
         <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
-        <Muted>{`${perUnit(unit)}${ownPrice}`}</Muted>
+        <Muted>{`${perUnit(unit)}${other}`}</Muted>
       </View>
       <Text style={[type.bodyStrong, tabular, {color: palette.ink}]}>{formatRub(price)}</Text>
     </TickRow>

@@ -39,6 +39,23 @@ describe('a bulk change', () => {
     expect(prices(null)).toEqual([9_000, 38_500]);
   });
 
+  it('of the default prices can be taken back, but for what has got another price since', () => {
+    const {db, deps, prices, raised} = openPriceList();
+    const takeBack = () => {
+      const rows = bulkRows(db, null);
+      return bulkLines(rows, new Set(rows.map(({key}) => key)), {kind: 'base'});
+    };
+    expect(takeBack()).toEqual([]);
+    applyBulk(db, null, raised(null), deps);
+    applyBulk(db, null, raised(null), deps);
+    expect(prices(null)).toEqual([10_890, 42_350]);
+    const back = takeBack();
+    setWorkTypePrice(db, back[1]!.key, 50_000, deps);
+    expect(takeBack()).toEqual([back[0]]);
+    applyBulk(db, null, takeBack(), deps);
+    expect(prices(null)).toEqual([9_900, 50_000]);
+  });
+
   it('writes nothing when a price was changed meanwhile', () => {
     const {db, deps, objectId, raised} = openPriceList();
     const lines = raised(objectId);

@@ -10,7 +10,7 @@ export interface BulkRow {
   name: string;
   unit: string;
   price: Money;
-  /** The default price, on an object's price list only. */
+  /** The default price; on the default price list what it was before the last change of many, if that still stands. */
   base: Money | null;
 }
 
@@ -19,7 +19,7 @@ export type PriceOp =
   /** To the nearest so many rubles. */
   | {kind: 'round'; step: number}
   | {kind: 'set'; price: Money}
-  /** Back to the default price. */
+  /** Back to the base of each. */
   | {kind: 'base'};
 
 /** A proposed change of one price. */

@@ -59,12 +59,15 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
   const start = () => setSelecting(true);
   if (!selecting) return {selecting, start, list: null, bar: null};
 
+  const hasBase = rows.some(row => row.base !== null);
+  const base = objectId !== null ? 'Как в основном' : hasBase ? 'Прежние цены' : null;
   const review = (op: PriceOp) => {
     const lines = bulkLines(rows, selected, op);
     if (lines.length > 0) {
       setSheet({op, lines});
     } else {
-      const there = op.kind === 'base' ? 'как в основном прайсе' : 'такая';
+      const old = objectId === null ? 'прежняя' : 'как в основном прайсе';
+      const there = op.kind === 'base' ? old : 'такая';
       appAlert('Ничего не изменится', `У выбранных работ цена уже ${there}.`);
     }
   };
@@ -105,7 +108,7 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
       <>
         <BulkBar
           count={chosen.length}
-          hasBase={objectId !== null}
+          base={base}
           onAction={kind => (kind === 'base' ? review({kind}) : setSheet({ask: kind}))}
           onDone={finish}
         />
@@ -120,7 +123,7 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
         )}
         {sheet && 'op' in sheet && (
           <BulkConfirmSheet
-            title={opLabel(sheet.op)}
+            title={(sheet.op.kind === 'base' && base) || opLabel(sheet.op)}
             note={bulkNote(objectId)}
             lines={sheet.lines}
             onChange={lines => setSheet({op: sheet.op, lines})}

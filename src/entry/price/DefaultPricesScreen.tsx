@@ -1,5 +1,5 @@
-import {useMemo, useState} from 'react';
-import {defaultBulkRows} from '#/assistant/prices/bulk-prices';
+import {useState} from 'react';
+import {bulkRows} from '#/assistant/prices/bulk-prices';
 import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
@@ -40,7 +40,7 @@ export function DefaultPricesScreen() {
   const [works] = useDbQuery(() => listWorkTypes(db), [db]);
   const refresh = useScreenRefresh();
   const {offer, sheet} = useObjectPriceOffer(db);
-  const toSelect = useMemo(() => defaultBulkRows(works), [works]);
+  const [toSelect] = useDbQuery(() => bulkRows(db, null), [db]);
   const pricesChanged = (updates: readonly PriceUpdate[]) => {
     if (updates.length > 0) offer(updates);
   };
