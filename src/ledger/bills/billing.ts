@@ -18,6 +18,7 @@ import {
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
+import {toldFirstSent} from './first-sent';
 
 export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
@@ -39,7 +40,7 @@ const isCounted = and(
 /** When the report last took its present form: of two that share a day, the later one counts. */
 const lastSent = sql<string>`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
-/** A new version gives the customer no further delay. */
+/** Where an earlier release has noted it. */
 const firstSent = sql`coalesce(json_extract(${reports.sent_words}, '$.first_sent'), ${reports.sent_at})`;
 
 /** A sent report, without what its lines say. */
@@ -169,11 +170,34 @@ export function openBills(
 ): Map<string, {since: string; rest: Money}[]> {
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
-  const open = ({id, totalBilled, owedSince: since}: CountedReport) => {
-    const rest = kopecks(totalBilled - paid.get(id)!);
-    return isWorthReminding(rest) ? [{since, rest}] : [];
+  const open = (bill: CountedReport) => {
+    const rest = kopecks(bill.totalBilled - paid.get(bill.id)!);
+    return isWorthReminding(rest) ? [{since: owedSince(db, bill), rest}] : [];
   };
   return new Map([...counted].map(([id, bills]) => [id, reportsInForce(bills).flatMap(open)]));
+}
+
+function owedSince(db: Database, bill: CountedReport): string {
+  const isLine = and(eq(reportLines.report_id, bill.id), isNull(reportLines.deleted_at));
+  const [line] = db
+    .select({id: reportLines.id})
+    .from(reportLines)
+    .innerJoin(reports, eq(reports.id, reportLines.report_id))
+    .where(and(isLine, not(isToOwner)))
+    .limit(1)
+    .all();
+  return (line && toldFirstSent(line.id, bill)) ?? bill.owedSince;
+}
+
+/** Since when the customer owes a bill that changes now: he gets no further delay, unless he had paid. */
+export function owedAfterChange(
+  db: Database,
+  {id, object_id}: Pick<typeof reports.$inferSelect, 'id' | 'object_id'>,
+  now: string,
+): string {
+  const counted = countedReportsByObject(db, [object_id]).get(object_id) ?? [];
+  const bill = counted.find(report => report.id === id);
+  return bill && !isAllButPaid(reportPayments(db, object_id).get(id)!) ? owedSince(db, bill) : now;
 }
 
 /** What the customers have paid of each bill in force, by its id. */

@@ -6,7 +6,7 @@ import {reports} from '#/db/schema/records';
 import {getSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {CustomerMaterial, ReportModel} from '#/domain';
-import {hasAgreedTo, isAllButPaid, reportPayments} from '#/ledger/bills/billing';
+import {hasAgreedTo} from '#/ledger/bills/billing';
 import {getObject} from '#/ledger/objects/objects';
 
 /** What a bill says beside its lines. */
@@ -55,8 +55,6 @@ interface SentWords extends ReportWords {
   sent_at: string;
   /** Whether the customer had agreed to the version before: its prices stay settled until he accepts this one. */
   had_agreed: boolean;
-  /** Of the first version: a correction gives the customer no further delay, unless he had paid. */
-  first_sent?: string;
 }
 
 function sentWords(db: Database, reportId: string): SentWords | null {
@@ -74,12 +72,8 @@ export function wordsToStore(
   db: Database,
   {id, object_id, ...report}: Pick<typeof reports.$inferSelect, 'id' | 'object_id' | 'sent_at'>,
   sent_at: string,
-  changed_at = sent_at,
 ): string {
-  const payment = reportPayments(db, object_id).get(id);
-  const owedSince = sentWords(db, id)?.first_sent ?? report.sent_at ?? sent_at;
-  const first_sent = payment && isAllButPaid(payment) ? changed_at : owedSince;
   const had_agreed = report.sent_at !== null && hasAgreedTo(db, object_id, id);
   const words = reportWords(db, object_id, id);
-  return JSON.stringify({...words, sent_at, had_agreed, first_sent} satisfies SentWords);
+  return JSON.stringify({...words, sent_at, had_agreed} satisfies SentWords);
 }

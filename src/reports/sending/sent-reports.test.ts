@@ -1,4 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
+import {reports} from '#/db/schema/records';
 import {extraLine} from '#/domain';
 import {forgivenBill, openBills} from '#/ledger/bills/billing';
 import {createCashOp} from '#/ledger/money/cash';
@@ -63,7 +64,7 @@ describe('sending', () => {
     expect(forgivenBill(db, site, 300_00)).toBeNull();
   });
 
-  it('gives no further delay with a new version, but begins anew once it was withdrawn', () => {
+  it('gives no further delay with a new version on any device, but begins anew once it was withdrawn', () => {
     const {db, deps, site, report} = open();
     const id = report();
     const since = () =>
@@ -74,6 +75,8 @@ describe('sending', () => {
     for (const day of ['06', '07']) {
       deps.at(`2026-04-${day}T09:00:00.000Z`);
       sendReport(db, id, {...pdf, lines: [extraLine('Доставка', 'усл', 1, 900_00)]}, deps);
+      // It doesn't travel.
+      db.update(reports).set({sent_words: null}).run();
       expect(since()).toEqual([NOW]);
     }
     withdrawReport(db, id, deps);

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
 import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
+import {owedAfterChange} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {wordsToStore} from '#/reports/lines/sent-words';
 import {storeHandedOver} from '#/reports/records/handed-over';
@@ -73,9 +74,9 @@ export function sendInTx(
   assertNoOverlap(tx, report.object_id, period, id);
 
   retireLink(tx, report, deps);
-  const totals = writeLines(tx, id, lines, deps);
-  const staysAccepted = keepAccepted && report.accepted_at !== null;
   const sent_at = readAt ?? deps.now();
+  const totals = writeLines(tx, id, lines, deps, owedAfterChange(tx, report, sent_at));
+  const staysAccepted = keepAccepted && report.accepted_at !== null;
   const version = {
     period_from: period.from,
     period_to: period.to,
