@@ -12,6 +12,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {crewsShareNote} from '#/widgets/prices/crews-share';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
@@ -86,7 +87,10 @@ export function AssistantScreen() {
       {check && (
         <BulkConfirmSheet
           title={check.proposal.objectId ? `«${check.proposal.objectName}»` : 'прайс по умолчанию'}
-          note={bulkNote(check.proposal.objectId)}
+          note={[
+            bulkNote(check.proposal.objectId),
+            ...crewsShareNote(db, check.proposal.objectId),
+          ].join(' ')}
           lines={check.lines}
           onChange={lines => setCheck({...check, lines})}
           onSave={() => savePrices(check)}

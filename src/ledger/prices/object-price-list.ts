@@ -105,6 +105,11 @@ export function objectWorksByIds(db: Database, lineIds: readonly string[]): Pric
   return lineIds.length === 0 ? [] : lineStates(db, isOneOf(objectWorks.id, lineIds));
 }
 
+export function objectOfLine(db: Database, lineId: string): string | null {
+  const lines = db.select({object: objectWorks.object_id}).from(objectWorks);
+  return lines.where(eq(objectWorks.id, lineId)).all()[0]?.object ?? null;
+}
+
 export function listRemovedObjectWorks(db: Database, objectId: string): PriceLineState[] {
   const removedHere = and(eq(objectWorks.object_id, objectId), isNotNull(objectWorks.deleted_at));
   return lineStates(db, removedHere);

@@ -1,6 +1,7 @@
 import {afterEach, describe, expect, it, vi} from 'vitest';
 import {stamp} from '#/db/deps';
 import {reports} from '#/db/schema/records';
+import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {createCashOp} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -200,6 +201,14 @@ it.each<[string, {isDone?: boolean; isSent?: boolean}, string]>([
     expect(changedReports(db, house)).toEqual([]);
   },
 );
+
+it('names the crews on the object, whose pay may be a share of the price', () => {
+  const {db, deps, house, correct} = openMistyped();
+  const crew = (name: string, invite = false) => ({id: name, name, objects: [house], invite});
+  saveBrigadeMap(db, buildBrigadeMap([crew('Сергей'), crew('Коля', true)]), deps);
+  expect(correct()?.message).toMatch(/доля в % от цены, изменится и её оплата: «Сергей»\.$/);
+  answer('Исправить записанную работу');
+});
 
 it('speaks of no bill that went out at the very price that is put back', () => {
   const {db, deps, house, correct, openReports} = openMistyped({alsoDefault: false});

@@ -14,12 +14,14 @@ import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {
   isWorkOfLine,
   listObjectPrice,
+  objectOfLine,
   listObjectsWithWork,
 } from '#/ledger/prices/object-price-list';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {crewsShareNote} from './crews-share';
 
 export type CorrectedLine = PriceUpdate & Pick<PriceLine, 'object_work_id' | 'unit'>;
 
@@ -84,6 +86,7 @@ export function askAboutOldPrice(
     recorded && `• записанная работа, ${amountOf(recorded)}`,
     isDefault && '• прайс по умолчанию, с него начнётся следующий объект',
     billed && `• ${reportsText(db, billed)}, ${amountOf(billed)} только с новой версией`,
+    ...crewsShareNote(db, objectOfLine(db, id)),
   ].filter(Boolean);
   // The price was changed for this object: what lies beyond it is never the first answer.
   const keep: DialogButton = {
