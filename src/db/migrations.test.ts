@@ -256,6 +256,20 @@ it.each([
   }
 });
 
+it('an object says what the server holds of it, unless it has changed here since', () => {
+  const db = memoryDb(60);
+  for (const id of ['house', 'changed']) {
+    insert(db, 'objects', {...stamped(id), name: 'Дом', markup_works_pct: 10});
+    insert(db, '_team_versions', {entity: 'objects', record_id: id, revision: 1});
+  }
+  insert(db, '_team_dirty', {entity: 'objects', record_id: 'changed', seq: 1, body: '{}'});
+  migrate(db);
+  const held = db.values<[string | null]>(sql`SELECT data FROM _team_versions ORDER BY record_id`);
+  const [changed, house] = held.map(([data]) => JSON.parse(data ?? 'null') as object | null);
+  expect(changed).toBeNull();
+  expect(house).toMatchObject({name: 'Дом', markup_works_pct: 10, address: null});
+});
+
 it('a bill that went out before its words were kept has those that it is known by', () => {
   const db = memoryDb(49);
   const customer = {customer_name: 'Анна', customer_phone: '+7 900'};

@@ -80,6 +80,8 @@ export const teamVersions = sqliteTable(
     revision: integer().notNull(),
     /** 1 when the server has the record from this phone. */
     made_here: integer().notNull().default(0),
+    /** What the record says at that revision, where changes of different fields may both stand. */
+    data: text(),
   },
   t => [primaryKey({columns: [t.entity, t.record_id]})],
 );

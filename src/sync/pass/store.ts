@@ -345,6 +345,7 @@ export class TeamStore {
         slices.filter(({entity}) => isWanted(entity));
       for (const {run} of intake.takings(wanted)) run(tx);
       places.sum(tx, this.deps);
+      intake.correctPairs(tx);
       writeTeamState(tx, {cursor});
     });
   }

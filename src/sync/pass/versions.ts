@@ -1,9 +1,12 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import type {RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {BUMP, SEQ} from '#/sync/capture/statements';
 
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
+
+/** Records that are edited in their place, and of which each field stands for itself. */
+export const OF_FIELDS: readonly Entity[] = ['work_types', 'materials', 'objects', 'buy_items'];
 
 export interface RecordName {
   entity: string;
@@ -39,21 +42,24 @@ interface Version extends RecordName {
   revision: number;
   /** Of a record that the phone has sent: the revision before. */
   base_revision?: number;
+  data?: WireRecord['data'];
 }
 
 /** A phone that knows a revision must capture from then on. */
 export function setVersions(tx: Database, records: readonly Version[]): void {
   if (records.length === 0) return;
   const rows = JSON.stringify(
-    records.map(({entity, id, revision, base_revision}) => {
-      return [entity, id, revision, Number(base_revision === 0)];
+    records.map(({entity, id, revision, base_revision, data}) => {
+      const held = OF_FIELDS.includes(entity as Entity) ? data : null;
+      return [entity, id, revision, Number(base_revision === 0), held];
     }),
   );
   tx.run(sql`UPDATE _team_state SET armed = 1 WHERE armed = 0`);
   tx.run(sql`
-    INSERT INTO _team_versions (entity, record_id, revision, made_here)
-    SELECT value ->> 0, value ->> 1, value ->> 2, value ->> 3 FROM json_each(${rows}) WHERE 1
-    ON CONFLICT (entity, record_id) DO UPDATE SET revision = excluded.revision`);
+    INSERT INTO _team_versions (entity, record_id, revision, made_here, data)
+    SELECT value ->> 0, value ->> 1, value ->> 2, value ->> 3, value ->> 4
+    FROM json_each(${rows}) WHERE 1
+    ON CONFLICT (entity, record_id) DO UPDATE SET revision = excluded.revision, data = excluded.data`);
 }
 
 /** With a `seq`, a row goes only if it has not been captured again since. */

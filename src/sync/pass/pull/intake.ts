@@ -5,6 +5,7 @@ import {hasRecords} from '#/ledger/trash/object-tables';
 import {ancestors} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
+import type {Clash} from '#/sync/capture/state';
 import {noteOtherDevice, readTeamState, withoutCapture} from '#/sync/capture/state';
 import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
@@ -15,6 +16,7 @@ import {
   hasUnsentRecords,
   unsentDeletions,
 } from '#/sync/pass/rivals/deleted-objects';
+import {joinedRecord, takeBothChanges} from '#/sync/pass/rivals/field-changes';
 import {
   EDITED_IN_PLACE,
   hasUnsentLines,
@@ -146,13 +148,19 @@ export class Intake {
 
   private takeIn(tx: Database, slice: Slice): void {
     const {entity} = slice;
+    const settles = this.settlement !== null;
+    for (const {record, waits} of arrivals(tx, slice)) {
+      if (waits && !isSameEdit(tx, record)) takeBothChanges(tx, record, {settles});
+    }
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
     for (const arrival of found) {
-      const {record, here, waits} = arrival;
+      const {record, here, waits, hasRow} = arrival;
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
         this.rivals.noteOpen(record, here!, {areAlike: true});
+      } else if (waits && !this.settlement && this.places && hasRow && here?.deleted) {
+        this.rivals.noteOpen(record, here, {clash: this.clashOf(tx, arrival)});
       }
       // What this phone has made of it may have stayed here, as a payment that belongs to no object.
       else if (here?.deleted && !waits) this.rivals.noteOpen(record, here, {isSent: true});
@@ -164,7 +172,7 @@ export class Intake {
     const records = arrived.map(record =>
       later.has(record) ? {...record, deleted: true} : record,
     );
-    const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
+    const twins = retireTwins(tx, entity, records, {settles});
     const ids = idsOf(records);
     followInWarehouse(tx, entity, ids, this.deps, () => {
       withoutCapture(tx, () =>
@@ -216,6 +224,11 @@ export class Intake {
     return this.rivals.isOpen(record) || (this.settlement?.isPostponed(record) ?? false);
   }
 
+  /** After the places are summed. */
+  correctPairs(tx: Database): void {
+    this.rivals.correctPairs(tx);
+  }
+
   private finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
@@ -253,18 +266,23 @@ export class Intake {
     return entity === 'objects' && deleted && hasRecords(db, id, updated_at);
   }
 
+  private clashOf(db: Database, arrival: Arrival): Clash {
+    const {entity, id, deleted} = arrival.record;
+    const differs = this.agreement.differences(db, arrival);
+    // What an edit replaces goes as well, and nobody has deleted anything.
+    return {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity), differs};
+  }
+
   private assertNoClash(db: Database, arrival: Arrival): void {
     const {record, waits, version, hasRow} = arrival;
     const {entity, id, deleted} = record;
     // A start over leaves no row, and the server may have heard of it though its answer was lost.
     if (deleted && !hasRow) return;
-    // What an edit replaces goes as well, and nobody has deleted anything.
-    const clash = {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity)};
-    if (waits && !this.needsNobody(db, arrival)) {
-      throw new ClashError({...clash, differs: this.agreement.differences(db, arrival)});
+    if (waits && !this.needsNobody(db, arrival) && !joinedRecord(db, record)) {
+      throw new ClashError(this.clashOf(db, arrival));
     }
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
-      throw new ClashError(clash);
+      throw new ClashError({entity, id, deleted});
     }
     this.deletedHere ??= unsentDeletions(db);
     const [place] = deletedPlacesOf(this.deletedHere, arrival);

@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {carriedWith} from '#/ledger/crews/carried-material';
 import {revertOutputUses} from '#/ledger/output/output-tools';
@@ -10,12 +11,15 @@ import {putInTrash} from '#/ledger/trash/trash';
 import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import type {Clash} from '#/sync/capture/state';
 import {withoutCapture} from '#/sync/capture/state';
-import {applyRows} from '#/sync/pass/pull/remote-rows';
+import {applyRows, ClashError} from '#/sync/pass/pull/remote-rows';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
+import type {Correction} from './both-versions';
+import {correctionOf} from './both-versions';
 import {handOnPhotos, isPhotos} from './kept-photos';
 import {heirOnObject} from './kept-tools';
 import type {Change} from './later-change';
@@ -60,6 +64,18 @@ interface Rivals {
   areAlike: boolean;
   /** The server has this side's act, too. */
   isSent: boolean;
+  /** Where both changes may stand: what the user is asked if they can't, unless he has been. */
+  clash?: Clash | null;
+}
+
+/** Two versions that contradict each other in nothing: the one that stands takes over what the `lost` one says. */
+interface Pair {
+  entity: Entity;
+  lost: string;
+  /** When the last of the two was made. */
+  at: string;
+  clash?: Clash | null;
+  correct: Correction;
 }
 
 /** What one side has made of a record. */
@@ -87,16 +103,17 @@ export class RivalVersions {
   private readonly found: Rivals[] = [];
   /** Those that no revision tells of yet. */
   private readonly open = new Set<string>();
+  private readonly pairs: Pair[] = [];
 
   constructor(private readonly deps: ServiceDeps) {}
 
   /** For a record that has changed on both sides. */
-  note(record: RemoteRecord, local: Change, {areAlike = false, isSent = false} = {}): boolean {
+  note(record: RemoteRecord, local: Change, how: Partial<Rivals> = {}): boolean {
     const {entity, deleted, updated_at} = record;
     if (!KINDS[entity] || isPart(record) || !deleted || !local.deleted) return false;
     if (isEmptied(record)) return false;
     if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
-    this.found.push({record, here: local.updated_at, areAlike, isSent});
+    this.found.push({areAlike: false, isSent: false, ...how, record, here: local.updated_at});
     return true;
   }
 
@@ -120,7 +137,7 @@ export class RivalVersions {
     withoutCapture(tx, () => {
       for (const {record, isSent} of found) if (isSent) applyRows(tx, record.entity, [record]);
     });
-    for (const {record, here: goneHere, areAlike, isSent} of found) {
+    for (const {record, here: goneHere, areAlike, isSent, clash} of found) {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
       const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
@@ -141,16 +158,44 @@ export class RivalVersions {
       const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
       // As if the later act had been done to it.
       const lost = {entity, ids: losing, at: winner.at};
+      const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
+      const correct =
+        places && clash !== undefined && isPair
+          ? correctionOf(tx, {
+              ...{entity, old: record.id, moments: [goneHere, updated_at]},
+              ...{stands: staying[0]!, gives: losing[0]!},
+            })
+          : null;
+      if (correct) this.pairs.push({entity, lost: losing[0]!, at: winner.at, clash, correct});
+      else if (clash) throw new ClashError(clash);
       retireVersions(tx, lost, this.deps, places);
       this.carryBack(tx, loser, winner, places);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       // Nobody misses what still stands.
-      if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
+      if (!areAlike && !correct)
+        for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
       if (this.isOpen(record)) setVersions(tx, [record]);
       if (lead !== 0 && winner.versions.length > 0) {
         setGoneAt(tx, record, isWinnerHere ? goneHere : updated_at);
       }
       followHeirs(tx, entity, [record.id, ...loser.versions.map(({id}) => id)], this.deps);
+    }
+  }
+
+  /** Once stock is summed, as it is before any edit. */
+  correctPairs(tx: Database): void {
+    let moment = Date.parse(this.deps.now());
+    for (const {entity, lost, at, clash, correct} of this.pairs.splice(0)) {
+      // What an edit has made of a record is found by its moment, which no other may have.
+      moment = Math.max(moment, Date.parse(at)) + 1;
+      const now = new Date(moment).toISOString();
+      try {
+        tx.transaction(edit => correct(edit, {...this.deps, now: () => now}));
+      } catch (error) {
+        if (!(error instanceof DomainError)) throw error;
+        if (clash) throw new ClashError(clash);
+        putInTrash(tx, KINDS[entity]!, lost, this.deps);
+      }
     }
   }
 

@@ -61,7 +61,7 @@ export class Settlement {
         this.keep(tx, record, here);
         if (!waits) touch(tx, record);
       } else if (!waits) continue;
-      else if (this.rivals.note(record, here)) this.postponed.set(record.id, record);
+      else if (this.rivals.note(record, here, {clash: null})) this.postponed.set(record.id, record);
       else if (!undone.has(here.updated_at) && isLater(here, record)) {
         this.keep(tx, record, here);
       } else giveUp(tx, record, here);

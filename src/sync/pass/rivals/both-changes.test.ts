@@ -1,0 +1,189 @@
+import {describe, expect, test} from 'vitest';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {getObject, updateObject} from '#/ledger/objects/objects';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {placeQty} from '#/ledger/stock/places';
+import {listTrash} from '#/ledger/trash/trash';
+import {recordNow} from '#/ledger/trash/versions';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import type {Device} from '../../../../tests/sync/three-devices';
+
+const DAY = '2026-03-10';
+
+/** On the house a washroom with 2 sinks at 4 000 is done, which took 2 siphons of the 10 that were bought. */
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material, priced, work} = books;
+  const [siphon, pipe] = [material({name: 'Сифон', unit: 'шт'}), material({name: 'Труба'})];
+  const purchase = books.buy(siphon, 10, 100, site);
+  books.buy(pipe, 20, 50, site);
+  const [sink, tap] = [priced('Раковина', 4000), priced('Кран', 900)];
+  const used = {writeoffs: [{material_id: siphon, qty: 2}]};
+  const output = work(sink, 2, DAY, {...used, note: 'Санузел'});
+  const paid = {kind: 'in', category: 'customer_payment', amount: 500, op_date: DAY} as const;
+  const payment = createCashOp(db, {...paid, object_id: site}, deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk, books]) await device.sync();
+
+  const corrects =
+    (
+      change: (
+        saved: ReturnType<typeof asSaved>,
+      ) => Partial<ReturnType<typeof asSaved>> | {note: string},
+    ) =>
+    ({db, deps}: Device) => {
+      const id = recordNow(db, 'output', output);
+      const saved = getOutputForEdit(db, id)!;
+      const input = asSaved(saved);
+      updateOutput(db, id, {...input, ...change(input)}, deps);
+    };
+  const sinks = (qty: number) =>
+    corrects(({items}) => ({
+      items: items.map(line => (line.object_work_id === sink ? {...line, qty} : line)),
+      writeoffs: [{material_id: siphon, qty}],
+    }));
+  const buys =
+    (change: {supplier?: string; price?: number; qty?: number}) =>
+    ({db, deps}: Device) => {
+      const id = recordNow(db, 'purchase', purchase);
+      const {purchase: saved, items} = getPurchaseForEdit(db, id)!;
+      const {supplier = saved.supplier, ...line} = change;
+      const lines = items.map(item => ({...item, ...line}));
+      const {doc_date, object_id} = saved;
+      updatePurchase(db, id, {doc_date, object_id, supplier, items: lines}, deps);
+    };
+  const pays =
+    (change: {amount?: number; note?: string}) =>
+    ({db, deps}: Device) => {
+      const id = recordNow(db, 'cash', payment);
+      updateCashOp(db, id, {...getCashOp(db, id), ...change}, deps);
+    };
+  const fills = (fields: {address?: string; foreman_name?: string}) => (on: Device) =>
+    updateObject(on.db, site, {...getObject(on.db, site)!, ...fields}, on.deps);
+  const acts = {
+    '3 sinks': sinks(3),
+    '4 sinks': sinks(4),
+    'the room': corrects(() => ({note: 'Санузел 1 этаж'})),
+    'a tap, too': corrects(({items}) => ({
+      items: [...items, {object_work_id: tap, qty: 1, price: 900}],
+    })),
+    'the supplier': buys({supplier: 'Леруа'}),
+    'the price': buys({price: 120}),
+    'the quantity bought': buys({qty: 12}),
+    'the amount': pays({amount: 700}),
+    'the note': pays({note: 'Аванс'}),
+    'the address': fills({address: 'Ленина 12'}),
+    'another address': fills({address: 'Мира 1'}),
+    'the foreman': fills({foreman_name: 'Олег'}),
+    'the address and the foreman': fills({address: 'Ленина 12', foreman_name: 'Олег'}),
+  } satisfies Record<string, (on: Device) => unknown>;
+
+  const story = ({db}: Device) => {
+    const [done] = column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL');
+    const {
+      output: {note, total},
+      items,
+      writeoffs,
+    } = getOutputForEdit(db, done!)!;
+    const {purchase: bought} = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase))!;
+    const {address, foreman_name} = getObject(db, site)!;
+    const money = column<number>(
+      db,
+      'SELECT amount FROM cash_ops WHERE deleted_at IS NULL ORDER BY 1',
+    );
+    return {
+      output: {
+        note,
+        total,
+        qty: items.map(({qty}) => qty),
+        used: writeoffs.map(({qty, cost}) => [qty, cost]),
+      },
+      outputs: column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL').length,
+      bought: [bought.supplier, bought.total],
+      siphons: placeQty(db, siphon, site).own,
+      money,
+      notes: column(db, `SELECT note FROM cash_ops WHERE kind = 'in' AND deleted_at IS NULL`),
+      object: [address, foreman_name],
+    };
+  };
+  return {...books, devices: {phone: books as Device, desk: desk as Device}, acts, story};
+}
+
+type Books = Awaited<ReturnType<typeof openDevices>>;
+type Act = keyof Books['acts'];
+type Story = ReturnType<Books['story']>;
+
+const CASES: [Act, Act, Partial<Story>][] = [
+  [
+    '3 sinks',
+    'the room',
+    {output: {note: 'Санузел 1 этаж', total: 12000, qty: [3], used: [[3, 300]]}, siphons: 7},
+  ],
+  [
+    '3 sinks',
+    'a tap, too',
+    {output: {note: 'Санузел', total: 12900, qty: [3, 1], used: [[3, 300]]}, siphons: 7},
+  ],
+  ['the supplier', 'the price', {bought: ['Леруа', 1200], money: [500, 1000, 1200]}],
+  ['the supplier', 'the quantity bought', {bought: ['Леруа', 1200], siphons: 10}],
+  ['the price', 'the room', {bought: [null, 1200]}],
+  ['the amount', 'the note', {notes: ['Аванс'], money: [700, 1000, 1000]}],
+  ['the address', 'the foreman', {object: ['Ленина 12', 'Олег']}],
+];
+
+describe.each([
+  ['phone', 'desk'],
+  ['desk', 'phone'],
+] as const)('the %s sends before the %s', (first, second) => {
+  test.each(
+    CASES.flatMap(([a, b, outcome]) => [[a, b, outcome] as const, [b, a, outcome] as const]),
+  )(
+    'the phone corrects %s, an hour later the desk %s: both stand',
+    async (onPhone, onDesk, outcome) => {
+      const {devices, acts, story} = await openDevices();
+      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
+      acts[onPhone](devices.phone);
+      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
+      acts[onDesk](devices.desk);
+      for (const name of [first, second, first, second]) {
+        expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
+      expect(story(devices.phone)).toMatchObject({outputs: 1, ...outcome});
+      expect(story(devices.desk)).toEqual(story(devices.phone));
+      for (const {db, deps} of Object.values(devices)) expect(listTrash(db, deps)).toEqual([]);
+    },
+  );
+
+  test.each<[Act, Act]>([
+    ['3 sinks', '4 sinks'],
+    ['the address', 'another address'],
+  ])('the phone corrects %s, the desk %s: the owner decides', async (onPhone, onDesk) => {
+    const {devices, acts} = await openDevices();
+    acts[onPhone](devices.phone);
+    devices.desk.deps.at('2026-05-04T11:00:00.000Z');
+    acts[onDesk](devices.desk);
+    await devices[first].sync();
+    expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
+  });
+
+  test('once he has decided on one field or record, the changes of all others stand', async () => {
+    const {devices, acts, story} = await openDevices();
+    const onPhone: Act[] = ['the address and the foreman', '3 sinks', 'the supplier'];
+    const onDesk: Act[] = ['another address', '4 sinks', 'the price'];
+    for (const [i, does] of [onPhone, onDesk].entries()) {
+      const device = [devices.phone, devices.desk][i]!;
+      for (const [minute, one] of does.entries()) {
+        device.deps.at(`2026-05-04T1${i}:0${minute}:00.000Z`);
+        acts[one](device);
+      }
+    }
+    for (const name of [first, second, first, second]) await devices[name].sync(true);
+    expect(story(devices.phone)).toMatchObject({
+      object: ['Мира 1', 'Олег'],
+      output: {qty: [4]},
+      bought: ['Леруа', 1200],
+    });
+    expect(story(devices.desk)).toEqual(story(devices.phone));
+  });
+});

@@ -1,0 +1,158 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
+import type {CashInput} from '#/ledger/money/cash';
+import {getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import type {Output, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import type {Entity} from '#/server/formats/team-records';
+import type {Saying} from './both-changes';
+import {withBothChanges} from './both-changes';
+
+// Two devices may have made two versions of one record, each with another correction. The one that stands
+// takes over what only the other one says, by an edit like any of the user's.
+
+interface Content {
+  /** Versions that differ in these are told apart by the user. */
+  fixed: readonly string[];
+  fields: readonly string[];
+  /** The column by which its lines name the record. */
+  link?: string;
+  /** By table, what tells its lines apart, and what those of one kind say. */
+  lines?: Record<string, readonly [key: string, said: string]>;
+  correct: (tx: Database, id: string, said: Saying, deps: ServiceDeps) => unknown;
+}
+
+const PHOTOS = ['uri', 'json_array(uri)'] as const;
+
+const CONTENTS: Partial<Record<Entity, Content>> = {
+  outputs: {
+    fixed: ['object_id'],
+    fields: ['work_date', 'note'],
+    link: 'output_id',
+    lines: {
+      output_items: [
+        'object_work_id',
+        `json_group_array(json_object('object_work_id', object_work_id, 'qty', qty, 'price', price))`,
+      ],
+      // A form adds up what several lines have used of one material.
+      writeoffs: [
+        'material_id',
+        `json_array(json_object('material_id', material_id, 'qty', round(sum(qty), 3)))`,
+      ],
+      output_photos: PHOTOS,
+    },
+    correct(tx, id, said, deps) {
+      const saved = getOutputForEdit(tx, id)!;
+      const {work_date, note} = said as Pick<Output, 'work_date' | 'note'>;
+      const items = linesIn<OutputLine>(said, 'output_items');
+      const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
+      const input = {
+        ...asSaved(saved),
+        ...{work_date, note, items},
+        writeoffs: [...linesIn<OutputMaterial>(said, 'writeoffs'), ...tools],
+        photo_uris: linesIn<string>(said, 'output_photos'),
+        allow_removed_work_ids: items.map(line => line.object_work_id),
+      };
+      updateOutput(tx, id, input, deps);
+    },
+  },
+  purchases: {
+    fixed: ['object_id', 'is_customer_supplied'],
+    fields: ['supplier', 'doc_date', 'no_document'],
+    link: 'purchase_id',
+    lines: {
+      purchase_items: [
+        'material_id',
+        `json_group_array(json_object('material_id', material_id, 'qty', qty, 'price', price))`,
+      ],
+      purchase_photos: PHOTOS,
+      cash_ops: ['kind', 'json_array(kind)'],
+    },
+    correct(tx, id, said, deps) {
+      const {purchase, photos} = getPurchaseForEdit(tx, id)!;
+      const {supplier, doc_date} = said as Pick<Purchase, 'supplier' | 'doc_date'>;
+      const uris = linesIn<string>(said, 'purchase_photos');
+      const input = {
+        ...{object_id: purchase.object_id, supplier, doc_date},
+        no_document: Boolean(said.no_document),
+        items: linesIn<PurchaseLine>(said, 'purchase_items'),
+        // One of an early version only names its photo itself.
+        photo_uris: uris.length > 0 ? uris : photos,
+        cash_out: linesIn(said, 'cash_ops').length > 0,
+      };
+      updatePurchase(tx, id, input, deps);
+    },
+  },
+  cash_ops: {
+    fixed: ['object_id', 'kind', 'category'],
+    fields: ['amount', 'op_date', 'note', 'report_id'],
+    correct: (tx, id, said, deps) =>
+      updateCashOp(tx, id, {...getCashOp(tx, id), ...(said as Partial<CashInput>)}, deps),
+  },
+};
+
+function linesIn<Line>(said: Saying, table: string): Line[] {
+  return Object.entries(said).flatMap(([field, lines]) =>
+    typeof lines === 'string' && field.startsWith(`${table} `) ? (JSON.parse(lines) as Line[]) : [],
+  );
+}
+
+/** Of a deleted record the lines that went at one of these moments. */
+function sayingOf(
+  tx: Database,
+  {fixed, fields, link, lines = {}}: Content,
+  {entity, id}: {entity: Entity; id: string},
+  moments: readonly string[] = [],
+): Saying {
+  const columns = sql.raw([...fixed, ...fields].join(', '));
+  const [said] = tx.all<Saying>(
+    sql`SELECT ${columns} FROM ${sql.identifier(entity)} WHERE id = ${id}`,
+  );
+  const ofLines = Object.entries(lines).flatMap(([table, [key, line]]) =>
+    tx
+      .values<[string, string]>(
+        sql`SELECT ${sql.raw(key)}, ${sql.raw(line)} FROM ${sql.identifier(table)}
+        WHERE ${sql.raw(link!)} = ${id}
+          AND (deleted_at IS NULL OR ${isOneOf(sql`deleted_at`, moments)})
+        GROUP BY 1 ORDER BY min(rowid)`,
+      )
+      .map(([kind, lines]) => [`${table} ${kind}`, lines]),
+  );
+  return {...said, ...(Object.fromEntries(ofLines) as Saying)};
+}
+
+interface Versions {
+  entity: Entity;
+  /** What both were made of, and when it went here and there. */
+  old: string;
+  moments: readonly string[];
+  stands: string;
+  gives: string;
+}
+
+/** Gives the version that stands what only the other one says. */
+export type Correction = (tx: Database, deps: ServiceDeps) => void;
+
+/** Null where the two contradict each other. */
+export function correctionOf(tx: Database, versions: Versions): Correction | null {
+  const {entity, old, moments, stands, gives} = versions;
+  const content = CONTENTS[entity];
+  if (!content) return null;
+  const before = sayingOf(tx, content, {entity, id: old}, moments);
+  const [ours, theirs] = [stands, gives].map(id => sayingOf(tx, content, {entity, id})) as [
+    Saying,
+    Saying,
+  ];
+  const isFixed = (field: string) =>
+    before[field] === ours[field] && before[field] === theirs[field];
+  const both = content.fixed.every(isFixed) && withBothChanges(before, ours, theirs);
+  if (!both) return null;
+  const isSaid = Object.keys(both).every(field => both[field] === ours[field]);
+  return (tx, deps) => {
+    if (!isSaid) content.correct(tx, stands, both, deps);
+  };
+}

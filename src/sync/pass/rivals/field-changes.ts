@@ -1,0 +1,42 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {storedJson} from '#/db/stored-json';
+import type {RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import {withoutCapture} from '#/sync/capture/state';
+import {literal, touchRows} from '#/sync/capture/statements';
+import {applyRows} from '#/sync/pass/pull/remote-rows';
+import {leaveOutbox, setVersions} from '#/sync/pass/versions';
+import {withBothChanges} from './both-changes';
+import {isLater, waitingState} from './later-change';
+
+/**
+ * The record with what both devices have changed of it since they last agreed. Null when both have changed
+ * the same field, unless that is settled, or when nobody knows what it said before.
+ */
+export function joinedRecord(
+  db: Database,
+  record: RemoteRecord,
+  {settles = false} = {},
+): RemoteRecord | null {
+  const {entity, id} = record;
+  const [held] = db.values<[string | null]>(
+    sql`SELECT data FROM _team_versions WHERE entity = ${entity} AND record_id = ${id}`,
+  );
+  const before = storedJson(held?.[0]) as WireRecord['data'] | null;
+  const local = before && waitingState(db, record);
+  if (!local || local.deleted || record.deleted) return null;
+  const [later, earlier] = isLater(local, record) ? [local, record] : [record, local];
+  const data = withBothChanges(before, later.data, earlier.data, settles);
+  return data && {...record, updated_at: later.updated_at, data};
+}
+
+/** As if this device had made its change after it heard of the other one. Capture must be on. */
+export function takeBothChanges(tx: Database, record: RemoteRecord, how: {settles: boolean}): void {
+  const both = joinedRecord(tx, record, how);
+  if (!both) return;
+  const {entity, id} = record;
+  withoutCapture(tx, () => applyRows(tx, entity, [both]));
+  leaveOutbox(tx, [record]);
+  setVersions(tx, [record]);
+  tx.run(sql.raw(touchRows(entity, `id = ${literal(id)}`)));
+}
