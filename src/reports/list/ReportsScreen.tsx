@@ -2,6 +2,7 @@ import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Period} from '#/domain';
 import {toIsoDate} from '#/domain';
+import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -70,7 +71,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     if (begun) return open(begun.id);
     const hasDays = nextReportPeriod(db, objectId, today) !== null;
     if (next || (versions.length === 0 && !hasDays)) return create(next ?? undefined);
-    tellNothingNew(appAlert, never, {open, begin: hasDays ? () => create() : null});
+    const told = {...never, crewsWait: waitsForOwner(db, objectId)};
+    tellNothingNew(appAlert, told, {open, begin: hasDays ? () => create() : null});
   };
   return (
     <>

@@ -1,10 +1,12 @@
-import {expect, it} from 'vitest';
+import {expect, it, vi} from 'vitest';
 import type {SentPeriod} from '#/reports/records/records';
 import {tellNothingNew} from './questions';
 
 const march = {from: '2026-03-01', to: '2026-03-31'};
 const change = (now: number) => ({id: 'march', period: march, inReport: 1_000_00, now});
 const version: SentPeriod = {id: 'march', ...march};
+
+const NOTHING = {versions: [], takenOut: [], changes: [], ahead: null, crewsWait: false};
 
 it.each<[string, Partial<Record<'versions' | 'takenOut', SentPeriod[]>>, number[], RegExp]>([
   ['more was done in its days', {}, [1_500_00], /^За 01.* записано ещё на 500/],
@@ -19,8 +21,14 @@ it.each<[string, Partial<Record<'versions' | 'takenOut', SentPeriod[]>>, number[
       expect(message).toMatch(expected);
       buttons?.find(({text}) => text?.startsWith('Открыть за'))?.onPress?.();
     },
-    {versions: [], takenOut: [], ...named, changes: sums.map(change), ahead: null},
+    {...NOTHING, ...named, changes: sums.map(change)},
     {open: id => opened.push(id), begin: null},
   );
   expect(opened).toHaveLength(Object.keys(named).length + sums.length > 0 ? 1 : 0);
+});
+
+it('says what is new, but has yet to be accepted from crews', () => {
+  const ask = vi.fn();
+  tellNothingNew(ask, {...NOTHING, crewsWait: true}, {open: vi.fn(), begin: null});
+  expect(ask.mock.calls[0]![1]).toMatch(/^Записи бригад ждут приёмки/);
 });

@@ -65,7 +65,8 @@ export function tellNothingNew(
     takenOut,
     changes,
     ahead,
-  }: Pick<NeverBilled, 'versions' | 'takenOut' | 'changes' | 'ahead'>,
+    crewsWait,
+  }: Pick<NeverBilled, 'versions' | 'takenOut' | 'changes' | 'ahead'> & {crewsWait: boolean},
   answers: {open: (id: string) => void; begin: (() => void) | null},
 ): void {
   const late = changes.filter(billsMore);
@@ -73,7 +74,10 @@ export function tellNothingNew(
   const toSend = [late.map(sentPeriod), versions, changes.map(sentPeriod), takenOut];
   const latest = (toSend.find(({length}) => length > 0) ?? []).slice(-MOST_VERSIONS);
   const named = latest.map(formatPeriod).join(' и ');
-  const nothing = ahead ? aheadNote(ahead) : 'С последнего отчёта ничего не записано.';
+  const entered = crewsWait
+    ? 'Записи бригад ждут приёмки: примите их на объекте, «От бригад», и они войдут в отчёт.'
+    : 'С последнего отчёта ничего не записано.';
+  const nothing = ahead ? aheadNote(ahead) : entered;
   const changed =
     changes.length > 0
       ? ` Но отчёт за ${named} ждёт новой версии: отправьте её.`
