@@ -5,8 +5,7 @@ import {addBuyItem, deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
-import {getObject, renameObject, updateObject} from '#/ledger/objects/objects';
-import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {renameObject} from '#/ledger/objects/objects';
 import {
   addKnownWorkToObject,
   removeObjectWork,
@@ -49,10 +48,6 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
     return dice.pick(ids);
   };
   const live = (table: string) => any(`SELECT id FROM ${table} WHERE deleted_at IS NULL`);
-  // A photo that has yet to come may be lost with the device that has it.
-  const work = () =>
-    any(`SELECT id FROM outputs WHERE deleted_at IS NULL
-      AND id NOT IN (SELECT output_id FROM output_photos)`);
   const site = any('SELECT id FROM objects WHERE deleted_at IS NULL AND shared_at IS NOT NULL');
   const material_id = any('SELECT id FROM materials WHERE deleted_at IS NULL AND NOT is_reusable');
   const qty = 1 + dice.upTo(9);
@@ -75,26 +70,9 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
       const lines = items.map(item => ({...item, qty: item.qty + qty}));
       updatePurchase(db, id, {...purchase, items: lines, photo_uris: photos}, deps);
     },
-    'names a supplier'() {
-      const id = live('purchases');
-      const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
-      updatePurchase(db, id, {...purchase, items, supplier: label, photo_uris: photos}, deps);
-    },
     'deletes a purchase': () => deletePurchase(db, live('purchases'), deps),
     'writes off': () => createManualWriteoff(db, {material_id, object_id: site, qty}, deps),
     'renames an object': () => renameObject(db, site, label, deps),
-    'enters an address': () =>
-      updateObject(db, site, {...getObject(db, site)!, address: label}, deps),
-    'notes the room'() {
-      const id = work();
-      updateOutput(db, id, {...asSaved(getOutputForEdit(db, id)!), note: label}, deps);
-    },
-    'corrects a volume'() {
-      const id = work();
-      const saved = asSaved(getOutputForEdit(db, id)!);
-      const items = saved.items.map((line, i) => (i === 0 ? {...line, qty} : line));
-      updateOutput(db, id, {...saved, items}, deps);
-    },
     'sets a price': () => setObjectWorkPrice(db, live('object_works'), qty * 100, deps),
     'adds a work': () => addKnownWorkToObject(db, site, live('work_types'), qty * 100, deps),
     'removes a work': () => removeObjectWork(db, live('object_works'), deps),
@@ -110,10 +88,6 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
     'corrects a payment'() {
       const id = live('cash_ops');
       updateCashOp(db, id, {...getCashOp(db, id), amount: qty}, deps);
-    },
-    'notes a payment'() {
-      const id = live('cash_ops');
-      updateCashOp(db, id, {...getCashOp(db, id), note: label}, deps);
     },
     'deletes a payment': () => deleteCashOp(db, live('cash_ops'), deps),
     'rewrites a report': () =>

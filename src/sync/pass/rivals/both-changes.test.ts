@@ -6,8 +6,12 @@ import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-ed
 import {placeQty} from '#/ledger/stock/places';
 import {listTrash} from '#/ledger/trash/trash';
 import {recordNow} from '#/ledger/trash/versions';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import {diceOf} from '../../../../tests/books/random-bookkeeping';
+import {stockOnObjects, sumOfRecords} from '../../../../tests/sync/expected-records';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Device} from '../../../../tests/sync/three-devices';
+import {seedsToRun} from '../../../../tests/sync/troubles';
 
 const DAY = '2026-03-10';
 
@@ -187,3 +191,31 @@ describe.each([
     expect(story(devices.desk)).toEqual(story(devices.phone));
   });
 });
+
+test.each(seedsToRun('1-4'))(
+  'whatever two devices correct without a network, they come to the same books: seed %i',
+  async seed => {
+    const {devices, acts, story} = await openDevices();
+    const dice = diceOf(seed);
+    const both = [devices.phone, devices.desk];
+    let now = Date.parse('2026-05-04T10:00:00.000Z');
+    for (let turn = 0; turn < 30; turn++) {
+      const device = dice.pick(both);
+      now += 60_000;
+      device.deps.at(new Date(now).toISOString());
+      if (dice.chance(0.3)) await device.sync(dice.chance(0.5));
+      else acts[dice.pick(Object.keys(acts) as Act[])](device);
+    }
+    for (const device of [...both, ...both]) {
+      now += 60_000;
+      device.deps.at(new Date(now).toISOString());
+      await device.sync(true);
+    }
+    expect(story(devices.phone)).toMatchObject({outputs: 1});
+    expect(story(devices.desk)).toEqual(story(devices.phone));
+    for (const {db} of both) {
+      expect(teamHasOutgoing(db)).toBe(false);
+      expect(stockOnObjects(db)).toEqual(sumOfRecords(db));
+    }
+  },
+);
