@@ -52,6 +52,8 @@ function broughtFor(tx: Database, {id, object_id, material_id}: Writeoff): strin
     const isForIt =
       move.kind === 'moved' &&
       move.to === object_id &&
+      // The work takes it again from the warehouse of its own device.
+      (move.from !== null || move.elsewhere === used.elsewhere) &&
       localDay(move.at) === localDay(used.at) &&
       roundQty(qty + move.qty) <= used.own &&
       !isHandoverMove(tx, move.id);

@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
@@ -135,6 +136,27 @@ test.each([
     await meet();
     for (const {db} of [devices.phone, devices.desk]) expect(placeQty(db, glue, site).own).toBe(8);
     expect(placeQty(devices.desk.db, glue, null).own).toBe(19);
+  },
+);
+
+test.each(['phone', 'desk'] as const)(
+  'what the desk has brought for work of the phone is not taken from its warehouse once the %s moves that',
+  async moves => {
+    const {glue, bring, meet, later, phone, desk} = await openDevices();
+    const other = phone.object('Дача');
+    const wiring = phone.priced('Кабель', 100, 'м');
+    bring(10);
+    await meet();
+    const writeoffs = [{material_id: glue, qty: 10}];
+    const output = phone.work(wiring, 5, DAY, {writeoffs});
+    await meet();
+    const device = {phone, desk}[moves];
+    const {db} = device;
+    const {output: old, items} = getOutputForEdit(db, output)!;
+    const input = {...old, object_id: other, items, writeoffs};
+    updateOutput(db, output, input, later(device), planOutputMove(db, items, other));
+    await meet();
+    expect([phone, desk].map(one => placeQty(one.db, glue, null).own)).toEqual([0, 10]);
   },
 );
 
