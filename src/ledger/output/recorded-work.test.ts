@@ -23,7 +23,7 @@ function openDay(note: string | null = null) {
     const entry = {object_id: house, work_date: DAY, items: entered, writeoffs: []};
     return recordedWork(books.db, {...entry, ...changed});
   };
-  return {...books, id, chase, socket, panel, ask};
+  return {...books, house, id, chase, socket, panel, ask};
 }
 
 it('names the record that holds the same work, however its lines are split', () => {
@@ -55,6 +55,20 @@ it('asks nothing about other work, another object or day, but about a date that 
   expect(ask(same, {object_id: object()})).toBeNull();
   expect(ask([[socket, 2]])).toBeNull();
   expect(ask([[panel, 1]])).toBeNull();
+});
+
+it('asks nothing about shifts that are the same day after day', () => {
+  const {house, chase, socket, work, ask} = openDay();
+  const same = [
+    [chase, 20.5],
+    [socket, 3],
+  ] as const;
+  const items = same.map(([object_work_id, qty]) => ({object_work_id, qty}));
+  const next = {work_date: '2026-03-11'};
+  expect(ask(same, next)).not.toBeNull();
+  work(house, chase, {items, work_date: '2026-03-06'});
+  expect(ask(same, next)).toBeNull();
+  expect(ask(same)).not.toBeNull();
 });
 
 it.each([

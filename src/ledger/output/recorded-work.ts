@@ -8,6 +8,7 @@ import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
   crewInNote,
   customerZone,
+  dayFrom,
   dayInWords,
   formatRub,
   groupBy,
@@ -98,6 +99,8 @@ const volumes = ({items, writeoffs}: Lines): Sums =>
 /** Whoever tells his day after midnight calls it today. */
 const NIGHT_MS = 5 * 3_600_000;
 
+const HABIT_DAYS = 7;
+
 function daysMeant({work_date, said_at}: NewWork): string[] {
   if (!said_at || localDay(said_at) !== work_date) return [work_date];
   return [work_date, localDay(new Date(Date.parse(said_at) - NIGHT_MS).toISOString())];
@@ -108,13 +111,13 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
  * dictated again may have grown; with less of a work, what was told later on the same day is a further portion,
  * whichever of the two is booked first. What came into the books after it was told may stand under another day, too: there
  * one has to hold all works of the other in their very volumes. Under the day before or after, where several works
- * are the very same, a date was mistaken.
+ * are the very same, a date was mistaken, unless they come as often as shifts.
  */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, work_date, said_at, left_out = [], ahead = []} = entered;
   const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
-  const mayHold = or(isNearDay(outputs.work_date, work_date, 1), later);
+  const mayHold = or(isNearDay(outputs.work_date, work_date, HABIT_DAYS), later);
   const known = standing(db, 'output', left_out);
   const records = db
     .select()
@@ -133,7 +136,8 @@ function recordsOf(db: Database, entered: NewWork) {
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
     ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
   ];
-  return candidates.flatMap(record => {
+  const daysAlike = new Set<string>();
+  const found = candidates.flatMap(record => {
     if (isOtherRoom(record.note, entered.note)) return [];
     const {items, writeoffs} = record;
     const there = volumes({items, writeoffs});
@@ -151,14 +155,21 @@ function recordsOf(db: Database, entered: NewWork) {
       const [one, other] = isLater ? [there, here] : [here, there];
       return said_at !== undefined && holds(one.get(id)!, other.get(id)!);
     };
+    const isLate = cameAfter(said_at, record);
     const isRecorded = isOfDay
       ? !isFurther || works.some(line => isSame(line) || isToldAgain(line))
-      : cameAfter(said_at, record)
+      : isLate
         ? [items, entered.items].some(lines => lines.every(isSame))
         : works.length > 1 && [items, entered.items].every(lines => lines.every(isSame));
     if (works.length === 0 || !isRecorded) return [];
-    return {record, items: works, writeoffs: writeoffs.filter(line => here.has(line.material_id))};
+    const isDated = isOfDay || isLate;
+    if (!isDated) daysAlike.add(record.work_date);
+    const used = writeoffs.filter(line => here.has(line.material_id));
+    return {record, items: works, writeoffs: used, isDated};
   });
+  const nextDays = [-1, 1].map(by => dayFrom(work_date, by));
+  const isMistaken = (day: string) => daysAlike.size === 1 && nextDays.includes(day);
+  return found.filter(({record, isDated}) => isDated || isMistaken(record.work_date));
 }
 
 const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
