@@ -45,7 +45,8 @@ export function acceptRepeated(
   deps: ServiceDeps,
 ): void {
   for (const entry of repeatedEntries(db, dayFrom(date, -DAYS_APART))) {
-    const isSame = entry.date === date && entry.amount === amount && entry.crew === crew;
+    const isOfDay = [entry.date, entry.firstDate].includes(date);
+    const isSame = isOfDay && entry.amount === amount && entry.crew === crew;
     if (isSame && entry.object_id === object_id) hideFinding(db, repeatedId(entry), deps);
   }
 }

@@ -183,6 +183,21 @@ test('a payment that two devices have entered under two days is named where the 
   );
 });
 
+test.each(['2026-03-06', '2026-03-09'])(
+  'a payment that the user has knowingly entered again under %s is not named',
+  date => {
+    const {db, deps, object, titles} = openHome();
+    const entry = {object_id: object('Дом'), amount: 3_623_16};
+    for (const op_date of ['2026-03-06', '2026-03-09']) {
+      createCashOp(db, {...entry, kind: 'in', category: 'customer_payment', op_date}, deps);
+    }
+    useOtherDevice(db);
+    expect(titles()).toHaveLength(1);
+    acceptRepeated(db, {...entry, date}, deps);
+    expect(titles()).toEqual([]);
+  },
+);
+
 test('a purchase that stands there twice is named once another device is known', () => {
   const {db, material, buy, titles} = openHome();
   const laminate = material({name: 'Ламинат'});
