@@ -1,7 +1,9 @@
-import {sql} from 'drizzle-orm';
+import {like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
+import {teamApplied} from '#/db/schema/team';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
 import type {CashInput} from '#/ledger/money/cash';
@@ -141,7 +143,9 @@ export type Correction = (tx: Database, deps: ServiceDeps) => void;
 export function correctionOf(tx: Database, versions: Versions): Correction | null {
   const {entity, old, moments, stands, gives} = versions;
   const content = CONTENTS[entity];
-  if (!content) return null;
+  // What was accepted from a crew may have been taken back and accepted anew, which is no correction.
+  const accepted = [old, stands, gives].map(id => like(teamApplied.records, `%${id}%`));
+  if (!content || hasAny(tx, teamApplied, or(...accepted))) return null;
   const before = sayingOf(tx, content, {entity, id: old}, moments);
   const [ours, theirs] = [stands, gives].map(id => sayingOf(tx, content, {entity, id})) as [
     Saying,
