@@ -72,6 +72,20 @@ it('asks nothing about shifts that are the same day after day', () => {
 });
 
 it.each([
+  ['кухня', {is_part: true}, true],
+  ['спальня', {is_part: true}, false],
+  ['кухня', {}, false],
+])('knows a day of several rooms that is told again on the next: %s, %o', (note, part, isAsked) => {
+  const {db, object, workType, priced, work} = openWorkBooks();
+  const house = object();
+  const wall = priced(house, 100_00, workType('Стена'));
+  const items = [{object_work_id: wall, qty: 40}];
+  work(house, wall, {items, note: 'кухня'});
+  const day = {object_id: house, work_date: '2026-03-11', items, writeoffs: [], note};
+  expect(recordedWork(db, {...day, ...part}) !== null).toBe(isAsked);
+});
+
+it.each([
   ['кухня', 'спальня', false],
   ['кухня', ' Кухня', true],
   ['Гостиная', 'Гостинная', true],

@@ -34,6 +34,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   writeoffs: readonly OutputMaterial[];
   /** When it was dictated: what came into the books later, the user hadn't seen there. */
   said_at?: string;
+  /** Entered together with the work of other rooms. */
+  is_part?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
   /** What will stand in the books by then. */
@@ -110,8 +112,8 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
  * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
  * dictated again may have grown; with less of a work, what was told later on the same day is a further portion,
  * whichever of the two is booked first. What came into the books after it was told may stand under another day, too: there
- * one has to hold all works of the other in their very volumes. Under the day before or after, where several works
- * are the very same, a date was mistaken, unless they come as often as shifts.
+ * one has to hold all works of the other in their very volumes. Under the day before or after, where several works or
+ * rooms are the very same, a date was mistaken, unless they come as often as shifts.
  */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, work_date, said_at, left_out = [], ahead = []} = entered;
@@ -160,7 +162,8 @@ function recordsOf(db: Database, entered: NewWork) {
       ? !isFurther || works.some(line => isSame(line) || isToldAgain(line))
       : isLate
         ? [items, entered.items].some(lines => lines.every(isSame))
-        : works.length > 1 && [items, entered.items].every(lines => lines.every(isSame));
+        : (works.length > 1 || (entered.is_part && customerZone(record.note))) &&
+          [items, entered.items].every(lines => lines.every(isSame));
     if (works.length === 0 || !isRecorded) return [];
     const isDated = isOfDay || isLate;
     if (!isDated) daysAlike.add(record.work_date);

@@ -100,7 +100,8 @@ export function useWorkQuestion(): (booking: Booking) => void {
         },
       );
     };
-    askAboutRepeats(closing.isBegun() ? [] : work, book);
+    const entered = work.map(one => ({...one, is_part: work.length > 1}));
+    askAboutRepeats(closing.isBegun() ? [] : entered, book);
   };
   return booking => askAboutDay(booking.day, () => askToBook(booking));
 }
