@@ -170,6 +170,7 @@ export class RivalVersions {
       else if (clash) throw new ClashError(clash);
       retireVersions(tx, lost, this.deps, places);
       this.carryBack(tx, loser, winner, places);
+      this.bringAgain(tx, lost, isWinnerHere ? updated_at : goneHere, [winner, loser], places);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       // Nobody misses what still stands.
       if (!areAlike && !correct)
@@ -205,6 +206,31 @@ export class RivalVersions {
     const lost = loser.versions.flatMap(({id}) => (stay.has(id) ? [] : id));
     const moves = {entity: 'stock_moves' as const, ids: carriedWith(tx, lost), at: winner.at};
     retireVersions(tx, moves, this.deps, places);
+  }
+
+  /** What had been brought for a work to where it stands, and went back with the version that gave way. */
+  private bringAgain(
+    tx: Database,
+    {entity, at}: LostVersions,
+    goneAt: string,
+    [winner, loser]: [Outcome, Outcome],
+    places?: TouchedPlaces,
+  ): void {
+    if (entity !== 'outputs' && entity !== 'writeoffs') return;
+    const moments = [goneAt, ...loser.versions.flatMap(({deleted_at}) => deleted_at ?? [])];
+    const ids = tx
+      .values<[string]>(
+        sql`SELECT id FROM stock_moves
+          WHERE ${isOneOf(sql`deleted_at`, moments)} AND NOT ${isOneOf(sql`created_at`, moments)}
+            AND to_object_id IN (SELECT object_id FROM ${sql.identifier(entity)}
+              WHERE ${isOneOf(sql`id`, winner.standing)})`,
+      )
+      .flat();
+    followInWarehouse(tx, 'stock_moves', ids, this.deps, () =>
+      tx.run(sql`
+        UPDATE stock_moves SET deleted_at = NULL, updated_at = ${at} WHERE ${isOneOf(sql`id`, ids)}`),
+    );
+    places?.note(tx, 'stock_moves', ids);
   }
 }
 
