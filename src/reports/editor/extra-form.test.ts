@@ -1,4 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
+import {visibleLines} from '#/domain';
 import {choiceNote, discountForm, extraForm, formNote, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
 import {setPriceText} from './line-card';
@@ -66,6 +67,8 @@ test('a discount is taken off, with a minus or without', () => {
       expect(setPriceText(line, '500')).toMatchObject({price_billed: -500_00});
     }
   }
+  const share = readExtra({...extraForm(supply, 1_000_00), name: 'Скидка 12,5 %'})!;
+  expect(visibleLines([share], true)).toMatchObject([{price_billed: -125_00}]);
 });
 
 test.each<[Partial<ReturnType<typeof extraForm>>, object | null]>([

@@ -81,6 +81,7 @@ export function readExtra(form: ExtraForm): ReportLine | null {
   const price = isDiscount(form) && read ? -Math.abs(read) : read;
   const isReadable = name.trim() !== '' && unit.trim() !== '' && qty > 0 && price !== null;
   if (!isReadable || totalOrNone(() => lineAmount(qty, price)) === null) return null;
-  const percent = share?.price === typed.price ? share.percent : 0;
+  // The share of the material would be charged.
+  const percent = share?.price === typed.price && !isDiscount(form) ? share.percent : 0;
   return extraLine(name.trim(), unit.trim(), qty, price, percent);
 }
