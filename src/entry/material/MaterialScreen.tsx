@@ -72,20 +72,22 @@ function MaterialCard({form, data}: MaterialCardProps) {
       objectId={null}
       onRefresh={refresh}
       foot={
-        hasMovements ? (
+        <>
+          {/* An unused card may have the norm that the other one lacks. */}
           <MergeMaterial material={material} save={save} />
-        ) : (
-          <MenuGroup
-            rows={[
-              {
-                icon: 'trash-2',
-                title: 'Удалить материал',
-                hint: 'Движений нет - удалится вместе с нормами',
-                onPress: askToDelete,
-              },
-            ]}
-          />
-        )
+          {!hasMovements && (
+            <MenuGroup
+              rows={[
+                {
+                  icon: 'trash-2',
+                  title: 'Удалить материал',
+                  hint: 'Движений нет - удалится вместе с нормами',
+                  onPress: askToDelete,
+                },
+              ]}
+            />
+          )}
+        </>
       }
     >
       <StockCard data={data} />

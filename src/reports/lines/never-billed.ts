@@ -5,6 +5,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
+  isWithin,
   isWorthReminding,
   reportTotals,
   sentTotal,
@@ -15,6 +16,7 @@ import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {workToReport} from '#/ledger/crews/potential';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
 import {firstDayAhead, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
@@ -72,6 +74,18 @@ function skippedDays(parts: readonly UnbilledPart[], sent: readonly Period[]): P
 export function linesToBill(db: Database, objectId: string, days: Period | null): ReportLine[] {
   const lines = days ? startLines(db, objectId, days) : [];
   return lines.some(line => line.qty_billed > 0) ? lines : [];
+}
+
+/** The days of a crew's new report, where nothing was done since the last one: earlier ones that none has. */
+export function forgottenDays(db: Database, objectId: string): Period | null {
+  const sent = sentPeriods(db, objectId);
+  const left = workToReport(db, objectId)
+    .map(({date}) => date)
+    .filter(date => !sent.some(period => isWithin(date, period)));
+  const [first] = left;
+  const later = first && sent.find(({from}) => from > first);
+  const hasNew = left.some(date => sent.every(({to}) => to < date));
+  return later && !hasNew ? {from: first, to: dayFrom(later.from, -1)} : null;
 }
 
 /** What a report of the first days before these would bill, that none has. */

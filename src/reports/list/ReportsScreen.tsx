@@ -6,7 +6,7 @@ import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
-import {linesToBill, neverBilled} from '#/reports/lines/never-billed';
+import {forgottenDays, linesToBill, neverBilled} from '#/reports/lines/never-billed';
 import {continueDraft, createReport, nextReportPeriod, openDraft} from '#/reports/records/records';
 import {askToContinue, tellNothingNew} from '#/reports/session/questions';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
@@ -52,7 +52,9 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     const today = toIsoDate(new Date());
     const draft = openDraft(db, objectId, today);
     // What a crew bills its owner is listed anew, in a returned report too: beside another one that would stay empty.
-    if (ofOwner) return draft ? goOn(draft.id) : create();
+    if (ofOwner) {
+      return draft ? goOn(draft.id) : create(forgottenDays(db, objectId) ?? undefined);
+    }
     if (draft) {
       const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
       const later = {from: draft.openSince ?? today, to: today};

@@ -1,4 +1,5 @@
 import {expect, test, vi} from 'vitest';
+import {forgottenDays} from '#/reports/lines/never-billed';
 import {listObjectReports} from '#/reports/list/object-reports';
 import {deleteDraft} from '#/reports/records/records';
 import {statusOf} from '#/reports/records/status-texts';
@@ -48,6 +49,17 @@ test('the owner’s figures become the member’s, and a debt only when he accep
   const asked = vi.spyOn(member.team, 'myReports');
   await refresh();
   expect(asked).not.toHaveBeenCalled();
+});
+
+test('a new report takes up the days that were entered after those before them were reported', async () => {
+  const {db, site, work, queued} = await billingMember();
+  const forgotten = () => forgottenDays(db, site);
+  work(10);
+  expect(forgotten()).toBeNull();
+  await queued(march(5, 10));
+  expect(forgotten()).toBeNull();
+  work(5, {work_date: '2026-03-02'});
+  expect(forgotten()).toEqual(march(2, 4));
 });
 
 test('a report that came back is told from other drafts till it goes out again', async () => {
