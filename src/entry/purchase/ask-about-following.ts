@@ -8,6 +8,7 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {samePlace} from '#/ledger/stock/places';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askAboutReturn} from './ask-about-return';
 
 const ADVICE =
   'Если и там та же ошибка, исправьте её вместе с закупкой, иначе она попадёт в отчёт заказчику.';
@@ -17,9 +18,12 @@ export function askAboutFollowing(
   db: Database,
   saved: PurchaseForEdit,
   next: Pick<PurchaseInput, 'object_id' | 'items'>,
-  goOn: (following: readonly Following[]) => void,
+  save: (following: readonly Following[]) => void,
 ): void {
   const following = followingRecords(db, saved, next);
+  const changed = following.map(({was}) => was.material_id);
+  const goOn = (chosen: readonly Following[]) =>
+    askAboutReturn(db, saved, next, changed, () => save(chosen));
   if (following.length === 0) return goOn([]);
   const verbs = new Set(following.map(verbOf));
   const verb = verbs.size === 1 ? verbOf(following[0]!) : 'Исправить';

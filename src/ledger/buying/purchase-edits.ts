@@ -34,10 +34,10 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
 import {settlePlaces} from './place-taken';
-import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
+import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';
 import {materialOf} from './same-purchase';
-import {moveRest, undoFirst, whereLeft} from './used-up';
+import {moveRest, undoFirst, usedText} from './used-up';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
 const OTHER_WAREHOUSE =
@@ -112,23 +112,45 @@ function lackingBefore(tx: Database, purchase: Purchase, materialId: string): Qu
   return Math.max(0, -(before.get(object_id)?.customer ?? 0));
 }
 
+/** Of which of these lines too much was used since to take them back, and how much is left. */
+function usedUp(tx: Database, purchase: Purchase, items: readonly PurchaseLine[]) {
+  return [...materialOf(items)].flatMap(([material_id, qty]) => {
+    const material = materialForRevert(tx, material_id);
+    const left = takeableQty(tx, purchase, material);
+    const isThere =
+      roundQty(left - qty) >= 0 ||
+      roundQty(left - qty + lackingBefore(tx, purchase, material_id)) >= 0;
+    return isThere ? [] : [{material, qty, left}];
+  });
+}
+
+/** The same for what the purchase is to bring less of. */
+export function usedOfLess(
+  db: Database,
+  {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
+  next: Pick<PurchaseInput, 'items'>,
+) {
+  const stays = materialOf(next.items);
+  const less = [...materialOf(items)].flatMap(([material_id, bought]) => {
+    const qty = roundQty(bought - (stays.get(material_id) ?? 0));
+    return qty > 0 ? {material_id, qty, price: 0} : [];
+  });
+  return usedUp(db, purchase, less);
+}
+
 function assertNotUsed(
   tx: Database,
   purchase: Purchase,
   items: readonly PurchaseItem[],
   isSplit = false,
 ): void {
-  for (const [material_id, qty] of materialOf(items)) {
-    const material = materialForRevert(tx, material_id);
-    const left = takeableQty(tx, purchase, material);
-    if (roundQty(left - qty) >= 0) continue;
-    if (roundQty(left - qty + lackingBefore(tx, purchase, material_id)) >= 0) continue;
-    throw new DomainError(
-      `«${material.name}» из этой закупки уже израсходован: ${whereLeft(tx, purchase, material.id)} ` +
-        `${qtyWithUnit(Math.max(0, left), material.unit)}, в закупке ${formatQty(qty)}. ` +
-        (isSplit ? moveRest(purchase, left) : undoFirst(tx, purchase, material.id)),
-    );
-  }
+  const [used] = usedUp(tx, purchase, items);
+  if (!used) return;
+  const {material, qty, left} = used;
+  throw new DomainError(
+    `${usedText(tx, purchase, used)}, в закупке ${formatQty(qty)}. ` +
+      (isSplit ? moveRest(purchase, left) : undoFirst(tx, purchase, material.id)),
+  );
 }
 
 /** Marks the purchase as deleted and takes its material back. */

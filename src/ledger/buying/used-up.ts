@@ -1,15 +1,16 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {formatDate} from '#/domain';
+import {formatDate, qtyWithUnit} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
+import type {Material} from '#/ledger/stock/materials';
 import {placesOf} from '#/ledger/stock/places';
 import type {Purchase} from './purchases';
 
 /** Where the rest of a purchase lies that is partly used up. */
-export function whereLeft(db: Database, {object_id}: Purchase, materialId: string): string {
+function whereLeft(db: Database, {object_id}: Purchase, materialId: string): string {
   if (isBrigadeObject(db, object_id)) return 'на объекте бригады';
   const places = [...placesOf(db, materialId)].flatMap(([place, {own, customer}]) =>
     own + customer > 0 ? [place] : [],
@@ -18,11 +19,19 @@ export function whereLeft(db: Database, {object_id}: Purchase, materialId: strin
   return places.includes(null) ? 'на складе и объектах' : 'на объекте';
 }
 
-/** What has to be undone before the purchase: a crew's work is undone by its acceptance alone. */
-export function undoFirst(db: Database, {doc_date}: Purchase, materialId: string): string {
-  const day = sql<string | null>`coalesce(${writeoffs.for_date}, ${outputs.work_date})`;
+export const usedText = (
+  db: Database,
+  purchase: Purchase,
+  {material: {id, name, unit}, left}: {material: Material; left: Quantity},
+): string =>
+  `«${name}» из этой закупки уже израсходован: ${whereLeft(db, purchase, id)} ` +
+  qtyWithUnit(Math.max(0, left), unit);
+
+/** What has used the material since the day of the purchase: first on its object, and the last first. */
+function usesSince(db: Database, {doc_date, object_id}: Purchase, materialId: string) {
+  const day = sql<string>`coalesce(${writeoffs.for_date}, ${outputs.work_date})`;
   const used = db
-    .select({id: writeoffs.id, output: writeoffs.output_id, day})
+    .select({id: writeoffs.id, output: writeoffs.output_id, object_id: writeoffs.object_id, day})
     .from(writeoffs)
     .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
     .where(
@@ -32,11 +41,23 @@ export function undoFirst(db: Database, {doc_date}: Purchase, materialId: string
         sql`${day} >= ${doc_date}`,
       ),
     )
+    .orderBy(desc(sql`${writeoffs.object_id} IS ${object_id}`), desc(day))
     .all();
   const idsOf = ({id, output}: (typeof used)[number]) => (output ? [id, output] : [id]);
   const origins = recordOrigins(db, used.flatMap(idsOf));
-  const byCrews = used.filter(row => idsOf(row).some(id => origins.get(id)?.member_id));
-  const days = [...new Set(byCrews.flatMap(row => row.day ?? []))].sort().map(formatDate);
+  return used.map(use => {
+    return {...use, isOfCrew: idsOf(use).some(id => Boolean(origins.get(id)?.member_id))};
+  });
+}
+
+/** The record that has too much of the material once the purchase brings less; a crew's isn't corrected there. */
+export const lastUse = (db: Database, purchase: Purchase, materialId: string) =>
+  usesSince(db, purchase, materialId).find(({isOfCrew}) => !isOfCrew);
+
+/** What has to be undone before the purchase: a crew's work is undone by its acceptance alone. */
+export function undoFirst(db: Database, purchase: Purchase, materialId: string): string {
+  const byCrews = usesSince(db, purchase, materialId).filter(({isOfCrew}) => isOfCrew);
+  const days = [...new Set(byCrews.map(({day}) => day))].sort().map(formatDate);
   return days.length > 0
     ? `Сначала отмените приёмку того, на что его потратила бригада: ${days.join(', ')}.`
     : 'Сначала уменьшите списания.';

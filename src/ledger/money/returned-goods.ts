@@ -1,10 +1,12 @@
-import {and, between, desc, eq, gte, isNull, sql} from 'drizzle-orm';
+import {and, between, desc, eq, getTableColumns, gt, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {cashOps, purchases} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {aboutSum, dayFrom, kopecks} from '#/domain';
+import {aboutSum, dayFrom, formatDate, kopecks} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Purchase} from '#/ledger/buying/purchases';
+import {lastUse} from '#/ledger/buying/used-up';
+import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import type {CashInput, CashOp} from './cash';
 
 // Money back from a shop lowers the purchase. Entered as an income, too, it would count twice.
@@ -51,4 +53,39 @@ export function incomeFor(
     .orderBy(desc(op_date))
     .limit(1)
     .all()[0];
+}
+
+/**
+ * What to do about material that was written off, and then went back to the shop: its purchase was lowered, and no
+ * receipt is missing.
+ */
+export function returnedAfterUse(db: Database, lacking: ReturnType<typeof overdrawnMaterials>) {
+  for (const material of lacking) {
+    const {id, name, own_qty, last_use} = material;
+    const stands = sql`FROM purchases now WHERE now.created_at = ${purchases.created_at} AND now.deleted_at IS NULL`;
+    const left = sql`(SELECT total(qty) FROM purchase_items WHERE material_id = ${id} AND deleted_at IS NULL
+      AND purchase_id IN (SELECT now.id ${stands}))`;
+    const [lowered] = db
+      .select(getTableColumns(purchases))
+      .from(purchaseItems)
+      .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
+      .where(
+        and(
+          eq(purchaseItems.material_id, id),
+          gt(purchases.deleted_at, last_use),
+          sql`EXISTS (SELECT 1 ${stands})`,
+        ),
+      )
+      .groupBy(purchases.id)
+      .having(sql`total(${purchaseItems.qty}) - ${left} >= ${-own_qty}`)
+      .orderBy(desc(purchases.deleted_at))
+      .all();
+    const use = lowered && lastUse(db, lowered, id);
+    if (!use) continue;
+    const found =
+      `Закупка «${name}» от ${formatDate(lowered.doc_date)} уменьшена после списания. ` +
+      `Если товар вернули, уменьшите и списание от ${formatDate(use.day)}`;
+    return {material, found};
+  }
+  return null;
 }

@@ -24,6 +24,7 @@ import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
+import {returnedAfterUse} from '#/ledger/money/returned-goods';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
@@ -42,7 +43,7 @@ export function reportChecks(
   const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const names = overdrawn.map(({name}) => name).join(', ');
-  const found = elsewhere(db, null, ...overdrawn);
+  const found = returnedAfterUse(db, overdrawn)?.found ?? elsewhere(db, null, ...overdrawn);
   const unpriced = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId, period);
   // What is lacking is named already.
   const withoutPrice = unpriced.flatMap(({material_id, name, qty, unit}) =>
