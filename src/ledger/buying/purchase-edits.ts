@@ -124,7 +124,7 @@ function usedUp(tx: Database, purchase: Purchase, items: readonly PurchaseLine[]
   });
 }
 
-/** The same for what the purchase is to bring less of. */
+/** The same for what the purchase is to bring less of; what a crew holds isn't used yet. */
 export function usedOfLess(
   db: Database,
   {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
@@ -135,7 +135,9 @@ export function usedOfLess(
     const qty = roundQty(bought - (stays.get(material_id) ?? 0));
     return qty > 0 ? {material_id, qty, price: 0} : [];
   });
-  return usedUp(db, purchase, less);
+  return usedUp(db, purchase, less).filter(
+    ({material, qty, left}) => roundQty(left + reservedOwnTotal(db, material.id) - qty) < 0,
+  );
 }
 
 function assertNotUsed(

@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {expect, test} from 'vitest';
+import {addGiven} from '#/ledger/crews/reserve';
 import {returnedAfterUse} from '#/ledger/money/returned-goods';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import type {EditBooks} from '../../../tests/books/edited-books';
@@ -39,4 +40,14 @@ test.each<[string, number, boolean, ((books: EditBooks) => void)?]>([
   later();
   work(site, priced(site), {writeoffs: [{material_id: cable, qty: 9}]});
   expect(hint()).toBeUndefined();
+});
+
+test('what a crew holds of a lowered purchase is no use', () => {
+  const {db, deps, cable, object, buy} = editBooks();
+  const site = object();
+  const saved = getPurchaseForEdit(db, buy(10, 100, site))!;
+  const given = {material_id: cable, object_id: site, part: 'own', qty: 6} as const;
+  const event = {id: 'g', member_id: 'ivan', ref_id: 'h', source: 'handover'} as const;
+  addGiven(db, {...given, ...event}, deps.now());
+  expect(usedOfLess(db, saved, {items: [{material_id: cable, qty: 5, price: 100}]})).toEqual([]);
 });
