@@ -34,7 +34,10 @@ export function carriedSoFar(
 ): StockMove[] {
   const carried = movesWith(tx, [recordId, ...ancestors(tx, kind, [recordId]).get(recordId)!]);
   const ids = new Set(carried.map(({id}) => id));
-  const brought = leaving.flatMap(line => broughtFor(tx, line)).filter(id => !ids.has(id));
+  // What a crew was handed there is still in its hands.
+  const {used: given} = givenUsedFor(tx, recordId);
+  const own = leaving.filter(line => !given.has(line.material_id));
+  const brought = own.flatMap(line => broughtFor(tx, line)).filter(id => !ids.has(id));
   return [...carried, ...brought.flatMap(id => getMove(tx, id) ?? [])];
 }
 

@@ -29,13 +29,21 @@ afterEach(() => void vi.restoreAllMocks());
  * The crew holds 15 m of the owner's cable in the house, and has sent work there with 12 m of it. It was the
  * garage, as the owner sees once he has accepted it.
  */
-async function acceptedWork(kind: 'work' | 'writeoff' = 'work', isHanded = true) {
+async function acceptedWork(
+  kind: 'work' | 'writeoff' = 'work',
+  isHanded: boolean | 'what the garage had' = true,
+) {
   forgetOutcomes();
   const world = await handingOver();
   const {owner, member, space, cable, house, standIn} = world;
   const garage = owner.garage.id;
   const stocked = {material_id: cable, move_date: '2026-03-10'};
-  if (isHanded) await world.received(15);
+  if (isHanded === 'what the garage had') {
+    createMove(owner.db, {...stocked, to_object_id: garage, qty: 12}, owner.deps);
+    const way = {from_object_id: garage, to_object_id: house};
+    createMove(owner.db, {...stocked, ...way, qty: 12}, owner.deps);
+    await world.received(12, {source_object_id: house});
+  } else if (isHanded) await world.received(15);
   else createMove(owner.db, {...stocked, to_object_id: house, qty: 15}, owner.deps);
   const used = {ref: cable, name: 'Кабель', unit: 'м', qty: 12};
   const {id} = await member.post(
@@ -153,6 +161,14 @@ test.each(DEVICES.flatMap(mover => Object.keys(SINCE).map(since => [mover, since
     expect(warehouses()).toEqual(before);
   },
 );
+
+test('what was brought for a crew and handed to it there is back with it once its moved work is undone', async () => {
+  const {phone, garage, edit, undo, figures} = await acceptedWork('work', 'what the garage had');
+  edit(phone, garage);
+  expect(figures(phone)).toEqual({lies: [0, 0], held: 0, costs: [0, 12]});
+  await undo(phone);
+  expect(figures(phone)).toEqual({lies: [12, 0], held: 12, costs: [0, 0]});
+});
 
 test.each(DEVICES)(
   'moved work takes its material once though both devices accept it anew, the %s first',
