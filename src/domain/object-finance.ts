@@ -73,6 +73,10 @@ export function isWorthReminding(debt: Money): boolean {
   return debt >= SMALLEST_DEBT;
 }
 
+/** Whoever has paid just the work and never saw a bill has settled the job, unless its material alone cost more. */
+export const isPaidOnTheSpot = (work: Money, material: Money, received: Money): boolean =>
+  received > material && !isWorthReminding(Math.abs(received - work));
+
 /** A rest of one in so many parts may be one that nobody asks for. */
 const SMALL_PART = 20;
 

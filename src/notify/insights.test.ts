@@ -328,6 +328,20 @@ describe('money that waits', () => {
     expect(titles()).toContain('«Полы»: сделано на 2 000 ₽ без отчёта, 28 дн.');
   });
 
+  it('names no work that was paid for on the spot with its material in the price', () => {
+    const {db, deps, object, work, material, titles} = openHome();
+    const calls = object('Вызовы');
+    work(calls, '2026-02-10', 2000_00);
+    const lamp = {material_id: material({name: 'Лампа'}), qty: 1, cost: 700_00};
+    const used = {...lamp, object_id: calls, for_date: '2026-02-10'};
+    db.insert(writeoffs)
+      .values({...stamp(deps), ...used})
+      .run();
+    const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-02-10'} as const;
+    createCashOp(db, {...paid, object_id: calls, amount: 2000_00}, deps);
+    expect(titles()).toEqual([]);
+  });
+
   it("leaves out a member's work that the owner has in a report, has refused or takes no more", async () => {
     const crew = await billingMember();
     const {db, pass, work, owner, space} = crew;

@@ -16,6 +16,7 @@ import {
   debtAfterWork,
   groupBy,
   isWithin,
+  isPaidOnTheSpot,
   isWorthReminding,
   kopecks,
   openDebts,
@@ -281,7 +282,10 @@ export const waitsForBill = ({
   received,
   material = 0,
 }: CustomerAccount & Partial<Pick<ObjectBalance, 'material'>>): boolean =>
-  owner === undefined && unbilled > 0 && isWorthReminding(due + material - received);
+  owner === undefined &&
+  unbilled > 0 &&
+  isWorthReminding(due + material - received) &&
+  !(due === unbilled && isPaidOnTheSpot(unbilled, material, received));
 
 function openBalances(db: Database, balances: ReadonlyMap<string, ObjectBalance>): OpenBalances {
   const crewObjects = brigadeMoneyOfObjects(db);

@@ -5,8 +5,8 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
+  isPaidOnTheSpot,
   isWithin,
-  isWorthReminding,
   reportTotals,
   sentTotal,
   sumKopecks,
@@ -144,14 +144,12 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     materialIn([...(next?.lines ?? []), ...linesAhead]),
     ...inSent.map(report => report.material),
   ]);
-  // Whoever has paid just the work and never saw a bill has settled the job, unless its material alone cost more.
-  const isPaidOnTheSpot =
-    sent.length === 0 && received > material && !isWorthReminding(Math.abs(received - work));
+  const isSettled = sent.length === 0 && isPaidOnTheSpot(work, material, received);
   return {
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
     material,
-    due: sumKopecks([sentTotal(billedParts), work, isPaidOnTheSpot ? 0 : material]),
+    due: sumKopecks([sentTotal(billedParts), work, isSettled ? 0 : material]),
     received,
     versions: inSent.flatMap(report => report.versions),
     takenOut: inSent.flatMap(report => report.takenOut),
