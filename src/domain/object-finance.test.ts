@@ -6,6 +6,7 @@ import {
   monthSummary,
   objectFinance,
   objectFinanceBilled,
+  wholeDue,
 } from './object-finance';
 import type {BilledReport, CashFlow} from './object-finance';
 
@@ -140,4 +141,14 @@ test.each([
     cashIn: 3070,
     cashOut: 250,
   });
+});
+
+test.each([
+  ['who has paid ahead', 0, 3_000_00, 2_700_00],
+  ['who was sent a bill before', 5_000_00, 7_000_00, 7_700_00],
+  ['but not who has paid for the work on the spot', 0, 2_000_00, 2_000_00],
+])('a customer owes the material, too, %s', (_, work, received, due) => {
+  const [notReported, unbilledMaterial] = [2_000_00, 700_00];
+  const billedParts = {work, material: 0, notReported, unrecorded: 0};
+  expect(wholeDue({received, billedParts, unbilledMaterial})).toBe(due);
 });

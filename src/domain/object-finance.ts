@@ -216,6 +216,18 @@ export function dueTotal(parts: BilledParts): Money {
   return kopecks(sentTotal(parts) + parts.notReported);
 }
 
+/** The same with the material, unless he has settled the job without a bill. */
+export function wholeDue({
+  received,
+  billedParts,
+  unbilledMaterial = 0,
+}: Pick<BilledObjectFinance, 'received' | 'billedParts' | 'unbilledMaterial'>): Money {
+  const due = dueTotal(billedParts);
+  const isSettled =
+    sentTotal(billedParts) === 0 && isPaidOnTheSpot(due, unbilledMaterial, received);
+  return isSettled ? due : kopecks(due + unbilledMaterial);
+}
+
 /** Who is paid on the spot enters the money first, and it looks like an advance until the work is there, too. */
 export function missingWork({
   received,

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {memo} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import type {BilledObjectFinance} from '#/domain';
-import {dueTotal, formatRub, kopecks, missingWork} from '#/domain';
+import {formatRub, missingWork, wholeDue} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -37,7 +37,7 @@ export const ObjectRow = memo(function ObjectRow({
 }: ObjectRowProps) {
   const palette = usePalette();
   const debt = debtView(finance.debt, formatRub);
-  const due = kopecks(dueTotal(finance.billedParts) + (finance.unbilledMaterial ?? 0));
+  const due = wholeDue(finance);
   const customer = customer_name || address;
   return (
     <Pressable
