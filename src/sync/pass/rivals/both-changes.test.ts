@@ -1,5 +1,6 @@
 import {describe, expect, test} from 'vitest';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObject, updateObject} from '#/ledger/objects/objects';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
@@ -72,6 +73,11 @@ async function openDevices() {
     'a tap, too': corrects(({items}) => ({
       items: [...items, {object_work_id: tap, qty: 1, price: 900}],
     })),
+    'a tap with a siphon': corrects(({items}) => ({
+      items: [...items, {object_work_id: tap, qty: 1, price: 900}],
+      writeoffs: [{material_id: siphon, qty: 3}],
+    })),
+    'the day': corrects(() => ({work_date: '2026-03-12'})),
     'the supplier': buys({supplier: 'Леруа'}),
     'the price': buys({price: 120}),
     'the quantity bought': buys({qty: 12}),
@@ -161,6 +167,7 @@ describe.each([
 
   test.each<[Act, Act]>([
     ['3 sinks', '4 sinks'],
+    ['3 sinks', 'a tap with a siphon'],
     ['the address', 'another address'],
   ])('the phone corrects %s, the desk %s: the owner decides', async (onPhone, onDesk) => {
     const {devices, acts} = await openDevices();
@@ -219,3 +226,80 @@ test.each(seedsToRun('1-4'))(
     }
   },
 );
+
+test.each<[Act, Act, Act, Partial<Story>]>([
+  [
+    'the room',
+    '3 sinks',
+    'a tap, too',
+    {output: {note: 'Санузел 1 этаж', total: 12900, qty: [3, 1], used: [[3, 300]]}},
+  ],
+  ['the price', 'the supplier', 'the quantity bought', {bought: ['Леруа', 1440], siphons: 10}],
+])(
+  'the phone sends %s, the desk joins %s to it, and the phone corrects %s meanwhile: all stand',
+  async (sent, joined, meanwhile, outcome) => {
+    const {devices, acts, story} = await openDevices();
+    const {phone, desk} = devices;
+    phone.deps.at('2026-05-04T10:00:00.000Z');
+    acts[sent](phone);
+    await phone.sync();
+    desk.deps.at('2026-05-04T11:00:00.000Z');
+    acts[joined](desk);
+    await desk.sync();
+    phone.deps.at('2026-05-04T12:00:00.000Z');
+    acts[meanwhile](phone);
+    for (const device of [phone, desk]) expect(await device.sync()).toMatchObject({kind: 'done'});
+    expect(story(phone)).toMatchObject({outputs: 1, ...outcome});
+    expect(story(desk)).toEqual(story(phone));
+  },
+);
+
+test('what three devices have corrected of one work stands', async () => {
+  const {devices, acts, story, secondPhone} = await openDevices();
+  const {phone, desk} = devices;
+  const tablet = await secondPhone();
+  await tablet.sync();
+  const edits: [Device, Act][] = [
+    [phone, 'the room'],
+    [tablet, 'a tap, too'],
+    [desk, '3 sinks'],
+    [phone, 'the day'],
+  ];
+  for (const [hour, [device, one]] of edits.entries()) {
+    device.deps.at(`2026-05-04T1${hour}:00:00.000Z`);
+    acts[one](device);
+  }
+  for (const device of [desk, phone, tablet, desk, phone]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+  }
+  const output = {note: 'Санузел 1 этаж', total: 12900, qty: [3, 1], used: [[3, 300]]};
+  expect(story(phone)).toMatchObject({outputs: 1, output});
+  for (const device of [desk, tablet]) expect(story(device)).toEqual(story(phone));
+});
+
+test('a price of one of two lines with one material stands beside another correction', async () => {
+  const books = await openSyncingBooks();
+  const {site} = books;
+  const pipe = books.material({name: 'Труба'});
+  const lines = [100, 120].map(price => ({material_id: pipe, qty: 5, price}));
+  const input = {doc_date: DAY, object_id: site, items: lines};
+  const purchase = createManualPurchase(books.db, input, books.deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk]) await device.sync();
+  // As ids of one moment, these don't sort as they were drawn.
+  let left = 99;
+  const newId = () => `01900000-0000-7000-8002-0000000000${left--}`;
+  const corrects = ({db, deps}: Device, change: object) =>
+    updatePurchase(db, purchase, {...input, ...change}, {...deps, newId});
+  books.deps.at('2026-05-04T10:00:00.000Z');
+  corrects(books, {supplier: 'Леруа'});
+  desk.deps.at('2026-05-04T11:00:00.000Z');
+  corrects(desk, {items: [lines[0], {...lines[1], price: 130}]});
+  for (const device of [books, desk, books]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+  }
+  for (const {db} of [books, desk]) {
+    const {purchase: now, items} = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase))!;
+    expect([now.supplier, ...items.map(({price}) => price).sort()]).toEqual(['Леруа', 100, 130]);
+  }
+});

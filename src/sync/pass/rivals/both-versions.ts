@@ -2,7 +2,6 @@ import {like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
-import {isOneOf} from '#/db/one-of';
 import {teamApplied} from '#/db/schema/team';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
@@ -99,16 +98,21 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
 
 function linesIn<Line>(said: Saying, table: string): Line[] {
   return Object.entries(said).flatMap(([field, lines]) =>
-    typeof lines === 'string' && field.startsWith(`${table} `) ? (JSON.parse(lines) as Line[]) : [],
+    typeof lines === 'string' && field.startsWith(`${table} `)
+      ? (JSON.parse(lines) as string[]).map(line => JSON.parse(line) as Line)
+      : [],
   );
 }
 
-/** Of a deleted record the lines that went at one of these moments. */
+/** Those that were written at one moment may come to another device in any order. */
+const inOrder = (lines: string) =>
+  JSON.stringify((JSON.parse(lines) as unknown[]).map(line => JSON.stringify(line)).sort());
+
+/** A line goes only with its record: what was edited has said all that it still has. */
 function sayingOf(
   tx: Database,
   {fixed, fields, link, lines = {}}: Content,
   {entity, id}: {entity: Entity; id: string},
-  moments: readonly string[] = [],
 ): Saying {
   const columns = sql.raw([...fixed, ...fields].join(', '));
   const [said] = tx.all<Saying>(
@@ -118,20 +122,29 @@ function sayingOf(
     tx
       .values<[string, string]>(
         sql`SELECT ${sql.raw(key)}, ${sql.raw(line)} FROM ${sql.identifier(table)}
-        WHERE ${sql.raw(link!)} = ${id}
-          AND (deleted_at IS NULL OR ${isOneOf(sql`deleted_at`, moments)})
-        GROUP BY 1 ORDER BY min(rowid)`,
+        WHERE ${sql.raw(link!)} = ${id} GROUP BY 1 ORDER BY min(rowid)`,
       )
-      .map(([kind, lines]) => [`${table} ${kind}`, lines]),
+      .map(([kind, lines]) => [`${table} ${kind}`, inOrder(lines)]),
   );
   return {...said, ...(Object.fromEntries(ofLines) as Saying)};
 }
 
+/** The same more of a material may be for another work on each device: then both have used it. */
+function isUsedForEach(before: Saying, ours: Saying, theirs: Saying): boolean {
+  const fields = Object.keys({...ours, ...theirs});
+  const differ = (field: string) => ours[field] !== theirs[field];
+  return (
+    fields.some(field => field.startsWith('output_items ') && differ(field)) &&
+    fields.some(
+      field => field.startsWith('writeoffs ') && !differ(field) && ours[field] !== before[field],
+    )
+  );
+}
+
 interface Versions {
   entity: Entity;
-  /** What both were made of, and when it went here and there. */
+  /** What both were made of. */
   old: string;
-  moments: readonly string[];
   stands: string;
   gives: string;
 }
@@ -141,20 +154,18 @@ export type Correction = (tx: Database, deps: ServiceDeps) => void;
 
 /** Null where the two contradict each other. */
 export function correctionOf(tx: Database, versions: Versions): Correction | null {
-  const {entity, old, moments, stands, gives} = versions;
+  const {entity, old, stands, gives} = versions;
   const content = CONTENTS[entity];
   // What was accepted from a crew may have been taken back and accepted anew, which is no correction.
   const accepted = [old, stands, gives].map(id => like(teamApplied.records, `%${id}%`));
   if (!content || hasAny(tx, teamApplied, or(...accepted))) return null;
-  const before = sayingOf(tx, content, {entity, id: old}, moments);
-  const [ours, theirs] = [stands, gives].map(id => sayingOf(tx, content, {entity, id})) as [
-    Saying,
-    Saying,
-  ];
+  const [before, ours, theirs] = [old, stands, gives].map(id =>
+    sayingOf(tx, content, {entity, id}),
+  ) as [Saying, Saying, Saying];
   const isFixed = (field: string) =>
     before[field] === ours[field] && before[field] === theirs[field];
   const both = content.fixed.every(isFixed) && withBothChanges(before, ours, theirs);
-  if (!both) return null;
+  if (!both || isUsedForEach(before, ours, theirs)) return null;
   const isSaid = Object.keys(both).every(field => both[field] === ours[field]);
   return (tx, deps) => {
     if (!isSaid) content.correct(tx, stands, both, deps);

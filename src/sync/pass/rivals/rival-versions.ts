@@ -132,11 +132,20 @@ export class RivalVersions {
 
   /** Once all that was pulled is in the books. Capture must be on: the server still has the loser. */
   settle(tx: Database, places?: TouchedPlaces): void {
-    // What came of a record may be disputed, too, and is settled after it.
-    const found = this.found.splice(0).sort((a, b) => firstGone(a) - firstGone(b));
+    const noted = this.found.splice(0);
     withoutCapture(tx, () => {
-      for (const {record, isSent} of found) if (isSent) applyRows(tx, record.entity, [record]);
+      for (const {record, isSent} of noted) if (isSent) applyRows(tx, record.entity, [record]);
     });
+    // What came of a record may be disputed, too, and is settled after it. But two versions that may both stand are
+    // compared with the latest one that both were made of.
+    const isPairOf = ({record, here}: Rivals) =>
+      [
+        outcomeOf(tx, record, {gone_at: here, isHere: true}),
+        outcomeOf(tx, record, {gone_at: record.updated_at, isHere: false}),
+      ].every(({standing}) => standing.length === 1);
+    const inOrder = noted.sort((a, b) => firstGone(a) - firstGone(b));
+    const last = new Set(inOrder.filter(one => one.isSent && isPairOf(one)));
+    const found = [...inOrder.filter(one => !last.has(one)), ...last];
     for (const {record, here: goneHere, areAlike, isSent, clash} of found) {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
@@ -161,10 +170,7 @@ export class RivalVersions {
       const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
       const correct =
         places && clash !== undefined && isPair
-          ? correctionOf(tx, {
-              ...{entity, old: record.id, moments: [goneHere, updated_at]},
-              ...{stands: staying[0]!, gives: losing[0]!},
-            })
+          ? correctionOf(tx, {entity, old: record.id, stands: staying[0]!, gives: losing[0]!})
           : null;
       if (correct) this.pairs.push({entity, lost: losing[0]!, at: winner.at, clash, correct});
       else if (clash) throw new ClashError(clash);
