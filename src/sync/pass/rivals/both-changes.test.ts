@@ -4,6 +4,8 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObject, updateObject} from '#/ledger/objects/objects';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import type {MaterialCard} from '#/ledger/stock/materials';
+import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {listTrash} from '#/ledger/trash/trash';
 import {recordNow} from '#/ledger/trash/versions';
@@ -66,6 +68,8 @@ async function openDevices() {
     };
   const fills = (fields: {address?: string; foreman_name?: string}) => (on: Device) =>
     updateObject(on.db, site, {...getObject(on.db, site)!, ...fields}, on.deps);
+  const cards = (card: Partial<MaterialCard>) => (on: Device) =>
+    updateMaterial(on.db, siphon, {...getMaterialOrThrow(on.db, siphon), ...card}, on.deps);
   const acts = {
     '3 sinks': sinks(3),
     '4 sinks': sinks(4),
@@ -85,6 +89,9 @@ async function openDevices() {
     'the note': pays({note: 'Аванс'}),
     'the address': fills({address: 'Ленина 12'}),
     'another address': fills({address: 'Мира 1'}),
+    'the unit': cards({unit: 'упак'}),
+    'the price for the customer': cards({bill_price: 150}),
+    'the name': cards({name: 'Сифон латунный'}),
     'the foreman': fills({foreman_name: 'Олег'}),
     'the address and the foreman': fills({address: 'Ленина 12', foreman_name: 'Олег'}),
   } satisfies Record<string, (on: Device) => unknown>;
@@ -98,6 +105,7 @@ async function openDevices() {
     } = getOutputForEdit(db, done!)!;
     const {purchase: bought} = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase))!;
     const {address, foreman_name} = getObject(db, site)!;
+    const card = getMaterialOrThrow(db, siphon);
     const money = column<number>(
       db,
       'SELECT amount FROM cash_ops WHERE deleted_at IS NULL ORDER BY 1',
@@ -115,6 +123,7 @@ async function openDevices() {
       money,
       notes: column(db, `SELECT note FROM cash_ops WHERE kind = 'in' AND deleted_at IS NULL`),
       object: [address, foreman_name],
+      card: [card.name, card.unit],
     };
   };
   return {...books, devices: {phone: books as Device, desk: desk as Device}, acts, story};
@@ -140,6 +149,7 @@ const CASES: [Act, Act, Partial<Story>][] = [
   ['the price', 'the room', {bought: [null, 1200]}],
   ['the amount', 'the note', {notes: ['Аванс'], money: [700, 1000, 1000]}],
   ['the address', 'the foreman', {object: ['Ленина 12', 'Олег']}],
+  ['the name', 'the unit', {card: ['Сифон латунный', 'упак']}],
 ];
 
 describe.each([
@@ -169,6 +179,7 @@ describe.each([
     ['3 sinks', '4 sinks'],
     ['3 sinks', 'a tap with a siphon'],
     ['the address', 'another address'],
+    ['the unit', 'the price for the customer'],
   ])('the phone corrects %s, the desk %s: the owner decides', async (onPhone, onDesk) => {
     const {devices, acts} = await openDevices();
     acts[onPhone](devices.phone);

@@ -6,8 +6,21 @@ import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {applyRows} from '#/sync/pass/pull/remote-rows';
 import {leaveOutbox, setVersions} from '#/sync/pass/versions';
+import type {Saying} from './both-changes';
 import {withBothChanges} from './both-changes';
 import {isLater, waitingState} from './later-change';
+
+const PER_UNIT = ['qty', 'default_price', 'bill_price', 'low_stock_threshold'];
+
+/** What a sack costs is no price for a kilo. */
+function isOfOtherUnit(before: Saying, one: Saying, other: Saying): boolean {
+  const isChanged = (said: Saying, field: string) =>
+    (said[field] ?? null) !== (before[field] ?? null);
+  return (
+    one.unit !== other.unit &&
+    [one, other].every(said => ['unit', ...PER_UNIT].some(field => isChanged(said, field)))
+  );
+}
 
 /**
  * The record with what both devices have changed of it since they last agreed. Null when both have changed
@@ -25,6 +38,7 @@ export function joinedRecord(
   const before = storedJson(held?.[0]) as WireRecord['data'] | null;
   const local = before && waitingState(db, record);
   if (!local || local.deleted || record.deleted) return null;
+  if (isOfOtherUnit(before, local.data, record.data)) return null;
   const [later, earlier] = isLater(local, record) ? [local, record] : [record, local];
   const data = withBothChanges(before, later.data, earlier.data, settles);
   return data && {...record, updated_at: later.updated_at, data};
