@@ -17,6 +17,7 @@ function audit(data: Partial<AuditData>) {
     repeated: [],
     refunds: [],
     elsewhere: null,
+    returned: new Map(),
     ...data,
   });
 }

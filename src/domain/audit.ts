@@ -50,6 +50,8 @@ export interface AuditData {
   refunds: (RefundEntry & {id: string; object_name: string})[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
   elsewhere: string | null;
+  /** What to do about material that went back to the shop after it was written off, by its id. */
+  returned: ReadonlyMap<string, string>;
 }
 
 interface AuditMaterial {
@@ -208,14 +210,14 @@ function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
   }));
 }
 
-function negativeStock({materials, elsewhere}: AuditData): AuditFinding[] {
+function negativeStock({materials, elsewhere, returned}: AuditData): AuditFinding[] {
   const own = materials.filter(is => !is.is_reusable && !is.is_handed_over);
   const came = elsewhere ? 'пришло на это устройство' : 'пришло';
   return own
     .filter(({stock_qty}) => stock_qty < 0)
     .map(material => {
       const {id, name, stock_qty, unit} = material;
-      const found = underOtherName([material], own) ?? elsewhere;
+      const found = returned.get(id) ?? underOtherName([material], own) ?? elsewhere;
       const advice =
         found ?? `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
       return {

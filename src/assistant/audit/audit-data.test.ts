@@ -16,6 +16,7 @@ import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectRefused} from '../../../tests/books/books';
+import {editBooks} from '../../../tests/books/edited-books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {auditFindings, collectAuditData} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
@@ -222,6 +223,17 @@ describe('what the audit looks over', () => {
     spend(other, '2026-03-11');
     spend(house, '2026-03-12');
     expect(missed()).toEqual(['2026-03-11']);
+  });
+
+  it('asks for no receipt of what went back to the shop after its use', () => {
+    const {db, buy, writeOff, edit} = editBooks();
+    const id = buy(6, 100);
+    writeOff(4);
+    edit(id, {}, {qty: 3});
+    const details = auditFindings(db).flatMap(({kind, detail}) =>
+      kind === 'negative_stock' ? detail : [],
+    );
+    expect(details).toEqual([expect.stringMatching(/уменьшите и списание от 10\.03\.2026\.$/)]);
   });
 
   it('has one entry for an object and a day without work, but with write-offs made by hand', () => {

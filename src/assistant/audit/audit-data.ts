@@ -28,12 +28,14 @@ import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
+import {returnedAfterUse} from '#/ledger/money/returned-goods';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {hiddenBrigadeMaterials, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
+import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import {outlyingPurchases, pricesPaid, readPurchases} from './audited-purchases';
 import {daysWithoutWork, readDays, workWithoutMaterial} from './missing-material';
@@ -61,6 +63,13 @@ const READERS: Readers = {
       .map(({id, op_date: date, object_id, amount}) => ({id, date, object_id, amount}))
       .map(withNames(objects)),
   elsewhere: db => elsewhere(db, null),
+  returned: db =>
+    new Map(
+      overdrawnMaterials(db, sql`1`).flatMap(material => {
+        const back = returnedAfterUse(db, [material]);
+        return back ? [[material.id, back.found]] : [];
+      }),
+    ),
 };
 
 /** What is wrong with the books as they are now, the findings that the user has hidden among it. */

@@ -2,7 +2,7 @@ import {and, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {formatDate, qtyWithUnit} from '#/domain';
+import {formatDate, qtyWithUnit, writeoffDay} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import type {Material} from '#/ledger/stock/materials';
@@ -29,11 +29,13 @@ export const usedText = (
 
 /** What has used the material since the day of the purchase: first on its object, and the last first. */
 function usesSince(db: Database, {doc_date, object_id}: Purchase, materialId: string) {
-  const day = sql<string>`coalesce(${writeoffs.for_date}, ${outputs.work_date})`;
+  const {for_date, created_at, output_id: output} = writeoffs;
+  const {work_date} = outputs;
+  const day = sql`coalesce(${work_date}, nullif(${for_date}, ''), ${created_at})`;
   const used = db
-    .select({id: writeoffs.id, output: writeoffs.output_id, object_id: writeoffs.object_id, day})
+    .select({id: writeoffs.id, output, for_date, created_at, work_date})
     .from(writeoffs)
-    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
+    .leftJoin(outputs, eq(outputs.id, output))
     .where(
       and(
         eq(writeoffs.material_id, materialId),
@@ -46,7 +48,8 @@ function usesSince(db: Database, {doc_date, object_id}: Purchase, materialId: st
   const idsOf = ({id, output}: (typeof used)[number]) => (output ? [id, output] : [id]);
   const origins = recordOrigins(db, used.flatMap(idsOf));
   return used.map(use => {
-    return {...use, isOfCrew: idsOf(use).some(id => Boolean(origins.get(id)?.member_id))};
+    const isOfCrew = idsOf(use).some(id => Boolean(origins.get(id)?.member_id));
+    return {...use, day: use.work_date ?? writeoffDay(use), isOfCrew};
   });
 }
 
