@@ -30,6 +30,8 @@ const VoiceOutputWriteoffSchema = z.object({
   qty: Read.qty,
   unit: Read.text,
   reason: Read.text,
+  /** Where it was used, if he says so. */
+  room: Read.nameIfAny.optional(),
   /** «Клея вчера ушло не четыре мешка, а пять». */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),

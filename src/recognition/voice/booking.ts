@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {groupBy, kopecksToInput, roundQty, summedQty, totalQty, zoneKey} from '#/domain';
+import {groupBy, kopecksToInput, namesOf, roundQty, summedQty, totalQty, zoneKey} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {capturedOn, confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
@@ -29,6 +29,7 @@ import {createManualWriteoff, previewWriteoff} from '#/ledger/stock/writeoff-boo
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
+import {workCandidates} from '#/recognition/matching';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
@@ -55,21 +56,40 @@ export function workedLines(
 
 /**
  * A record has one room: each takes what its works ask for by the norms, and the last one that asks for a
- * material has what is left of it.
+ * material has what is left of it. What no norm asks for goes to the room that was named with it, else to the
+ * work that is called most like it.
  */
 function byRoom(
   db: Database,
+  objectId: string,
   worked: readonly VoiceWorkLine[],
-  {note}: VoiceConfirmDraft,
+  draft: VoiceConfirmDraft,
   used: readonly OutputMaterial[],
 ) {
+  const {note} = draft;
   const rooms = [...groupBy(worked, ({room = note}) => zoneKey(room)).values()];
-  const asked = rooms.map(items => normMaterials(db, workOf(items)));
+  const asked = rooms.map(items => {
+    const norms = normMaterials(db, workOf(items));
+    return new Map(Array.from(norms, ([id, {qty}]) => [id, qty]));
+  });
+  const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
+  const cards = listMaterials(db).filter(({id}) => !byNorm.has(id));
+  const isTold = ({id}: PricedWork) => worked.some(line => line.work_match === id);
+  const works = pricedWorks(db, objectId).filter(isTold);
+  for (const {material_id, room, qty} of usedMaterial(draft)) {
+    const card = cards.find(({id}) => id === material_id);
+    if (!card) continue;
+    const [likest] = workCandidates(namesOf(card).join(' '), works, null);
+    const named = rooms.findIndex(([line]) => room && zoneKey(line.room ?? note) === zoneKey(room));
+    const alike = rooms.findIndex(items => items.some(line => line.work_match === likest?.id));
+    const own = asked[named] ?? asked[alike] ?? asked[0];
+    own?.set(material_id, roundQty((own.get(material_id) ?? 0) + qty));
+  }
   const left = summedQty(used.map(line => [line.material_id, line.qty]));
   return rooms.map((items, i) => {
-    const isAskedLater = (id: string) => asked.slice(i + 1).some(norms => norms.has(id));
+    const isAskedLater = (id: string) => asked.slice(i + 1).some(ofRoom => ofRoom.has(id));
     const writeoffs = Array.from(left, ([id, there]) => {
-      const qty = isAskedLater(id) ? Math.min(there, asked[i]!.get(id)?.qty ?? 0) : there;
+      const qty = isAskedLater(id) ? Math.min(there, asked[i]!.get(id) ?? 0) : there;
       left.set(id, roundQty(there - qty));
       return {material_id: id, qty};
     });
@@ -88,7 +108,8 @@ export function saidWork(
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork[] {
-  return byRoom(db, included(draft.items), draft, usedMaterial(draft)).map(({items, ...told}) => ({
+  const rooms = byRoom(db, object.id, included(draft.items), draft, usedMaterial(draft));
+  return rooms.map(({items, ...told}) => ({
     ...told,
     object_id: object.id,
     work_date: workDate ?? '',
@@ -120,7 +141,7 @@ export function usedMaterial(draft: Pick<VoiceConfirmDraft, 'writeoffs'>) {
   return writtenOff(draft).flatMap(line => {
     const qty = usedQty(line);
     return line.material_id && qty !== null
-      ? {key: line.key, material_id: line.material_id, qty}
+      ? {key: line.key, material_id: line.material_id, room: line.room, qty}
       : [];
   });
 }
@@ -286,7 +307,7 @@ function bookWork(
     // An answer without any may have forgotten it.
     material_checked: draft.writeoffs.length > 0,
   };
-  byRoom(tx, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
+  byRoom(tx, day.object_id, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     const items = lines.map(line => workLine(line, works));
     createOutput(
       tx,

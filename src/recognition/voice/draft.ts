@@ -21,6 +21,8 @@ export interface VoiceLine {
   unit: string;
   /** As typed. */
   qty: string;
+  /** Where not all of it was done in one. */
+  room?: string;
   /** Switched off because the books have it already. */
   isRecorded?: boolean;
   /** It corrects what another telling had, and is booked there. */
@@ -63,8 +65,6 @@ export interface VoiceWorkLine extends VoiceLine {
   updatePrice: boolean;
   /** It was done on top of what he told before. */
   isFurther?: boolean;
-  /** Where not all of it was done in one. */
-  room?: string;
 }
 
 export interface VoiceWriteoffLine extends VoiceLine {
@@ -181,6 +181,7 @@ export function recognisedDraft(
       // Without a match, too: the booking asks for the material, as it does for a work.
       include: !used.is_correction,
       ...(used.is_correction && {corrects: {was}}),
+      ...(used.room && {room: used.room}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,

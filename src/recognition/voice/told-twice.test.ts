@@ -173,6 +173,40 @@ test('rooms that were told together are a record each, and a repeat is left out 
   expect(rooms()).toEqual([['Кухня', 600_00, 'Кабель 6'], ...told]);
 });
 
+test.each<[string, string, [qty: number, room?: string][], string[]]>([
+  ['the work that is called like it', 'Шпаклёвка финишная', [[20]], ['', '20']],
+  ['the room named with it', 'Шпаклёвка финишная', [[20, 'девятнадцатый']], ['20', '']],
+  [
+    'each room its own',
+    'Скотч',
+    [
+      [2, 'девятнадцатый'],
+      [3, 'двадцатый'],
+    ],
+    ['2', '3'],
+  ],
+  ['the first room where nothing tells', 'Скотч', [[2]], ['2', '']],
+])('material without a norm goes to %s', (_, name, told, right) => {
+  const {db, object, workType, priced, material, buy, dictate, book} = openToldDays();
+  const school = object('Школа');
+  const [paint, putty] = ['Покраска стен', 'Шпаклёвка стен'].map(work =>
+    priced(school, 300_00, workType(work)),
+  ) as [string, string];
+  const card = material({name});
+  buy(card, 100, 25_00);
+  const works: Told = [[paint, 20, {room: 'девятнадцатый'}], [putty, 20, {room: 'двадцатый'}]]; // prettier-ignore
+  const used = told.map(([qty, room]): Told[0] => [card, qty, {room}]);
+  book(dictate('2026-03-10T10:00:00.000Z', works, used, {}, school)());
+  const records = listOutputs(db).map(({id, note}) => {
+    const qtys = getOutputDetails(db, id).writeoffs.map(({qty}) => qty);
+    return [note, qtys.join()];
+  });
+  const [first, second] = right;
+  expect(new Map(records as [string, string][])).toEqual(
+    new Map([['Девятнадцатый', first], ['Двадцатый', second]]), // prettier-ignore
+  );
+});
+
 test('a room that each line names is that of the whole', () => {
   const {socket, breaker, dictate} = openToldDays();
   const works = [socket, breaker].map((id): Told[0] => [id, 2, {room: 'кухня'}]);
