@@ -15,7 +15,14 @@ import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {ToldBefore} from './corrections';
-import {canCorrect, correctDraft, formToCorrect, goesOn, toldBefore} from './corrections';
+import {
+  canCorrect,
+  correctDraft,
+  formToCorrect,
+  goesOn,
+  mayBeObjectPrice,
+  toldBefore,
+} from './corrections';
 import type {Dictation, ToldLine} from './dictation';
 import {correctedQty, isCorrected} from './dictation';
 import type {ChangeLine} from './draft';
@@ -35,12 +42,13 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   const {id, name, unit, price} = card ?? {id: '', name: line.said, unit: line.unit};
   const db = useWorkspaceDb();
   const {askOnChange, sheet} = useOldPriceQuestion(db);
-  const [{known, clear}] = useDbQuery(() => toldBefore(db, dictation, line), [db, dictation, line]);
+  const [{known, clear, isOfObject}] = useDbQuery(() => {
+    const told = toldBefore(db, dictation, line);
+    return {...told, isOfObject: mayBeObjectPrice(db, dictation, line, told.known)};
+  }, [db, dictation, line]);
   const [chosen, choose] = useState('');
   const isWhole = isWholeRecord(line);
-  const isQtyRight = known[0]?.qty === known[0]?.is.qty;
-  const isPriceOpen =
-    spoken !== null && isQtyRight && !dictation.isCrewObject && price !== undefined;
+  const isPriceOpen = spoken !== null && isOfObject && price !== undefined;
   // The price is that of all work on the object only if he says so.
   const isPrice = isPriceOpen && (chosen === OBJECT_PRICE || known.length === 0);
   const told = isPrice ? undefined : (known.find(one => keyOf(one) === chosen) ?? clear);

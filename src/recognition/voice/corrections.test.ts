@@ -23,7 +23,14 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {uuid} from '../../../tests/server/team-replies';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
-import {correctDraft, formToCorrect, goesOn, openCorrections, toldBefore} from './corrections';
+import {
+  correctDraft,
+  formToCorrect,
+  goesOn,
+  mayBeObjectPrice,
+  openCorrections,
+  toldBefore,
+} from './corrections';
 import {openDictation, storeDraft} from './dictation';
 import {changedLine, isDoneElsewhere} from './draft';
 
@@ -146,6 +153,24 @@ test.each<[string, object, object, string[] | null]>([
   expect(clear ? [inWords(clear)] : null).toEqual(likely);
   expect(known.map(({room, is}) => is.room === room)).toEqual([true, true]);
 });
+
+test.each([
+  ['the chosen one', undefined, true],
+  ['the chosen one, by its name', 'в гараже', true],
+  ['another one, where it was done', 'Дом', false],
+])(
+  'a told price is that of the object where no such work is recorded: %s',
+  (_, site, isOfObject) => {
+    const {db, garage, socket, garageSocket, dictate, book} = openToldDays();
+    book(dictate('2026-03-09T10:00:00.000Z', [[socket, 20]], [])());
+    const told: Told = [[garageSocket, 0, {spoken_price: 400_00}]];
+    const day = dictate('2026-03-10T10:00:00.000Z', told, [], {site}, garage)();
+    const [line] = day.start.items;
+    const {known} = toldBefore(db, day, line!);
+    expect(known.map(({object}) => object)).toEqual(isOfObject ? [] : ['Дом']);
+    expect(mayBeObjectPrice(db, day, line!, known)).toBe(isOfObject);
+  },
+);
 
 test('the price of a room that took several days is corrected in each of its records', () => {
   const {db, deps, socket, dictate, book} = openToldDays();

@@ -21,7 +21,7 @@ import {
 import type {RightPlace} from './draft';
 import {changedLine, included, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
-import {allSites, sitesCalled} from './other-object';
+import {allSites, siteMeant, sitesCalled} from './other-object';
 
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
@@ -69,8 +69,6 @@ function toldWithin(
   const isWhole = isWholeRecord(line);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
   const isPriceWrong = (line.spoken ?? null) !== null;
-  const told = toldSoFar(db, dictation, line, days);
-  const all = isWhole ? recordsIn(wrongRoom, told) : told;
   const rightRoom = line.room ?? result.room;
   const room = wrongRoom ?? rightRoom;
   const isCorrecting = result.items.every(isCorrection);
@@ -81,6 +79,11 @@ function toldWithin(
   const [called, ...others] = sitesCalled(result.site, allSites(db));
   const rightSite = others.length === 0 ? called : undefined;
   const site = rightSite ?? object;
+  // Each object has its own prices.
+  const isMeant = ({object_id}: ToldSoFar) =>
+    !isPriceWrong || others.length > 0 || object_id === site.id;
+  const told = toldSoFar(db, dictation, line, days).filter(isMeant);
+  const all = isWhole ? recordsIn(wrongRoom, told) : told;
   const day = wrongDay ?? result.work_date;
   // «Были на котельной, а не на даче» names no volume, and takes none away.
   const isQtyRight =
@@ -141,6 +144,17 @@ function toldWithin(
   const isNamed = Number(first?.reasons) > (isPriceWrong ? 2 : 0);
   const isClear = first?.isFit && isNamed && first.reasons !== second?.reasons;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
+}
+
+/** Whether he may mean the price of all such work here: not where he named another object, or a volume that was wrong. */
+export function mayBeObjectPrice(
+  db: Database,
+  {object, result, isCrewObject}: Dictation,
+  {spoken = null}: ToldLine,
+  [first]: readonly ToldBefore[],
+): boolean {
+  const isHere = siteMeant(result.site, object, allSites(db)) === null;
+  return spoken !== null && first?.qty === first?.is.qty && !isCrewObject && isHere;
 }
 
 /** A room that took several days has one price: the same correction goes on to its other records. */
