@@ -183,6 +183,26 @@ test('petrol is no silicone that was paid with the same sum', () => {
   expect(['бензин полторы тысячи', 'за силикон полторы'].map(known)).toEqual([false, true]);
 });
 
+test.each<[string, string, number, boolean]>([
+  ['a sack that is counted in kilos', 'мешок был по пятьсот', 480_00, true],
+  ['a bucket', 'ведро краски было по три тысячи', 2900_00, true],
+  ['a sack whose kilo is rounded', 'мешок клея', 500_00, true],
+  ['nothing there', 'мешок был по пятьсот', 470_00, false],
+])('a purchase is found by the old price of %s', (_, words, was_sum, isKnown) => {
+  const {db, deps, material} = openBooks();
+  const items = [
+    {material_id: material({name: 'Шпаклёвка 20 кг', unit: 'кг'}), qty: 100, price: 24_00},
+    {material_id: material({name: 'Клей 30 кг', unit: 'кг'}), qty: 60, price: 16_67},
+    {material_id: material({name: 'Краска', unit: 'шт'}), qty: 2, price: 2900_00},
+  ];
+  const id = createManualPurchase(db, {doc_date: '2026-02-20', items}, deps);
+  const told = (line: object) =>
+    toldMoney(db, answered({bought: [{words, ...line}]}, 1), 'bought', ON_SITE, {})[0]!;
+  expect(told({sum: was_sum + 20_00, was_sum}).corrects?.id).toBe(isKnown ? id : undefined);
+  // One more that is bought at that price is new.
+  expect(told({sum: was_sum, day: '2026-02-20'}).entered).toBeUndefined();
+});
+
 test.each<[string, ToldSum]>([
   ['a return', {words: 'вернул два мешка', is_return: true}],
   ['another sum', {words: 'не 500, а 300', sum: 300_00, was_sum: 500_00}],

@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, between, eq, exists, gt, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny, hasLive} from '#/db/has-rows';
@@ -6,10 +7,11 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum} from '#/domain';
+import {aboutSum, countedOn} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {boughtPack} from '#/recognition/bought-pack';
 import {namesThing} from '#/recognition/matching';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {allSites, sitesCalled} from './other-object';
@@ -80,7 +82,27 @@ function paymentsOf(
     .all();
 }
 
-/** Those of that sum, and those in which one material cost it. */
+/** «Мешок был не по 480»: where one piece or pack of something cost so much. */
+function purchasesAt(db: Database, sum: Money, isNear: SQL): string[] {
+  const {purchase_id, material_id, price, deleted_at} = purchaseItems;
+  const {id, name, unit} = materials;
+  const lines = db
+    .select({purchase_id, id, name, unit, price})
+    .from(purchaseItems)
+    .innerJoin(materials, eq(id, material_id))
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(and(isNear, between(price, 1, sum), isNull(deleted_at)))
+    .all();
+  const isMeant = (line: (typeof lines)[number]) => {
+    if (line.price === sum) return true;
+    const pack = countedOn(line, {qty: 1, unit: 'мешок'}, () => boughtPack(db, line.id)).qty;
+    // The price of a kilo is rounded.
+    return Math.abs(line.price * pack - sum) <= pack / 2;
+  };
+  return lines.filter(isMeant).map(line => line.purchase_id);
+}
+
+/** Those of that sum, and those in which one material cost it; a correction may name the price of one. */
 function purchasesWith(
   db: Database,
   {sum = null}: Pick<ToldSum, 'sum'>,
@@ -95,11 +117,16 @@ function purchasesWith(
     .where(and(eq(purchase_id, id), isNull(deleted_at)))
     .groupBy(material_id)
     .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
-  const isMeant = sum === null ? undefined : or(between(amount, ...aboutSum(sum)), exists(line));
+  const isNear = isNearDay(date, day, days);
+  const priced = sum !== null && days > 1 ? purchasesAt(db, sum, isNear) : [];
+  const isMeant =
+    sum === null
+      ? undefined
+      : or(between(amount, ...aboutSum(sum)), exists(line), isOneOf(id, priced));
   return db
     .select({id, date, amount, object_id, purchase_id: id})
     .from(purchases)
-    .where(and(isMeant, isNearDay(date, day, days), isNull(purchases.deleted_at)))
+    .where(and(isMeant, isNear, isNull(purchases.deleted_at)))
     .all();
 }
 

@@ -20,7 +20,7 @@ interface Form {
   pathname: '/cash/new' | '/team/reports' | '/purchase/new' | '/stock-history';
 }
 
-const FORMS: Record<ToldMoney | 'payout' | 'returned', Form> = {
+const FORMS: Record<ToldMoney | 'payout' | 'returned' | 'corrected', Form> = {
   paid: {
     advice: 'Оплату, аванс или расход внесите в форме: голосом они не записываются.',
     title: 'Платёж / расход',
@@ -49,6 +49,13 @@ const FORMS: Record<ToldMoney | 'payout' | 'returned', Form> = {
     icon: 'boxes',
     pathname: '/stock-history',
   },
+  corrected: {
+    advice: 'Вы поправляете закупку: откройте её и впишите верную цену.',
+    title: 'Найти закупку',
+    correction: 'Исправить закупку',
+    icon: 'boxes',
+    pathname: '/stock-history',
+  },
 };
 
 export interface ToldCard {
@@ -64,8 +71,11 @@ export interface ToldCard {
 
 type ToldButton = {title: string; icon: IconName; onPress: () => void};
 
-function formOf({is_return, corrects, crew}: ToldEntry, told: ToldMoney): keyof typeof FORMS {
+function formOf(entry: ToldEntry, told: ToldMoney): keyof typeof FORMS {
+  const {is_return, was_sum, entered, corrects, crew} = entry;
   if (is_return) return 'returned';
+  // Entered as a new one, it would stand there twice.
+  if (told === 'bought' && was_sum && !entered && !corrects) return 'corrected';
   const isPayout = corrects ? corrects.category === 'brigade_payout' : crew;
   return isPayout ? 'payout' : told;
 }
