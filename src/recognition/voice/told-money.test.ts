@@ -7,6 +7,7 @@ import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
+import {receiptItem, RECEIPT} from '../../../tests/server/receipts';
 import type {ToldEntry} from './told-money';
 import {toldDay, toldMoney} from './told-money';
 
@@ -191,11 +192,15 @@ test.each<[string, string, number, boolean]>([
 ])('a purchase is found by the old price of %s', (_, words, was_sum, isKnown) => {
   const {db, deps, material} = openBooks();
   const items = [
-    {material_id: material({name: 'Шпаклёвка 20 кг', unit: 'кг'}), qty: 100, price: 24_00},
+    {material_id: material({name: 'Шпаклёвка', unit: 'кг'}), qty: 100, price: 24_00},
     {material_id: material({name: 'Клей 30 кг', unit: 'кг'}), qty: 60, price: 16_67},
     {material_id: material({name: 'Краска', unit: 'шт'}), qty: 2, price: 2900_00},
   ];
-  const id = createManualPurchase(db, {doc_date: '2026-02-20', items}, deps);
+  // Only the receipt tells of five sacks.
+  const printed = [receiptItem({qty: 5, price: 480_00, amount: 2400_00})];
+  const llm_raw = JSON.stringify({...RECEIPT, items: printed});
+  const receipt = {doc_date: '2026-02-20', items, llm_raw, source: 'receipt_llm'} as const;
+  const id = createManualPurchase(db, receipt, deps);
   const told = (line: object) =>
     toldMoney(db, answered({bought: [{words, ...line}]}, 1), 'bought', ON_SITE, {})[0]!;
   expect(told({sum: was_sum + 20_00, was_sum}).corrects?.id).toBe(isKnown ? id : undefined);
