@@ -69,11 +69,17 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     () => (day && !isCrewObject ? pricesBefore(db, objectId, day) : null),
     [db, objectId, day, isCrewObject],
   );
+  /** For which day the user took the price of a work: the one before isn't offered back to him. */
+  const [takenFor, setTakenFor] = useState<Readonly<Record<string, string>>>({});
   const takePrice = useCallback(
-    (id: string, price: Money) => change(old => ({...old, prices: {...old.prices, [id]: price}})),
-    [change],
+    (id: string, price: Money) => {
+      change(old => ({...old, prices: {...old.prices, [id]: price}}));
+      setTakenFor(old => ({...old, [id]: entry.date}));
+    },
+    [change, entry.date],
   );
   const offeredFor = (row: WorkRow) => {
+    if (takenFor[row.object_work_id] === entry.date) return null;
     const earlier = before?.get(row.object_work_id);
     // Once the user has a price of his own, that of the list is the other one.
     const isOpen =
