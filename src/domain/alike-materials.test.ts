@@ -79,6 +79,10 @@ test.each([
   ['Шпаклёвка финишная 20 кг', 'Шпаклёвка стартовая 20 кг', false],
   ['Саморез по гипсокартону', 'Гипсокартон 12,5 мм', false],
   ['ГКЛ Кнауф 1200х2500х12,5', 'Лист ГКЛ 12,5 мм', true],
+  ['Гипрок', 'Лист ГКЛ 12,5 мм', true],
+  ['Гипсокартон Кнауф 12,5 мм', 'Лист ГКЛ 12,5 мм', true],
+  ['Саморез по гипсокартону', 'Лист ГКЛ 12,5 мм', false],
+  ['Штукатурка Гипрок', 'Гипсокартон', false],
 ])('«%s» may be the very «%s»: %s', (name, card, may) => {
   expect(similarMaterials(name, [{name: card}])).toHaveLength(may ? 1 : 0);
   expect(similarMaterials(card, [{name}])).toHaveLength(may ? 1 : 0);

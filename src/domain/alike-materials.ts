@@ -8,6 +8,8 @@ const SHORTEST_WORD = 3;
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
 /** A shop calls either the other. */
 const WIRE = /^провод$/;
+/** All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster. */
+const DRYWALL = /^гипрок\p{L}*|гипсокартон\p{L}*/giu;
 /** «Штукат.» stands for «штукатурный». */
 const SHORTENED = /(\p{L}{3})\.(?=\s|$)/gu;
 /** «Для раковины Grohe» names its maker, too. */
@@ -36,7 +38,8 @@ function wordsOf(text: string): string[] {
 }
 
 function partsOf(name: string): NameParts {
-  const [named = '', ...others] = name.replace(SHORTENED, '$1ый').split(PURPOSE);
+  const written = name.replace(SHORTENED, '$1ый').replace(DRYWALL, 'ГКЛ');
+  const [named = '', ...others] = written.split(PURPOSE);
   const words = wordsOf(named);
   const purposes = others.join(' ');
   const makers = wordsOf(purposes.match(MAKER)?.join(' ') ?? '');

@@ -90,6 +90,27 @@ test('what lies on this very object under the name of a receipt comes before ano
   expect(elsewhere(db, object('Баня'), {id, ...cable})).toContain('На объекте «Дача» лежит 121');
 });
 
+test.each([
+  [
+    'Лист ГКЛ 12,5 мм',
+    'Гипрок',
+    /«Гипрок» - один материал.* есть 24\sм.* новую закупку не вносите/,
+  ],
+  [
+    'Кабель ВВГнг-LS 3×1,5',
+    'Кабель 3×2,5',
+    /лежит «Кабель 3×2,5», 24\sм: если взяли его, спишите его/,
+  ],
+  ['Кабель ВВГнг-LS 3×1,5', 'Плинтус', /не было прихода/],
+])('before a purchase of «%s» is asked for, «%s» on the object is named', (name, lying, said) => {
+  const {db, material, object, buy} = openBooks();
+  const [site, material_id] = [object(), material({name})];
+  buy(material({name: lying}), 24, 180_00, site);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const [issue] = issuesOnObject(db, site, cards, [{material_id, qty: 10}]);
+  expect(issue?.text).toMatch(said);
+});
+
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;
 const PERHAPS_THERE = /на другом вашем устройстве|на другом устройстве/;

@@ -51,14 +51,39 @@ function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(
 export function lyingInstead(
   db: Database,
   objectId: string,
-  {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
+  material: Pick<Material, 'id' | 'name' | 'unit'>,
   isOwn = false,
 ): string | null {
+  const lying = notYetUsed(db, objectId, material, isOwn);
+  const [meant] = (isOwn ? similarMaterials : alikeMaterials)(material.name, lying);
+  return meant
+    ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, material.unit)}`
+    : null;
+}
+
+/** For material that was never bought: the user's own on the object, of any make or size, may be what he used. */
+export function usedInstead(
+  db: Database,
+  objectId: string,
+  material: Pick<Material, 'id' | 'name' | 'unit'>,
+): string | null {
+  const [meant] = alikeMaterials(material.name, notYetUsed(db, objectId, material, true));
+  return meant
+    ? `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его, а если нет, внесите чек или приход`
+    : null;
+}
+
+function notYetUsed(
+  db: Database,
+  objectId: string,
+  {id, unit}: Pick<Material, 'id' | 'unit'>,
+  isOwn: boolean,
+) {
   const {material_id, object_id, customer_qty, own_qty} = materialStock;
   const qty = isOwn ? own_qty : customer_qty;
   const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
   const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
-  const lying = db
+  return db
     .select({name: materials.name, unit: materials.unit, qty})
     .from(materialStock)
     .innerJoin(materials, eq(materials.id, material_id))
@@ -67,10 +92,6 @@ export function lyingInstead(
     )
     .all()
     .filter(card => unitsAgree(card.unit, unit));
-  const [meant] = (isOwn ? similarMaterials : alikeMaterials)(name, lying);
-  return meant
-    ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, unit)}`
-    : null;
 }
 
 /** Where a write-off comes from, and what lies on the object that may be meant instead. */

@@ -3,6 +3,7 @@ import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
 import {elsewhere, pricedElsewhere} from './elsewhere';
+import {usedInstead} from './lying-stock';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
@@ -40,7 +41,11 @@ export function issuesOnObject(
       warehouse: !objectId,
     };
   });
-  return writeoffIssues(stock, lines, (material, isShort) =>
-    isShort ? elsewhere(db, objectId, material) : pricedElsewhere(db),
-  );
+  return writeoffIssues(stock, lines, (material, isShort) => {
+    if (!isShort) return pricedElsewhere(db);
+    const isUnknown = objectId && !material.avg_price && !material.bought_for_nothing;
+    return (
+      elsewhere(db, objectId, material) ?? (isUnknown ? usedInstead(db, objectId, material) : null)
+    );
+  });
 }
