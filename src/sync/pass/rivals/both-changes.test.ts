@@ -50,6 +50,8 @@ async function openDevices() {
       items: items.map(line => (line.object_work_id === sink ? {...line, qty} : line)),
       writeoffs: [{material_id: siphon, qty}],
     }));
+  const photographs = (name: string) =>
+    corrects(({photo_uris = []}) => ({photo_uris: [...photo_uris, books.photo(name)]}));
   const buys =
     (change: {supplier?: string; price?: number; qty?: number}) =>
     ({db, deps}: Device) => {
@@ -73,6 +75,8 @@ async function openDevices() {
   const acts = {
     '3 sinks': sinks(3),
     '4 sinks': sinks(4),
+    'a photo': photographs('a'),
+    'another photo': photographs('b'),
     'the room': corrects(() => ({note: 'Санузел 1 этаж'})),
     'a tap, too': corrects(({items}) => ({
       items: [...items, {object_work_id: tap, qty: 1, price: 900}],
@@ -144,7 +148,6 @@ const CASES: [Act, Act, Partial<Story>][] = [
     'a tap, too',
     {output: {note: 'Санузел', total: 12900, qty: [3, 1], used: [[3, 300]]}, siphons: 7},
   ],
-  ['the supplier', 'the price', {bought: ['Леруа', 1200], money: [500, 1000, 1200]}],
   ['the supplier', 'the quantity bought', {bought: ['Леруа', 1200], siphons: 10}],
   ['the price', 'the room', {bought: [null, 1200]}],
   ['the amount', 'the note', {notes: ['Аванс'], money: [700, 1000, 1000]}],
@@ -152,13 +155,23 @@ const CASES: [Act, Act, Partial<Story>][] = [
   ['the name', 'the unit', {card: ['Сифон латунный', 'упак']}],
 ];
 
+const PRICED_LAST: [Act, Act, Partial<Story>] = [
+  'the supplier',
+  'the price',
+  {
+    output: {note: 'Санузел', total: 8000, qty: [2], used: [[2, 240]]},
+    ...{bought: ['Леруа', 1200], money: [500, 1000, 1200]},
+  },
+];
+
 describe.each([
   ['phone', 'desk'],
   ['desk', 'phone'],
 ] as const)('the %s sends before the %s', (first, second) => {
-  test.each(
-    CASES.flatMap(([a, b, outcome]) => [[a, b, outcome] as const, [b, a, outcome] as const]),
-  )(
+  test.each([
+    ...CASES.flatMap(([a, b, outcome]) => [[a, b, outcome] as const, [b, a, outcome] as const]),
+    PRICED_LAST,
+  ])(
     'the phone corrects %s, an hour later the desk %s: both stand',
     async (onPhone, onDesk, outcome) => {
       const {devices, acts, story} = await openDevices();
@@ -180,6 +193,9 @@ describe.each([
     ['3 sinks', 'a tap with a siphon'],
     ['the address', 'another address'],
     ['the unit', 'the price for the customer'],
+    ['the price', 'the supplier'],
+    ['a photo', 'another photo'],
+    ['a photo', 'the room'],
   ])('the phone corrects %s, the desk %s: the owner decides', async (onPhone, onDesk) => {
     const {devices, acts} = await openDevices();
     acts[onPhone](devices.phone);
@@ -215,6 +231,7 @@ test.each(seedsToRun('1-4'))(
   async seed => {
     const {devices, acts, story} = await openDevices();
     const dice = diceOf(seed);
+    const all = (Object.keys(acts) as Act[]).filter(act => !act.endsWith('photo'));
     const both = [devices.phone, devices.desk];
     let now = Date.parse('2026-05-04T10:00:00.000Z');
     for (let turn = 0; turn < 30; turn++) {
@@ -222,7 +239,7 @@ test.each(seedsToRun('1-4'))(
       now += 60_000;
       device.deps.at(new Date(now).toISOString());
       if (dice.chance(0.3)) await device.sync(dice.chance(0.5));
-      else acts[dice.pick(Object.keys(acts) as Act[])](device);
+      else acts[dice.pick(all)](device);
     }
     for (const device of [...both, ...both]) {
       now += 60_000;
@@ -245,7 +262,7 @@ test.each<[Act, Act, Act, Partial<Story>]>([
     'a tap, too',
     {output: {note: 'Санузел 1 этаж', total: 12900, qty: [3, 1], used: [[3, 300]]}},
   ],
-  ['the price', 'the supplier', 'the quantity bought', {bought: ['Леруа', 1440], siphons: 10}],
+  ['the quantity bought', 'the supplier', 'the price', {bought: ['Леруа', 1440], siphons: 10}],
 ])(
   'the phone sends %s, the desk joins %s to it, and the phone corrects %s meanwhile: all stand',
   async (sent, joined, meanwhile, outcome) => {

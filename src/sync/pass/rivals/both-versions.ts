@@ -141,6 +141,10 @@ function isUsedForEach(before: Saying, ours: Saying, theirs: Saying): boolean {
   );
 }
 
+/** What the lines of a bought material say, without their quantities. */
+const pricesIn = (said: Saying, field: string): string =>
+  field.startsWith('purchase_items ') ? String(said[field]).replace(/qty\W+[\d.]+/g, '') : '';
+
 interface Versions {
   entity: Entity;
   /** What both were made of. */
@@ -166,7 +170,13 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
     before[field] === ours[field] && before[field] === theirs[field];
   const both = content.fixed.every(isFixed) && withBothChanges(before, ours, theirs);
   if (!both || isUsedForEach(before, ours, theirs)) return null;
-  const isSaid = Object.keys(both).every(field => both[field] === ours[field]);
+  const fields = Object.keys({...before, ...both});
+  // A photo has an address of its own on each device.
+  const isPhoto = (field: string) => /^\w+_photos /.test(field);
+  if (fields.some(field => isPhoto(field) && before[field] !== both[field])) return null;
+  // What was used has got the price that only the other version says: an edit would raise it once more.
+  if (fields.some(field => pricesIn(both, field) !== pricesIn(ours, field))) return null;
+  const isSaid = fields.every(field => both[field] === ours[field]);
   return (tx, deps) => {
     if (!isSaid) content.correct(tx, stands, both, deps);
   };
