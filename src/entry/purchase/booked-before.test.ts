@@ -378,3 +378,17 @@ test.each<[string, string[], string, boolean]>([
   for (const day of days) book(null, input({doc_date: day}));
   expect(found(null, input({doc_date})) !== null).toBe(isAsked);
 });
+
+test.each<[string, more: boolean, other: Partial<PurchaseInput>, price: number, isAsked: boolean]>([
+  ['alone', false, {}, 180_00, true],
+  ['as a line of several', true, {}, 180_00, true],
+  ['in another shop', true, {supplier: 'Рынок'}, 180_00, false],
+  ['for another price', true, {}, 190_00, false],
+])('what was typed %s is known again under another name', (_, more, other, price, isAsked) => {
+  const {db, material, buy} = openBooks();
+  const [bought, again, screws] = ['Гипрок', 'Лист ГКЛ', 'Саморез'].map(name => material({name}));
+  const items = [line(bought!, 24, 180_00), ...(more ? [line(screws!, 500, 2_00)] : [])];
+  buy(bought!, 24, 180_00, null, {supplier: 'ЭТМ', items});
+  const typed = {doc_date: '2026-03-10', supplier: 'ЭТМ', items: [line(again!, 24, price)]};
+  expect(bookedBefore(db, {...typed, ...other}) !== null).toBe(isAsked);
+});

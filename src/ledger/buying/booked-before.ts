@@ -147,8 +147,12 @@ interface Paper {
   codes: readonly string[];
 }
 
-function boughtBy({doc_date, items, photo_uris}: PurchaseInput, job: Job | null): Bought {
-  return compared({doc_date, total: totalToStore(items)}, items, {
+function boughtBy(
+  {doc_date, supplier: shop, items, photo_uris}: PurchaseInput,
+  job: Job | null,
+): Bought {
+  const supplier = shop?.trim() || null;
+  return compared({doc_date, supplier, total: totalToStore(items)}, items, {
     isReceipt: job?.kind === 'receipt',
     hasPhoto: Boolean(photo_uris?.length),
     read: job?.result_json ?? null,
@@ -160,13 +164,14 @@ function boughtBy({doc_date, items, photo_uris}: PurchaseInput, job: Job | null)
 const Printed = z.object({total: Read.moneyOrNone, doc_date: Read.day});
 
 function compared(
-  {doc_date, total}: Pick<Purchase, 'doc_date' | 'total'>,
+  {doc_date, supplier, total}: Pick<Purchase, 'doc_date' | 'supplier' | 'total'>,
   lines: readonly PurchaseLine[],
   {isReceipt, hasPhoto, read, codes}: Paper,
 ): Bought {
   const printed = isReceipt ? Printed.safeParse(storedJson(read)).data : null;
   return {
     day: printed?.doc_date === null ? null : doc_date,
+    supplier,
     sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
     materials: boughtMaterials(lines),
     hasPaper: isReceipt || hasPhoto,

@@ -22,6 +22,7 @@ export interface BoughtMaterial {
 export interface Bought {
   /** Null where it didn't read on the paper. */
   day: string | null;
+  supplier: string | null;
   /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
   sums: readonly Money[];
   materials: readonly BoughtMaterial[];
@@ -62,6 +63,19 @@ export const isPrintedAs = (told: BoughtMaterial, printed: BoughtMaterial): bool
 const holdsAll = (whole: Bought, part: Bought) =>
   part.materials.every(one =>
     whole.materials.some(other => other.key === one.key && isPrintedAs(one, other)),
+  );
+
+/**
+ * To the kopeck, and from one shop: the material may have been typed under another name. Of one piece alone only the
+ * price agrees, which other things have, too.
+ */
+const holdsFigures = (whole: Bought, part: Bought) =>
+  part.supplier !== null &&
+  part.supplier === whole.supplier &&
+  part.materials.some(({qty}) => qty !== 1) &&
+  part.materials.every(
+    ({qty, amount}) =>
+      amount > 0 && whole.materials.some(other => other.qty === qty && other.amount === amount),
   );
 
 /** Of a paper whose end was missing on the photo before. */
@@ -136,8 +150,10 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
     [other, entered],
   ];
   // A photo may have missed the end of the paper, but one line alone is also bought again.
-  return orders.some(
-    ([whole, part]) => holdsAll(whole, part) && (!told.hasPaper || part.materials.length > 1),
+  return orders.some(([whole, part]) =>
+    told.hasPaper
+      ? holdsAll(whole, part) && part.materials.length > 1
+      : holdsAll(whole, part) || holdsFigures(whole, part),
   );
 }
 
