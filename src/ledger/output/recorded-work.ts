@@ -74,11 +74,15 @@ export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note'])
   return room !== other && !isSpeltAlike(room, other);
 }
 
-/** «Санузел 1 эт» is «Санузел 1 этаж», and «Гостевая» isn't «Гостиная». */
+/** «Санузел 1 эт» is «Санузел 1 этаж», «26» is «Кабинет 26», and «Гостевая» isn't «Гостиная». */
 function isSpeltAlike(room: string, other: string): boolean {
   const [words, others] = [room, other].map(text =>
-    tokensOf(text).map(word => word.replace(/([а-я])\1/g, '$1')),
+    tokensOf(text)
+      .map(word => word.replace(/([а-я])\1/g, '$1'))
+      .sort(),
   ) as [string[], string[]];
+  const [[number], [otherNumber]] = [words, others];
+  if (words.length + others.length === 3 && number === otherNumber) return /^\d/.test(number!);
   const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
   const isSame = (a: string, b: string) => a === b || isShort(a, b) || isShort(b, a);
   return (
