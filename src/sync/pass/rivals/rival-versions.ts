@@ -223,13 +223,14 @@ export class RivalVersions {
     places?: TouchedPlaces,
   ): void {
     if (entity !== 'outputs' && entity !== 'writeoffs') return;
+    const link = sql.identifier(entity === 'outputs' ? 'output_id' : 'id');
     const moments = [goneAt, ...loser.versions.flatMap(({deleted_at}) => deleted_at ?? [])];
     const ids = tx
       .values<[string]>(
         sql`SELECT id FROM stock_moves
           WHERE ${isOneOf(sql`deleted_at`, moments)} AND NOT ${isOneOf(sql`created_at`, moments)}
-            AND to_object_id IN (SELECT object_id FROM ${sql.identifier(entity)}
-              WHERE ${isOneOf(sql`id`, winner.standing)})`,
+            AND (material_id, to_object_id) IN (SELECT material_id, object_id FROM writeoffs
+              WHERE ${isOneOf(sql`${link}`, winner.standing)})`,
       )
       .flat();
     followInWarehouse(tx, 'stock_moves', ids, this.deps, () =>
