@@ -12,7 +12,6 @@ import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {crewsShareNote} from '#/widgets/prices/crews-share';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
@@ -87,10 +86,7 @@ export function AssistantScreen() {
       {check && (
         <BulkConfirmSheet
           title={check.proposal.objectId ? `«${check.proposal.objectName}»` : 'прайс по умолчанию'}
-          note={[
-            bulkNote(check.proposal.objectId),
-            ...crewsShareNote(db, check.proposal.objectId),
-          ].join(' ')}
+          note={bulkNote(db, check.proposal.objectId)}
           lines={check.lines}
           onChange={lines => setCheck({...check, lines})}
           onSave={() => savePrices(check)}

@@ -1,7 +1,9 @@
 import {StyleSheet, Text, View} from 'react-native';
+import type {Database} from '#/db/database';
 import {formatRub, perUnit} from '#/domain';
 import {TickRow} from '#/ui/kit/TickRow';
 import {fontOf, tabular, type, usePalette} from '#/ui/theme';
+import {crewsShareNote} from '#/widgets/prices/crews-share';
 import type {BulkLine} from './price-ops';
 import {toggleLine} from './selection';
 import {TickSheet} from './TickSheet';
@@ -15,11 +17,13 @@ type BulkConfirmSheetProps = {
   onClose: () => void;
 };
 
-/** What the confirm sheet promises about the prices it leaves alone. */
-export function bulkNote(objectId: string | null): string {
-  return objectId === null
-    ? 'Цены объектов сами не меняются - после сохранения предложу обновить, где была такая же цена.'
-    : 'Меняются цены только этого объекта. Основной прайс и другие объекты - нет.';
+/** What the confirm sheet promises about the prices it leaves alone, and whose pay may change with the others. */
+export function bulkNote(db: Database, objectId: string | null): string {
+  const leftAlone =
+    objectId === null
+      ? 'Цены объектов сами не меняются - после сохранения предложу обновить, где была такая же цена.'
+      : 'Меняются цены только этого объекта. Основной прайс и другие объекты - нет.';
+  return [leftAlone, ...crewsShareNote(db, objectId)].join(' ');
 }
 
 export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {

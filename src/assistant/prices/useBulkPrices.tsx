@@ -6,7 +6,6 @@ import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {onBackButton} from '#/platform/back-button';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
-import {crewsShareNote} from '#/widgets/prices/crews-share';
 import type {BulkAction} from './asked-op';
 import {distinctUnits} from './asked-op';
 import {applyBulk} from './bulk-prices';
@@ -125,7 +124,7 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
         {sheet && 'op' in sheet && (
           <BulkConfirmSheet
             title={(sheet.op.kind === 'base' && base) || opLabel(sheet.op)}
-            note={[bulkNote(objectId), ...crewsShareNote(db, objectId)].join(' ')}
+            note={bulkNote(db, objectId)}
             lines={sheet.lines}
             onChange={lines => setSheet({op: sheet.op, lines})}
             onSave={() => save(sheet.lines)}

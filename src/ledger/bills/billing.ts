@@ -170,23 +170,38 @@ export function openBills(
 ): Map<string, {since: string; rest: Money}[]> {
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
-  const open = (bill: CountedReport) => {
-    const rest = kopecks(bill.totalBilled - paid.get(bill.id)!);
-    return isWorthReminding(rest) ? [{since: owedSince(db, bill), rest}] : [];
-  };
-  return new Map([...counted].map(([id, bills]) => [id, reportsInForce(bills).flatMap(open)]));
+  const restOf = ({id, totalBilled}: CountedReport) => kopecks(totalBilled - paid.get(id)!);
+  const open = Array.from(counted, ([id, bills]) => {
+    return [id, reportsInForce(bills).filter(bill => isWorthReminding(restOf(bill)))] as const;
+  });
+  const since = owedSince(
+    db,
+    open.flatMap(([, bills]) => bills),
+  );
+  return new Map(
+    open.map(([id, bills]) => [id, bills.map(bill => ({since: since(bill), rest: restOf(bill)}))]),
+  );
 }
 
-function owedSince(db: Database, bill: CountedReport): string {
-  const isLine = and(eq(reportLines.report_id, bill.id), isNull(reportLines.deleted_at));
-  const [line] = db
-    .select({id: reportLines.id})
+/** Tells of each of these bills since when it is owed. */
+function owedSince(db: Database, bills: readonly CountedReport[]) {
+  const {id, report_id, deleted_at} = reportLines;
+  const isOfBill = isOneOf(
+    report_id,
+    bills.map(bill => bill.id),
+  );
+  const lines = db
+    .select({bill: report_id, id: sql<string>`min(${id})`})
     .from(reportLines)
-    .innerJoin(reports, eq(reports.id, reportLines.report_id))
-    .where(and(isLine, not(isToOwner)))
-    .limit(1)
+    .innerJoin(reports, eq(reports.id, report_id))
+    .where(and(isOfBill, isNull(deleted_at), not(isToOwner)))
+    .groupBy(report_id)
     .all();
-  return (line && toldFirstSent(line.id, bill)) ?? bill.owedSince;
+  const lineOf = new Map(lines.map(line => [line.bill, line.id]));
+  return (bill: CountedReport): string => {
+    const line = lineOf.get(bill.id);
+    return (line && toldFirstSent(line, bill)) ?? bill.owedSince;
+  };
 }
 
 /** Since when the customer owes a bill that changes now: he gets no further delay, unless he had paid. */
@@ -197,7 +212,8 @@ export function owedAfterChange(
 ): string {
   const counted = countedReportsByObject(db, [object_id]).get(object_id) ?? [];
   const bill = counted.find(report => report.id === id);
-  return bill && !isAllButPaid(reportPayments(db, object_id).get(id)!) ? owedSince(db, bill) : now;
+  const isOwed = bill && !isAllButPaid(reportPayments(db, object_id).get(id)!);
+  return isOwed ? owedSince(db, [bill])(bill) : now;
 }
 
 /** What the customers have paid of each bill in force, by its id. */

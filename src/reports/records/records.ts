@@ -395,10 +395,7 @@ export function saveSentEdits(
     const before = storedText(tx, id);
     const totals = writeLines(tx, id, lines, deps, owedAfterChange(tx, report, readAt));
     const isOther = storedText(tx, id) !== before;
-    const edit = isOther && {
-      edited_at: readAt,
-      sent_words: wordsToStore(tx, report, sent_at),
-    };
+    const edit = isOther && {edited_at: readAt, sent_words: wordsToStore(tx, report, sent_at)};
     saveReport(tx, id, {...totals, ...edit}, deps);
   });
 }

@@ -55,7 +55,6 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
         ...asSaved(saved),
         ...{work_date, note, items},
         writeoffs: [...linesIn<OutputMaterial>(said, 'writeoffs'), ...tools],
-        photo_uris: linesIn<string>(said, 'output_photos'),
         allow_removed_work_ids: items.map(line => line.object_work_id),
       };
       updateOutput(tx, id, input, deps);
@@ -76,13 +75,11 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
     correct(tx, id, said, deps) {
       const {purchase, photos} = getPurchaseForEdit(tx, id)!;
       const {supplier, doc_date} = said as Pick<Purchase, 'supplier' | 'doc_date'>;
-      const uris = linesIn<string>(said, 'purchase_photos');
       const input = {
         ...{object_id: purchase.object_id, supplier, doc_date},
         no_document: Boolean(said.no_document),
         items: linesIn<PurchaseLine>(said, 'purchase_items'),
-        // One of an early version only names its photo itself.
-        photo_uris: uris.length > 0 ? uris : photos,
+        photo_uris: photos,
         cash_out: linesIn(said, 'cash_ops').length > 0,
       };
       updatePurchase(tx, id, input, deps);
