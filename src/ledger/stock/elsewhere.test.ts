@@ -111,6 +111,29 @@ test.each([
   expect(issue?.text).toMatch(said);
 });
 
+test('what lies on the object, be it of another size, comes before what lies on others', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [here, there] = [object(), object('Дача')];
+  const [thin, thick] = ['1,5', '2,5'].map(size => material({name: `Кабель ВВГнг-LS 3×${size}`}));
+  buy(thin!, 47, 70_00, there);
+  buy(thick!, 100, 95_00, here);
+  const said = (qty = 60) => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    const [issue] = issuesOnObject(db, here, cards, [{material_id: thin!, qty}]);
+    return issue?.text.replaceAll('\u00a0', ' ');
+  };
+  const both = (qty: number) =>
+    `На объекте лежит «Кабель ВВГнг-LS 3×2,5», ${qty} м: если взяли его, спишите его, ` +
+    'а если нет, на объекте «Дача» лежит 47 м: переместите сюда, сколько взяли.';
+  expect(said()).toContain(both(100));
+  createManualWriteoff(db, {material_id: thick!, qty: 60, object_id: here}, deps);
+  expect(said()).toContain(both(40));
+  // Who has brought some of it here knows which he uses.
+  buy(thin!, 50, 70_00, here);
+  expect(said()).toMatch(/списываете 60\. На объекте «Дача» лежит 47 м/);
+  expect(said(50)).toBeUndefined();
+});
+
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;
 const PERHAPS_THERE = /на другом вашем устройстве|на другом устройстве/;

@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, isNull, max, ne, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -54,42 +55,48 @@ export function lyingInstead(
   material: Pick<Material, 'id' | 'name' | 'unit'>,
   isOwn = false,
 ): string | null {
-  const lying = notYetUsed(db, objectId, material, isOwn);
+  const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
+  const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
+  const isNew = notInArray(materialStock.material_id, spent);
+  const lying = countedAlike(db, objectId, material, isOwn, isNew);
   const [meant] = (isOwn ? similarMaterials : alikeMaterials)(material.name, lying);
   return meant
     ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, material.unit)}`
     : null;
 }
 
-/** For material that was never bought: the user's own on the object, of any make or size, may be what he used. */
+/**
+ * For material of which there is none: the user's own on the object, of any make or size, may be what he used. That
+ * comes before what `elsewhere` says, which leads him away.
+ */
 export function usedInstead(
   db: Database,
   objectId: string,
   material: Pick<Material, 'id' | 'name' | 'unit'>,
+  found: string | null,
 ): string | null {
-  const [meant] = alikeMaterials(material.name, notYetUsed(db, objectId, material, true));
-  return meant
-    ? `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его, а если нет, внесите чек или приход`
-    : null;
+  const [meant] = alikeMaterials(material.name, countedAlike(db, objectId, material, true));
+  if (!meant) return found;
+  const otherwise = found
+    ? found.charAt(0).toLowerCase() + found.slice(1)
+    : 'внесите чек или приход';
+  return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его, а если нет, ${otherwise}`;
 }
 
-function notYetUsed(
+function countedAlike(
   db: Database,
   objectId: string,
   {id, unit}: Pick<Material, 'id' | 'unit'>,
   isOwn: boolean,
+  only?: SQL,
 ) {
   const {material_id, object_id, customer_qty, own_qty} = materialStock;
   const qty = isOwn ? own_qty : customer_qty;
-  const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
-  const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
   return db
     .select({name: materials.name, unit: materials.unit, qty})
     .from(materialStock)
     .innerJoin(materials, eq(materials.id, material_id))
-    .where(
-      and(eq(object_id, objectId), gt(qty, 0), ne(material_id, id), notInArray(material_id, spent)),
-    )
+    .where(and(eq(object_id, objectId), gt(qty, 0), ne(material_id, id), only))
     .all()
     .filter(card => unitsAgree(card.unit, unit));
 }

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
-import {elsewhere, pricedElsewhere} from './elsewhere';
+import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
 import {usedInstead} from './lying-stock';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
@@ -43,9 +43,9 @@ export function issuesOnObject(
   });
   return writeoffIssues(stock, lines, (material, isShort) => {
     if (!isShort) return pricedElsewhere(db);
-    const isUnknown = objectId && !material.avg_price && !material.bought_for_nothing;
-    return (
-      elsewhere(db, objectId, material) ?? (isUnknown ? usedInstead(db, objectId, material) : null)
-    );
+    const found = elsewhere(db, objectId, material);
+    if (!objectId || material.stock_qty > 0) return found;
+    const asThis = brigade ? null : lyingAs(db, objectId, material);
+    return asThis ?? usedInstead(db, objectId, material, found);
   });
 }
