@@ -259,6 +259,47 @@ test('what was used before, or worked out by a norm, is no sack', () => {
   ).toEqual([]);
 });
 
+/** 10 and 2 sacks were entered as kilos; of 50 real kilos 25 were used. */
+test.each<
+  [string, isOnSite: boolean, used: [number[], number[]], order: [number, number], lie: number[]]
+>([
+  ['for two objects', true, [[4, 6], [2]], [0, 1], [25, 25]],
+  ['for two objects, partly used', true, [[4], [2]], [0, 1], [175, 175]],
+  ['for two objects, the later first', true, [[4, 6], [2]], [1, 0], [25, 25]],
+  ['for the warehouse', false, [[4, 6], [2]], [0, 1], [25, 25]],
+  ['for the warehouse, the later first', false, [[4, 6], [2]], [1, 0], [25, 25]],
+  ['for the warehouse, some of both for one work', false, [[7], [4, 1]], [0, 1], [1, 25]],
+])('two purchases of sacks %s are put right one by one', (_, isOnSite, used, order, lie) => {
+  const {db, deps, object, material, buy, card} = openWorkBooks('2026-03-10T06:00:00.000Z');
+  const glue = material({name: 'Клей', unit: 'кг'});
+  const sites = [object('Дом'), object('Квартира')] as const;
+  let hour = Date.parse(deps.now());
+  const later = () => deps.at(new Date((hour += 3_600_000)).toISOString());
+  const bring = (site: number, qty: number, price: number, uses: number[]) => {
+    const id = buy(glue, qty, price, isOnSite ? sites[site] : null);
+    for (const use of uses) {
+      later();
+      createManualWriteoff(db, {material_id: glue, qty: use, object_id: sites[site]}, deps);
+    }
+    later();
+    return id;
+  };
+  const purchases = [bring(0, 10, 450_00, used[0]), bring(1, 2, 450_00, used[1])];
+  bring(1, 50, 18_00, [25]);
+  const left = order.map(which => {
+    const saved = getPurchaseForEdit(db, purchases[which]!)!;
+    const items = [{material_id: glue, qty: saved.items[0]!.qty * 25, price: 18_00}];
+    const input = {...saved.purchase, items};
+    const following = followingRecords(db, saved, input);
+    updatePurchase(db, purchases[which]!, input, deps);
+    changeFollowing(db, following, deps);
+    later();
+    return card(glue)[0];
+  });
+  expect(left).toEqual(lie);
+  expectPlacesMatchCards(db);
+});
+
 /** The same putty on two cards: a sack is 20 kg, as the sum that was paid tells. */
 function puttyBooks() {
   const books = sacksBought();

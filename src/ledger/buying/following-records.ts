@@ -1,9 +1,9 @@
-import {and, desc, eq, gte, isNull, sql} from 'drizzle-orm';
+import {and, between, desc, eq, gt, gte, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {stockMoves, writeoffs} from '#/db/schema/ledger';
+import {purchaseItems, purchases, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {groupBy, isWeighed, packSize, roundQty, totalQty, unitsAgree} from '#/domain';
 import {givenUsedFor, isCarriedForCrew} from '#/ledger/crews/carried-material';
@@ -134,15 +134,48 @@ function lowered(by: Quantity, uses: readonly Use[]): Following[] {
   });
 }
 
+/** Other purchases that count packs of it for its measure, too, as their price tells. */
+function countedLikewise(db: Database, purchase: Purchase, {key, qty, amount}: BoughtMaterial) {
+  const {material_id, purchase_id, price, deleted_at} = purchaseItems;
+  const isPack = between(price, amount / qty / 2, (amount / qty) * 2);
+  return db
+    .select({object_id: purchases.object_id, qty: purchaseItems.qty})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(
+      and(
+        eq(material_id, key),
+        ne(purchase_id, purchase.id),
+        isNull(deleted_at),
+        isPack,
+        gt(price, 0),
+      ),
+    )
+    .all();
+}
+
 /** Who had counted the purchase in packs has counted the rest alike, wherever it went. */
 function countedAlike(db: Database, purchase: Purchase, old: BoughtMaterial, isSameCard: boolean) {
   const uses = usedSince(db, purchase, old.key, {isAnywhere: true});
   const {stock_qty} = getMaterialOrThrow(db, old.key);
   if (!isSameCard) return madeOf(roundQty(old.qty + Math.max(0, -stock_qty)), uses);
+  const others = countedLikewise(db, purchase, old);
+  const theirs = new Set(others.flatMap(({object_id}) => object_id ?? []));
+  const isOfOthers = ({was: {object_id}}: Use) =>
+    theirs.has(object_id ?? '') && object_id !== purchase.object_id;
   // What a norm has worked out was kilos, and so was all if it is more than was bought.
-  const packs = uses.filter(use => use.was.qty <= old.qty && !isOfNorm(db, use));
-  const found = madeOf(old.qty, packs);
-  return found.length < packs.length ? [] : found;
+  const packs = uses.filter(
+    use => use.was.qty <= old.qty && !isOfOthers(use) && !isOfNorm(db, use),
+  );
+  const used = packs.flatMap(({kind, was}) => (kind === 'move' ? [] : was));
+  let older = totalQty(used);
+  if (older > totalQty([old, ...others])) return [];
+  // What was used after this purchase was used up is of the others, and changes with them.
+  return packs.filter(({kind, was}) => {
+    if (kind === 'move') return true;
+    older = roundQty(older - was.qty);
+    return older < old.qty;
+  });
 }
 
 /**
