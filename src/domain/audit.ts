@@ -9,7 +9,7 @@ import {plural} from './plural';
 import type {Quantity} from './quantity';
 import {perUnit, qtyWithUnit} from './quantity';
 import {PERHAPS_ENTERED, underOtherName} from './under-other-name';
-import {priceDeviation} from './usual-price';
+import {orOfPack, priceDeviation} from './usual-price';
 
 /** The live records that the audit looks over. */
 export interface AuditData {
@@ -290,13 +290,15 @@ function priceOutlier(
       },
     ];
   }
+  const other = orOfPack(price, from);
   return [
     {
       ...kind,
       id: `outlier:${id}:${material.id}`,
       title: `Цена «${name}» в закупке отличается от обычной на ${percent(by)}`,
-      detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(from)} за ${unit}. Опечатка в цене или единице (метр/бухта)?`,
-      target: {screen: 'purchase', id, object_id},
+      detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(from)} за ${unit}. Опечатка в цене или единице (метр/бухта)?${other}`,
+      // There all its purchases stand.
+      target: other ? {screen: 'material', id: material.id} : {screen: 'purchase', id, object_id},
     },
   ];
 }

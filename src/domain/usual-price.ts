@@ -1,4 +1,5 @@
 import type {Money} from './money';
+import {formatRub} from './money';
 import {unitsAgree} from './work-units';
 
 /** A purchase price this much away from the usual one is worth a look. */
@@ -41,3 +42,12 @@ export function likelyPrice(price: Money, paid: readonly Money[], unit = ''): Mo
   const isNew = paid.every(other => priceDeviation(price, [other]));
   return isSoldInPacks(unit) && price > from && isNew ? from : null;
 }
+
+/**
+ * What else may be wrong where a price is far below the usual one: who has entered sacks as kilos would be asked about
+ * each right purchase. Empty for any other price.
+ */
+export const orOfPack = (price: Money, usual: Money): string =>
+  price * PRICE_SLIP < usual
+    ? ` Если ${formatRub(usual)} - цена упаковки, ошибка в закупке с этой ценой: исправьте её.`
+    : '';

@@ -8,6 +8,7 @@ import {
   splitPurchase,
   updatePurchase,
 } from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -20,6 +21,7 @@ import {editBooks} from '../../../tests/books/edited-books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {auditFindings, collectAuditData} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
+import {priceDoubts} from './audited-purchases';
 
 describe('what the audit looks over', () => {
   it('counts live references only, and lists records as they were entered', () => {
@@ -169,6 +171,28 @@ describe('what the audit looks over', () => {
         expect.stringMatching(/^В закупке 850\s₽, обычная 80\s₽ за м\./),
         {screen: 'purchase', id: mistyped, object_id: null},
       ],
+    ]);
+  });
+
+  it('takes no right price for the mistake where sacks were entered as kilos before', () => {
+    const {db, deps, material, buy} = openWorkBooks();
+    const glue = material({name: 'Клей', unit: 'кг'});
+    const [first, second] = [buy(glue, 10, 450_00), buy(glue, 2, 450_00)];
+    const right = {doc_date: '2026-03-10', items: [{material_id: glue, qty: 50, price: 18_00}]};
+    const asked = priceDoubts(db, right).slips;
+    createManualPurchase(db, right, deps);
+    const [found, ...others] = auditFindings(db);
+    for (const text of [...asked, found?.detail]) {
+      expect(text).toMatch(/Если 450\s₽ - цена упаковки, ошибка в закупке с этой ценой/);
+    }
+    expect([asked.length, others.length, found?.target]).toEqual([
+      1,
+      0,
+      {screen: 'material', id: glue},
+    ]);
+    updatePurchase(db, first, {...right, items: [{...right.items[0]!, qty: 250}]}, deps);
+    expect(auditFindings(db).map(({target}) => target)).toEqual([
+      {screen: 'purchase', id: second, object_id: null},
     ]);
   });
 

@@ -14,6 +14,7 @@ import {
   isMeasure,
   likelyPrice,
   MONEY_TOLERANCE,
+  orOfPack,
   packSize,
   perUnit,
   priceDeviation,
@@ -203,7 +204,9 @@ export function slipDoubts(
     const before = paid.get(own ?? '') ?? [];
     const usual = likelyPrice(price, before, unit);
     const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
-    if (usual !== null) return `${asked}, а раньше было ${formatRub(usual)}.`;
+    if (usual !== null) {
+      return `${asked}, а раньше было ${formatRub(usual)}.${orOfPack(price, usual)}`;
+    }
     const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
     if (isCoil && before.length === 0) return `${asked}.`;
     // Without an earlier price only the name can tell.
