@@ -3,7 +3,16 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, qtyWithUnit, roundQty, summedQty, unitsAgree, writeoffDay} from '#/domain';
+import {
+  alikeMaterials,
+  dayFrom,
+  dayInWords,
+  qtyWithUnit,
+  roundQty,
+  summedQty,
+  unitsAgree,
+  writeoffDay,
+} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 
@@ -110,5 +119,26 @@ export function takenByWork(
     // Whoever goes to correct the record takes the figure along.
     const here = qtyWithUnit(entered.get(id)!, cards.get(id)!.unit);
     return {material_id: id, text: `${text} Здесь - ${here}.`, record: recordOf.get(id)};
+  });
+}
+
+/**
+ * Names what was written off by hand in the very quantity for the day before: a day may be told again on the next
+ * morning. Who uses as much every day isn't asked.
+ */
+export function spentDayBefore(
+  db: Database,
+  objectId: string,
+  day: string,
+  cards: ReadonlyMap<string, Card>,
+  lines: readonly WriteoffLine[],
+): WriteoffIssue[] {
+  const before = dayFrom(day, -1);
+  const [last, earlier] = [before, dayFrom(day, -2)].map(date => spentByHand(db, objectId, date));
+  return [...summedQty(lines.map(line => [line.material_id, line.qty]))].flatMap(([id, qty]) => {
+    if (last!.get(id) !== qty || earlier!.get(id) === qty) return [];
+    const {name, unit} = cards.get(id)!;
+    const text = `«${name}»: ${qtyWithUnit(qty, unit)} уже списано вручную за ${dayInWords(before)}. Не спишите второй раз.`;
+    return {material_id: id, text};
   });
 }

@@ -13,6 +13,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {
   beyondSpent,
+  spentDayBefore,
   spentByHand,
   spentWithoutWork,
   surelySpent,
@@ -173,14 +174,17 @@ export function previewWriteoffs(
   const day = workDate ?? '';
   const isWorked = included(items).length > 0;
   const byHand = (isWorked ? spentWithoutWork : spentByHand)(db, objectId, day);
-  // Named without a work, it may be what the work of the day has taken, unless that was compared already.
-  const byWork = isWorked || leftOut?.length ? [] : takenByWork(db, objectId, day, byId, used);
+  // Named without a work, it may be what the work of the day has taken, or yesterday's, unless that was compared already.
+  const before =
+    isWorked || leftOut?.length
+      ? []
+      : [takenByWork, spentDayBefore].flatMap(read => read(db, objectId, day, byId, used));
   const again = takenTwice(byHand, byId, used);
   return {
     // Told alone, it may have come on top.
     spent: isWorked ? surelySpent(again) : [],
     lacking: beyondStock(db, objectId, used, workOf(items)),
-    issues: [...again, ...byWork, ...issuesOnObject(db, objectId, byId, used)],
+    issues: [...again, ...before, ...issuesOnObject(db, objectId, byId, used)],
     sources: new Map(used.map(({key, source}) => [key, source])),
   };
 }
