@@ -9,7 +9,7 @@ import {openSyncingBooks} from '../../tests/sync/syncing-books';
 import {SPACE, workingMember} from '../../tests/team/member-books';
 import {markKeySaved, storeConsent} from './cloud/cloud-settings';
 import {captureBackupSnapshot, recordBackupDelivered} from './due';
-import {onlyHere, onlyHereText} from './only-here';
+import {onlyHere, onlyHereText, uncopiedWarning} from './only-here';
 
 type Books = Awaited<ReturnType<typeof openSyncingBooks>>;
 
@@ -90,4 +90,32 @@ test('a copy on the server saves nothing before the user has its key', async () 
   expect(onlyHere(db)).toEqual(['общие доходы и расходы']);
   markKeySaved(db, true, deps);
   expect(onlyHere(db)).toEqual([]);
+});
+
+test.each<[string, (books: Books) => unknown, [days: number, lost: string[]] | null]>([
+  [
+    'an expense of an object that waits for a network',
+    ({db, deps, site}) => createCashOp(db, {...expense, object_id: site}, deps),
+    [4, [UNSENT]],
+  ],
+  ['a purchase for the warehouse', ({buy, material}) => buy(material(), 5, 100), [4, ['склад']]],
+  ['a wish that the account has', ({sync, wish}) => (wish(), sync()), null],
+])('the warning counts the days of what is only here: %s', async (_, enter, expected) => {
+  const books = await openSyncingBooks();
+  const {db, deps, sync, later} = books;
+  const DAY = 86_400;
+  recordBackupDelivered(db, 'local', captureBackupSnapshot(db, deps.now()), deps);
+  later(30 * DAY);
+  books.wish();
+  await sync();
+  const warning = () => {
+    const found = uncopiedWarning(db, deps.now());
+    return found && [found.days, found.names];
+  };
+  await enter(books);
+  expect(warning()).toBeNull();
+  later(3.9 * DAY);
+  expect(warning()).toBeNull();
+  later(0.2 * DAY);
+  expect(warning()).toEqual(expected);
 });

@@ -1,9 +1,9 @@
 import type {SQL} from 'drizzle-orm';
-import {isNull, ne, sql} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import {and, gt, isNull, min, ne, sql} from 'drizzle-orm';
+import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
-import {hasLive} from '#/db/has-rows';
+import {hasAny, hasLive} from '#/db/has-rows';
 import {
   buyItems,
   cashOps,
@@ -15,13 +15,13 @@ import {
   workTypes,
 } from '#/db/schema/ledger';
 import {llmJobs, reportTemplates} from '#/db/schema/records';
-import {brigadeLinks} from '#/db/schema/team';
+import {brigadeLinks, teamDirty} from '#/db/schema/team';
 import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasVersion, scope} from '#/sync/capture/statements';
-import {hasUnsentWork} from '#/team/member/membership';
+import {UNSENT_WORK} from '#/team/member/membership';
 import {booksAccount} from '#/team/passes/books-account';
 import {unsavedKey} from './cloud/cloud-settings';
-import {isCopied} from './due';
+import {BACKUP_STALE_DAYS, backupAgeDays, isCopied, lastDeliveryAt, staleBackupDays} from './due';
 import {SHIPPED} from './entered-since';
 
 /** What the user has entered himself and no object in the account has needed yet. */
@@ -80,7 +80,9 @@ export function onlyHere(db: Database): string[] | null {
   if (isCopied(db, unsavedKey(db) ? ['local'] : undefined)) return [];
   if (teamSpace(db) === null) return null;
   const names = OUTSIDE_ACCOUNT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
-  if (teamHasOutgoing(db) || hasUnsentWork(db)) names.push('ещё не отправленные изменения');
+  if (teamHasOutgoing(db) || UNSENT_WORK.some(rows => hasAny(db, ...rows))) {
+    names.push('ещё не отправленные изменения');
+  }
   return [...new Set(names)];
 }
 
@@ -92,4 +94,38 @@ export function onlyHereText(db: Database): string {
   const {is, name} = booksAccount(db);
   const holder = is !== 'others' ? 'В аккаунте' : name ? `В аккаунте ${name}` : 'В другом аккаунте';
   return `${holder} - записи по объектам, только на этом телефоне - ${names.join(', ')}.`;
+}
+
+/** Since when something has stood neither in the account nor in the copy of that moment. */
+function onlyHereSince(db: Database, copiedAt: string): string | null {
+  const outside = OUTSIDE_ACCOUNT.map(([, table, condition]): [SQLiteTable, SQL?] => [
+    table,
+    and(condition, isNull(table.deleted_at)),
+  ]);
+  const at = sql<string>`iif(created_at > ${copiedAt}, created_at, updated_at)`;
+  const times = [...outside, ...UNSENT_WORK].map(([table, condition]) =>
+    db
+      .select({at: min(at)})
+      .from(table)
+      .where(and(condition, sql`updated_at > ${copiedAt}`)),
+  );
+  const sent = sql<string>`iif(json_valid(body), body, NULL) ->> '$.updated_at'`;
+  times.push(
+    db
+      .select({at: min(sent)})
+      .from(teamDirty)
+      .where(gt(sent, copiedAt)),
+  );
+  return times.flatMap(query => query.all()[0]?.at ?? []).sort()[0] ?? null;
+}
+
+/** What has been missing in all copies, and in the account, for days. */
+export function uncopiedWarning(db: Database, now: string) {
+  const copiedAt = lastDeliveryAt(db);
+  const days = staleBackupDays(db, copiedAt, now);
+  if (days === null) return null;
+  const names = onlyHere(db);
+  if (!names) return {days, names};
+  const here = backupAgeDays(onlyHereSince(db, copiedAt ?? ''), now);
+  return here !== null && here > BACKUP_STALE_DAYS ? {days: Math.min(days, here), names} : null;
 }

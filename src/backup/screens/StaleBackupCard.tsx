@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
-import {lastDeliveryAt, staleBackupDays} from '#/backup/due';
-import {ONLY_HERE_IS_LOST, onlyHere} from '#/backup/only-here';
+import {lastDeliveryAt} from '#/backup/due';
+import {ONLY_HERE_IS_LOST, uncopiedWarning} from '#/backup/only-here';
 import {appDb, nowIso} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -8,22 +8,21 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 
 function readCopies() {
-  const days = staleBackupDays(appDb, lastDeliveryAt(appDb), nowIso());
-  const names = days === null ? [] : onlyHere(appDb);
-  return {
-    days: names?.length === 0 ? null : days,
-    lost: names ? `${ONLY_HERE_IS_LOST}: ${names.join(', ')}` : 'пропадут записи',
-    isOnPhone: lastDeliveryAt(appDb, ['phone']) !== null,
-  };
+  const warning = uncopiedWarning(appDb, nowIso());
+  return warning && {...warning, isOnPhone: lastDeliveryAt(appDb, ['phone']) !== null};
 }
 
 /** For the home screen: there are records that no copy outside the phone has held for days. */
 export function StaleBackupCard() {
-  const [{days, lost, isOnPhone}] = useDbQuery(readCopies);
-  if (days === null) return null;
+  const [warning] = useDbQuery(readCopies);
+  if (!warning) return null;
+  const {days, names, isOnPhone} = warning;
+  const lost = names ? `${ONLY_HERE_IS_LOST}: ${names.join(', ')}` : 'пропадут записи';
   return (
     <Card>
-      <Body danger>{`Копии данных нет ${days} дн.`}</Body>
+      <Body danger>
+        {names ? `Не всё есть в аккаунте - уже ${days} дн.` : `Копии данных нет ${days} дн.`}
+      </Body>
       <Muted>
         {isOnPhone
           ? `Потеряется телефон - ${lost}. Копии в его папке - тоже. «Ещё → Данные и копии»: сохранить или включить копию на сервере.`

@@ -1,6 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
@@ -61,10 +61,8 @@ export function hasOutgoingReports(db: Database): boolean {
   return hasAny(db, brigadeReports, and(ofPresentAccount(db, brigadeReports.account), isOutgoing));
 }
 
-/** Whether any owner lacks what the phone has for him, also what he refused or another account has left. */
-export function hasUnsentWork(db: Database): boolean {
-  return (
-    hasAny(db, teamDrafts, inArray(teamDrafts.status, ['draft', 'cancelling'])) ||
-    hasAny(db, brigadeReports, inArray(brigadeReports.status, ['queued', 'withdrawing']))
-  );
-}
+/** What the phone has for any owner and he lacks, also what he refused or another account has left. */
+export const UNSENT_WORK: [SQLiteTable, SQL][] = [
+  [teamDrafts, inArray(teamDrafts.status, ['draft', 'cancelling'])],
+  [brigadeReports, inArray(brigadeReports.status, ['queued', 'withdrawing'])],
+];
