@@ -13,7 +13,7 @@ import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
 import {owedInstead} from '#/ledger/money/refunds';
-import {unsettledObjects} from '#/ledger/money/unsettled';
+import {owedOnOther, unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -73,15 +73,20 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const book = useBookCash();
   const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
   const save = (op: CashInput) => {
+    const proceed = {
+      text: 'Сохранить всё равно',
+      onPress: () => (edited ? correct(edited.id, op) : book(op)),
+    };
+    const other = edited ? null : owedOnOther(db, op);
+    if (other) {
+      const doubt = `Ровно столько вам должны за «${other}».`;
+      const advice = 'Если деньги всё же за этот объект, сохраните как есть.';
+      return askDespite('Проверьте объект', [doubt], proceed, {advice, mend: 'Исправить'});
+    }
     const owed = owedInstead(db, op, edited);
     const slip = owed && `Заказчик должен ${formatRub(owed)}, а вписано ${formatRub(op.amount)}.`;
     const advice = owed && op.amount > owed ? 'Если это аванс, сохраните как есть.' : undefined;
-    askDespite(
-      'Проверьте сумму',
-      slip ? [slip] : [],
-      {text: 'Сохранить всё равно', onPress: () => (edited ? correct(edited.id, op) : book(op))},
-      {advice, mend: 'Исправить'},
-    );
+    askDespite('Проверьте сумму', slip ? [slip] : [], proceed, {advice, mend: 'Исправить'});
   };
   return (
     <Screen>

@@ -2,7 +2,7 @@ import {expect, test} from 'vitest';
 import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {unsettledObjects} from './unsettled';
+import {owedOnOther, unsettledObjects} from './unsettled';
 
 test('closed objects are unsettled while their customer owes for work, billed or not, or has paid too much', () => {
   const {db, deps, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
@@ -33,4 +33,36 @@ test('closed objects are unsettled while their customer owes for work, billed or
     expect.arrayContaining(['не оплачен', 'без отчёта', 'переплачен']),
   );
   expect(unsettledObjects(db)).toHaveLength(3);
+});
+
+test.each<[string, paid: number, on: 'new' | 'owing' | 'billed', isAsked: boolean]>([
+  ['on an object that owes nothing', 48_640_00, 'new', true],
+  ['without its kopecks', 48_639_50, 'new', true],
+  ['on one that owes another sum', 48_640_00, 'billed', true],
+  ['on the object that owes it', 48_640_00, 'owing', false],
+  ['for one of its own bills', 7_310_00, 'billed', false],
+  ['a sum that nobody owes', 48_700_00, 'new', false],
+  ['a round one, as paid ahead', 30_000_00, 'new', false],
+  ['a sum that two others owe', 3_170_00, 'new', false],
+])('a payment is just what another object owes: %s', (_, amount, on, isAsked) => {
+  const {db, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
+  const owing = (name: string, ...totals: number[]) => {
+    const site = object(name);
+    for (const [at, total] of totals.entries()) {
+      const day = `2026-03-1${at}`;
+      work(site, day, total);
+      report(site, [day, day], {sent_at: `${day}T16:00:00.000Z`, total_billed: total});
+    }
+    return site;
+  };
+  const sites = {
+    new: object('Баня'),
+    owing: owing('Дача', 48_640_00),
+    billed: owing('Офис', 7_310_00, 4_160_00),
+  };
+  owing('Склад', 30_000_00);
+  for (const name of ['Гараж', 'Котельная']) owing(name, 3_170_00);
+  const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
+  const found = owedOnOther(db, {...payment, amount, object_id: sites[on]});
+  expect(found).toBe(isAsked ? 'Дача' : null);
 });

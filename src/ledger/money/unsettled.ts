@@ -1,6 +1,9 @@
 import type {Database} from '#/db/database';
-import {isWorthReminding} from '#/domain';
+import {isWorthReminding, MONEY_TOLERANCE} from '#/domain';
+import {billOfRest} from '#/ledger/bills/billing';
 import {listObjects} from '#/ledger/objects/objects';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
+import type {CashInput} from './cash';
 import {customerAccounts} from './home-money';
 
 /**
@@ -13,4 +16,18 @@ export function unsettledObjects(db: Database): string[] {
     const {owner, due, received} = accounts.get(id)!;
     return owner === undefined && isWorthReminding(Math.abs(due - received)) ? id : [];
   });
+}
+
+/** What is paid ahead is a multiple of it. */
+const ADVANCE_STEP = 500_00;
+
+/** The only object on which just that much is owed, where a payment is to stand on another one. */
+export function owedOnOther(db: Database, {category, amount, object_id}: CashInput): string | null {
+  if (category !== 'customer_payment' || !object_id || amount % ADVANCE_STEP === 0) return null;
+  const owing = [...customerAccounts(db)].flatMap(([id, {owner, due, received}]) =>
+    owner === undefined && Math.abs(due - received - amount) <= MONEY_TOLERANCE ? id : [],
+  );
+  const [other] = owing;
+  const isOther = other && owing.length === 1 && other !== object_id;
+  return isOther && !billOfRest(db, object_id, amount) ? placeName(objectNames(db), other) : null;
 }
