@@ -147,8 +147,6 @@ test.each([
   ['who has paid ahead', 0, 3_000_00, 2_700_00],
   ['who was sent a bill before', 5_000_00, 7_000_00, 7_700_00],
   ['but not who has paid for the work on the spot', 0, 2_000_00, 2_000_00],
-])('a customer owes the material, too, %s', (_, work, received, due) => {
-  const [notReported, unbilledMaterial] = [2_000_00, 700_00];
-  const billedParts = {work, material: 0, notReported, unrecorded: 0};
-  expect(wholeDue({received, billedParts, unbilledMaterial})).toBe(due);
+])('a customer owes the material, too, %s', (_, sent, received, due) => {
+  expect(wholeDue({sent, work: 2_000_00, material: 700_00, received})).toBe(due);
 });

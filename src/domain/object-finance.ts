@@ -73,10 +73,6 @@ export function isWorthReminding(debt: Money): boolean {
   return debt >= SMALLEST_DEBT;
 }
 
-/** Whoever has paid just the work and never saw a bill has settled the job, unless its material alone cost more. */
-export const isPaidOnTheSpot = (work: Money, material: Money, received: Money): boolean =>
-  received > material && !isWorthReminding(Math.abs(received - work));
-
 /** A rest of one in so many parts may be one that nobody asks for. */
 const SMALL_PART = 20;
 
@@ -216,16 +212,22 @@ export function dueTotal(parts: BilledParts): Money {
   return kopecks(sentTotal(parts) + parts.notReported);
 }
 
-/** The same with the material, unless he has settled the job without a bill. */
-export function wholeDue({
-  received,
-  billedParts,
-  unbilledMaterial = 0,
-}: Pick<BilledObjectFinance, 'received' | 'billedParts' | 'unbilledMaterial'>): Money {
-  const due = dueTotal(billedParts);
-  const isSettled =
-    sentTotal(billedParts) === 0 && isPaidOnTheSpot(due, unbilledMaterial, received);
-  return isSettled ? due : kopecks(due + unbilledMaterial);
+interface CustomerDue {
+  /** In bills. */
+  sent: Money;
+  /** Without one. */
+  work: Money;
+  material?: Money | undefined;
+  received: Money;
+}
+
+/**
+ * What the customer has to pay in the end. Whoever has paid just the work and never saw a bill has settled the job,
+ * unless its material alone cost more.
+ */
+export function wholeDue({sent, work, material = 0, received}: CustomerDue): Money {
+  const isJustWork = received > material && !isWorthReminding(Math.abs(received - work));
+  return sumKopecks([sent, work, sent === 0 && isJustWork ? 0 : material]);
 }
 
 /** Who is paid on the spot enters the money first, and it looks like an advance until the work is there, too. */

@@ -16,12 +16,12 @@ import {
   debtAfterWork,
   groupBy,
   isWithin,
-  isPaidOnTheSpot,
   isWorthReminding,
   kopecks,
   openDebts,
   roundQty,
   sumKopecks,
+  wholeDue,
 } from '#/domain';
 import {workByObject, workInReports, workOutsideReportsIn} from '#/ledger/bills/billed-work';
 import type {CountedReport} from '#/ledger/bills/billing';
@@ -274,18 +274,17 @@ export function objectBalances(
   );
 }
 
-/** Whether done work of the user's own object waits for a bill: what was paid for on the spot doesn't. */
-export const waitsForBill = ({
+/** Whether done work of the user's own object waits for a bill. */
+export function waitsForBill({
   owner,
-  unbilled,
+  unbilled: work,
   due,
   received,
-  material = 0,
-}: CustomerAccount & Partial<Pick<ObjectBalance, 'material'>>): boolean =>
-  owner === undefined &&
-  unbilled > 0 &&
-  isWorthReminding(due + material - received) &&
-  !(due === unbilled && isPaidOnTheSpot(unbilled, material, received));
+  material,
+}: CustomerAccount & Partial<Pick<ObjectBalance, 'material'>>): boolean {
+  const whole = wholeDue({sent: kopecks(due - work), work, material, received});
+  return owner === undefined && work > 0 && isWorthReminding(whole - received);
+}
 
 function openBalances(db: Database, balances: ReadonlyMap<string, ObjectBalance>): OpenBalances {
   const crewObjects = brigadeMoneyOfObjects(db);

@@ -5,11 +5,11 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
-  isPaidOnTheSpot,
   isWithin,
   reportTotals,
   sentTotal,
   sumKopecks,
+  wholeDue,
   workTakenOut,
 } from '#/domain';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
@@ -144,12 +144,11 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     materialIn([...(next?.lines ?? []), ...linesAhead]),
     ...inSent.map(report => report.material),
   ]);
-  const isSettled = sent.length === 0 && isPaidOnTheSpot(work, material, received);
   return {
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
     material,
-    due: sumKopecks([sentTotal(billedParts), work, isSettled ? 0 : material]),
+    due: wholeDue({sent: sentTotal(billedParts), work, material, received}),
     received,
     versions: inSent.flatMap(report => report.versions),
     takenOut: inSent.flatMap(report => report.takenOut),

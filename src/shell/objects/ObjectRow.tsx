@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {memo} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import type {BilledObjectFinance} from '#/domain';
-import {formatRub, missingWork, wholeDue} from '#/domain';
+import {formatRub, missingWork, sentTotal, wholeDue} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -37,7 +37,8 @@ export const ObjectRow = memo(function ObjectRow({
 }: ObjectRowProps) {
   const palette = usePalette();
   const debt = debtView(finance.debt, formatRub);
-  const due = wholeDue(finance);
+  const {received, unbilled: work, unbilledMaterial: material} = finance;
+  const due = wholeDue({sent: sentTotal(finance.billedParts), work, material, received});
   const customer = customer_name || address;
   return (
     <Pressable
@@ -72,10 +73,10 @@ export const ObjectRow = memo(function ObjectRow({
             <Muted>{debtCaption(finance)}</Muted>
           </View>
         </View>
-        <ShareBar share={share(finance.received, due)} color={palette.plus} />
+        <ShareBar share={share(received, due)} color={palette.plus} />
         <View style={styles.foot}>
           <Muted>
-            {`получено ${formatRub(finance.received)} из ${formatRub(due)}${mark ? '' : missingWork(finance)}`}
+            {`получено ${formatRub(received)} из ${formatRub(due)}${mark ? '' : missingWork(finance)}`}
           </Muted>
           <Muted>{`маржа ${formatRub(finance.margin)}`}</Muted>
         </View>
