@@ -40,9 +40,6 @@ const isCounted = and(
 /** When the report last took its present form: of two that share a day, the later one counts. */
 const lastSent = sql<string>`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
-/** Where an earlier release has noted it. */
-const firstSent = sql`coalesce(json_extract(${reports.sent_words}, '$.first_sent'), ${reports.sent_at})`;
-
 /** A sent report, without what its lines say. */
 export interface CountedReport extends Omit<BilledReport, 'material' | 'work'> {
   objectId: string;
@@ -63,7 +60,7 @@ function countedReportsByObject(
       to: reports.period_to,
       totalBilled: reports.total_billed,
       sentAt: lastSent,
-      owedSince: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${firstSent})`,
+      owedSince: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
     })
     .from(reports)
     .where(and(isCounted, objectIds && isOneOf(reports.object_id, objectIds)))
