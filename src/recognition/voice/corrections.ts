@@ -37,12 +37,101 @@ const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
   figures.reduce((best, one) => (Math.abs(one - qty) < Math.abs(best - qty) ? one : best));
 
 /** Each once, however many works it has. */
-const recordsIn = (room: string | null, told: readonly ToldSoFar[]) =>
+const recordsIn = (room: string | null | undefined, told: readonly ToldSoFar[]) =>
   told.filter(
     (one, at) =>
       (!room || (one.room && !isOtherRoom(one.room, room))) &&
       told.findIndex(({id}) => id === one.id) === at,
   );
+
+/** What a correction says, whichever record it speaks of. */
+function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: ToldLine) {
+  const {was = null, room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
+  const {spoken = null, room = result.room} = line;
+  const isPrice = spoken !== null;
+  const isWhole = isWholeRecord(line);
+  const isAlone = result.items.every(isCorrection);
+  const [called, ...others] = sitesCalled(result.site, allSites(db));
+  const site = others.length === 0 ? called : undefined;
+  return {
+    was,
+    qty: isWhole ? 0 : correctedQty(line),
+    spoken,
+    inBooks: {
+      room: wrongRoom ?? room,
+      day: wrongDay ?? result.work_date,
+      site: site ?? object,
+      // Each object has its own prices.
+      isOnlyThere: isPrice && others.length === 0,
+    },
+    right: {
+      room,
+      day: wrongDay && result.work_date,
+      // Material goes where its work does.
+      site: isPrice || 'material_id' in line ? undefined : site,
+      price: isCrewObject ? null : spoken,
+    },
+    // «Были на котельной, а не на даче» names no volume, and takes none away.
+    isQtyRight:
+      isWhole || isPrice || Boolean(wrongDay) || (was === null && Boolean(result.site) && isAlone),
+    isRoomWrong: Boolean(wrongRoom),
+    // The room of today's work says nothing of yesterday's.
+    isRoomMeant: Boolean(line.work_match) && !isPrice && (Boolean(line.room) || isAlone),
+  };
+}
+
+type Said = ReturnType<typeof saidIn>;
+
+/** «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more. */
+function rightQty(
+  one: ToldSoFar,
+  told: readonly ToldSoFar[],
+  {was, qty, spoken, inBooks: {room, day}}: Said,
+) {
+  const there = told.filter(other => other.object_id === one.object_id);
+  const ofDay = there.filter(other => other.day === one.day);
+  const isOfRoom = (other: ToldSoFar) => zoneKey(other.room) === zoneKey(one.room);
+  const ofDays = room && one.room && !day ? there : ofDay;
+  const sums = [[one], ofDay.filter(isOfRoom), ofDays.filter(isOfRoom), ofDay].map(totalQty);
+  // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
+  const stood = was ?? (spoken === null ? null : qty);
+  const hasFigure = stood !== null && sums.includes(stood);
+  // Who doesn't name the old figure is rarely far from it.
+  const old = was ?? nearest(qty, room ? sums.slice(0, -1) : sums);
+  return {hasFigure, right: hasFigure || was === null ? roundQty(one.qty + qty - old) : qty};
+}
+
+/** What is to be there if he means this one, and how much speaks for that. */
+function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
+  const {was, spoken, inBooks, right} = said;
+  const figure = rightQty(one, told, said);
+  const isSame = said.qty === 0 ? was === null : figure.right === one.qty;
+  const isOtherRoomRight = Boolean(right.room) && zoneKey(right.room) !== zoneKey(one.room);
+  // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
+  const isMoved = isOtherRoomRight && (said.isRoomWrong || (isSame && said.isRoomMeant));
+  const isElsewhere = one.object_id !== inBooks.site.id;
+  const isOfDay = !inBooks.day || one.day === inBooks.day;
+  const isDone = said.isQtyRight || isMoved || isElsewhere || !isOfDay;
+  const known = figure.right >= 0 ? figure.right : one.qty;
+  const fitting = [
+    !isElsewhere,
+    Boolean(inBooks.room && one.room) && !isOtherRoom(one.room, inBooks.room),
+    one.day === inBooks.day,
+    spoken !== null && one.price !== spoken,
+  ].filter(Boolean).length;
+  return {
+    is: {
+      qty: said.qty > 0 ? known : isDone ? one.qty : 0,
+      price: right.price ?? one.price,
+      room: (isMoved && right.room) || one.room,
+      day: right.day || one.day,
+      object_id: right.site?.id ?? one.object_id,
+      object: right.site?.name ?? one.object,
+    },
+    isFit: figure.hasFigure || was === null,
+    likelihood: (figure.hasFigure ? 10 : 0) + fitting,
+  };
+}
 
 /**
  * All that a correction of the work or the material may speak of, the likeliest first: what has the figure that he
@@ -64,85 +153,20 @@ function toldWithin(
   line: ToldLine,
   days?: number,
 ): {known: ToldBefore[]; clear?: ToldBefore} {
-  const {object, result} = dictation;
-  const {was = null, room: wrongRoom = null, day: wrongDay = null} = line.corrects ?? {};
-  const isWhole = isWholeRecord(line);
-  // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
-  const isPriceWrong = (line.spoken ?? null) !== null;
-  const rightRoom = line.room ?? result.room;
-  const room = wrongRoom ?? rightRoom;
-  const isCorrecting = result.items.every(isCorrection);
-  // The room of today's work says nothing of yesterday's.
-  const isRoomMeant = Boolean(line.room) || isCorrecting;
-  const named = isWhole ? 0 : correctedQty(line);
-  const stood = was ?? (isPriceWrong ? named : null);
-  const [called, ...others] = sitesCalled(result.site, allSites(db));
-  const rightSite = others.length === 0 ? called : undefined;
-  const site = rightSite ?? object;
-  // Each object has its own prices.
-  const isMeant = ({object_id}: ToldSoFar) =>
-    !isPriceWrong || others.length > 0 || object_id === site.id;
-  const told = toldSoFar(db, dictation, line, days).filter(isMeant);
-  const all = isWhole ? recordsIn(wrongRoom, told) : told;
-  const day = wrongDay ?? result.work_date;
-  // «Были на котельной, а не на даче» names no volume, and takes none away.
-  const isQtyRight =
-    isWhole ||
-    isPriceWrong ||
-    Boolean(wrongDay) ||
-    (was === null && Boolean(result.site) && isCorrecting);
-  const found = all.map(one => {
-    const there = all.filter(other => other.object_id === one.object_id);
-    const ofDay = there.filter(other => other.day === one.day);
-    const inRoom = (told: typeof all) =>
-      told.filter(other => zoneKey(other.room) === zoneKey(one.room));
-    // «Вчера было не 26, а 28», of 14 and 12 that were told one by one: one of them has two more.
-    const ofRoom = [ofDay, room && one.room && !day ? there : ofDay].map(inRoom);
-    const sums = [[one], ...ofRoom, ofDay].map(totalQty);
-    const hasFigure = stood !== null && sums.includes(stood);
-    // Who doesn't name the old figure is rarely far from it.
-    const old = was ?? nearest(named, room ? sums.slice(0, -1) : sums);
-    const right = hasFigure || was === null ? roundQty(one.qty + named - old) : named;
-    const isSame = named === 0 ? was === null : right === one.qty;
-    // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
-    const isMoved =
-      zoneKey(rightRoom) !== zoneKey(one.room) &&
-      Boolean(
-        rightRoom && (wrongRoom || (line.work_match && isSame && isRoomMeant && !isPriceWrong)),
-      );
-    const isElsewhere = one.object_id !== site.id;
-    const isOfDay = !day || one.day === day;
-    const gone = isMoved || isElsewhere || isQtyRight || !isOfDay ? one.qty : 0;
-    const qty = named === 0 ? gone : right >= 0 ? right : one.qty;
-    const fitting = [
-      !isElsewhere,
-      Boolean(room && one.room) && !isOtherRoom(one.room, room),
-      one.day === day,
-      isPriceWrong && one.price !== line.spoken,
-    ].filter(Boolean).length;
-    const is = {
-      qty,
-      price: isPriceWrong && !dictation.isCrewObject ? line.spoken : one.price,
-      room: isMoved ? rightRoom! : one.room,
-      day: (wrongDay && result.work_date) || one.day,
-      // Material goes where its work does.
-      ...(rightSite && !isPriceWrong && !('material_id' in line)
-        ? {object_id: rightSite.id, object: rightSite.name}
-        : {object_id: one.object_id, object: one.object}),
-    };
-    return {
-      ...one,
-      is,
-      isFit: hasFigure || was === null,
-      reasons: `${Number(hasFigure)}${fitting}`,
-    };
-  });
-  const rank = ({reasons, day, told_at}: (typeof found)[number]) => reasons + day + told_at;
-  const known = found.sort((a, b) => (rank(a) < rank(b) ? 1 : -1));
+  const said = saidIn(db, dictation, line);
+  const {inBooks, spoken} = said;
+  const told = toldSoFar(db, dictation, line, days).filter(
+    ({object_id}) => !inBooks.isOnlyThere || object_id === inBooks.site.id,
+  );
+  const all = isWholeRecord(line) ? recordsIn(line.corrects?.room, told) : told;
+  const latest = ({day, told_at}: ToldSoFar) => day + told_at;
+  const known = all
+    .map(one => ({...one, ...asSaid(one, all, said)}))
+    .sort((a, b) => b.likelihood - a.likelihood || (latest(a) < latest(b) ? 1 : -1));
   const [first, second] = known;
   // A price for which only the object speaks may be that of all its work.
-  const isNamed = Number(first?.reasons) > (isPriceWrong ? 2 : 0);
-  const isClear = first?.isFit && isNamed && first.reasons !== second?.reasons;
+  const isNamed = first && first.likelihood > (spoken === null ? 0 : 2);
+  const isClear = first?.isFit && isNamed && first.likelihood !== second?.likelihood;
   return {known: known.slice(0, MOST_OFFERED), clear: isClear ? first : undefined};
 }
 
