@@ -113,12 +113,39 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
 }
 
 /**
- * Work is recorded already where its object, room and day have one of its works in the very volume. A day that is
- * dictated again may have grown; with less of a work, what was told later on the same day is a further portion,
- * whichever of the two is booked first. What came into the books after it was told may stand under another day, too: there
- * one has to hold all works of the other in their very volumes. Under the day before or after, where several works or
- * rooms are the very same, a date was mistaken, unless they come as often as shifts.
+ * The works of a record of the same room that are entered again. `told` is when it was dictated, if it was: that may
+ * have waited for a network.
  */
+function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhead['items'] {
+  const {said_at} = entered;
+  const [here, there] = [volumes(entered), volumes(record)];
+  const toldAt = told ?? record.created_at;
+  const isLater = said_at !== undefined && toldAt > said_at;
+  const further = isLater ? toldAsFurther(record) : [];
+  const works = record.items.filter(
+    ({object_work_id: id}) => here.has(id) && !further.includes(id),
+  );
+  const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
+  const sides = [record.items, entered.items];
+  if (daysMeant(entered).includes(record.work_date)) {
+    // With less of a work, what was told later on the same day is a further portion, whichever is booked first.
+    const mayBeFurther =
+      said_at === undefined || (localDay(toldAt) === localDay(said_at) && (!isLater || told));
+    // A day that is dictated again may have grown.
+    const [whole, part] = isLater ? [there, here] : [here, there];
+    const isToldAgain = ({object_work_id: id}: WorkVolume) =>
+      said_at !== undefined && holds(whole.get(id)!, part.get(id)!);
+    const isAgain = !mayBeFurther || works.some(line => isSame(line) || isToldAgain(line));
+    return isAgain ? works : [];
+  }
+  // Under another day one has to hold all works of the other in their very volumes.
+  if (cameAfter(said_at, record)) return sides.some(lines => lines.every(isSame)) ? works : [];
+  // Where a date was mistaken, several works or rooms are the very same.
+  const isSeveral = works.length > 1 || (entered.is_part && customerZone(record.note));
+  return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
+}
+
+/** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, work_date, said_at, left_out = [], ahead = []} = entered;
   const days = daysMeant(entered);
@@ -142,41 +169,20 @@ function recordsOf(db: Database, entered: NewWork) {
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
     ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
   ];
-  const daysAlike = new Set<string>();
   const found = candidates.flatMap(record => {
     if (isOtherRoom(record.note, entered.note)) return [];
-    const {items, writeoffs} = record;
-    const there = volumes({items, writeoffs});
-    const isOfDay = days.includes(record.work_date);
-    const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
-    // A dictation may have waited for a network.
-    const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
-    const toldAt = told ?? record.created_at;
-    const isLater = said_at !== undefined && toldAt > said_at;
-    const further = isLater ? toldAsFurther(record) : [];
-    const works = items.filter(({object_work_id: id}) => here.has(id) && !further.includes(id));
-    const isFurther =
-      said_at === undefined || (localDay(toldAt) === localDay(said_at) && (!isLater || told));
-    const isToldAgain = ({object_work_id: id}: WorkVolume) => {
-      const [one, other] = isLater ? [there, here] : [here, there];
-      return said_at !== undefined && holds(one.get(id)!, other.get(id)!);
-    };
-    const isLate = cameAfter(said_at, record);
-    const isRecorded = isOfDay
-      ? !isFurther || works.some(line => isSame(line) || isToldAgain(line))
-      : isLate
-        ? [items, entered.items].some(lines => lines.every(isSame))
-        : (works.length > 1 || (entered.is_part && customerZone(record.note))) &&
-          [items, entered.items].every(lines => lines.every(isSame));
-    if (works.length === 0 || !isRecorded) return [];
-    const isDated = isOfDay || isLate;
-    if (!isDated) daysAlike.add(record.work_date);
-    const used = writeoffs.filter(line => here.has(line.material_id));
-    return {record, items: works, writeoffs: used, isDated};
+    const items = worksAgain(record, entered, jobs.get(record.llm_raw)?.at(-1)?.created_at);
+    if (items.length === 0) return [];
+    const writeoffs = record.writeoffs.filter(line => here.has(line.material_id));
+    return {record, items, writeoffs};
   });
-  const nextDays = [-1, 1].map(by => dayFrom(work_date, by));
-  const isMistaken = (day: string) => daysAlike.size === 1 && nextDays.includes(day);
-  return found.filter(({record, isDated}) => isDated || isMistaken(record.work_date));
+  // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
+  const isDated = ({record}: (typeof found)[number]) =>
+    days.includes(record.work_date) || cameAfter(said_at, record);
+  const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
+  const [mistaken] = otherDays.size === 1 ? otherDays : [];
+  const isNext = mistaken !== undefined && [-1, 1].some(by => dayFrom(work_date, by) === mistaken);
+  return found.filter(one => isNext || isDated(one));
 }
 
 const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
