@@ -14,6 +14,7 @@ const sent: ReportListItem = {
   accepted_by: null,
   accepted_at: null,
   edited: false,
+  anew: null,
   returned: false,
 };
 
@@ -29,6 +30,10 @@ it.each<[Partial<ReportListItem>, string]>([
   [
     {billed: 0, edited: true},
     'отправлен 01.04.2026 PDF · изменён после отправки - отмените отправку',
+  ],
+  [
+    {status: 'paid', paid: 5_000_00, anew: 4_500_00},
+    'отправлен 01.04.2026 PDF · учёт изменился - отправьте новую версию',
   ],
   [{format: 'constructor', billed: 0}, 'отправлен 01.04.2026 constructor'],
   [{format: 'brigade'}, 'отправлен 01.04.2026 заказчику · ждёт приёмки владельцем - ещё не долг'],

@@ -56,9 +56,11 @@ export function leftBeforeNote(since: string, amount: Money): string {
 export const resendAdvice = (billed: Money, resend: string): string =>
   billed === 0 ? 'отмените отправку' : resend;
 
+const RESEND = 'отправьте новую версию';
+
 /** A report in one line, for lists. */
 export function reportNote(report: ReportListItem): string {
-  const {status, format, billed, at} = report;
+  const {status, format, billed, at, edited, anew} = report;
   if (status === 'draft') return `сохранён ${momentDate(at)}`;
   return [
     sentNote(at, format),
@@ -66,7 +68,8 @@ export function reportNote(report: ReportListItem): string {
     format === 'brigade' && status === 'sent'
       ? 'ждёт приёмки владельцем - ещё не долг'
       : owedNote(report, billed),
-    report.edited && `изменён после отправки - ${resendAdvice(billed, 'отправьте новую версию')}`,
+    edited && `изменён после отправки - ${resendAdvice(billed, RESEND)}`,
+    !edited && anew !== null && `учёт изменился - ${resendAdvice(anew, RESEND)}`,
   ]
     .filter(Boolean)
     .join(' · ');
