@@ -60,6 +60,19 @@ test.each<[string, (site: Site) => unknown, string | null]>([
   );
 });
 
+test('what lies there was used by the last work, or bought after it', () => {
+  const {db, site, material, buy, priced, work} = openReportBooks();
+  const laying = priced('Прокладка кабеля', 100_00, 'м');
+  const route = () => lyingMaterial(db, site, MARCH)[0]?.way.route;
+  buy(material(), 100, 92_00, site, {doc_date: '2026-03-02'});
+  expect(route()).toMatchObject({params: {date: MARCH.to}});
+  work(laying, 5, '2026-03-12');
+  expect(route()).toMatchObject({params: {date: '2026-03-12'}});
+  buy(material({name: 'Смеситель', unit: 'шт'}), 1, 3_900_00, site, {doc_date: '2026-03-20'});
+  buy(material({name: 'Сифон', unit: 'шт'}), 1, 900_00, site, {doc_date: '2026-04-02'});
+  expect(route()).toMatchObject({params: {date: '2026-03-20'}});
+});
+
 test('what crews hold there is asked after as well, each by its name', () => {
   const {db, deps, site, cable, dacha, spend, close} = openSite();
   const give = (member_id: string, qty: number, object_id = site) => {

@@ -13,6 +13,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {hasAny} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
 import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
 import {
@@ -92,8 +93,9 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
       },
     };
   }
-  const params = {lying: objectId, date: lastWorkDay(db, objectId, period) ?? period.to};
-  const ofCrews = boughtByCrews(db, objectId, lying).map(({name}) => name);
+  const bought = boughtHere(db, objectId, lying);
+  const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
+  const ofCrews = boughtByCrews(db, bought, lying).map(({name}) => name);
   const advice =
     ofCrews.length > 0
       ? `Купленное бригадой (${ofCrews.join(', ')}) спишет она сама: спросите её. Остальное спишите, если оно израсходовано.`
@@ -104,15 +106,35 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   };
 }
 
-/** A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. */
-function boughtByCrews(db: Database, objectId: string, lying: readonly StockLine[]): StockLine[] {
+interface Bought {
+  material_id: string;
+  purchase_id: string;
+  day: string;
+}
+
+function boughtHere(db: Database, objectId: string, lying: readonly StockLine[]): Bought[] {
   const {material_id, purchase_id} = purchaseItems;
-  const bought = db
-    .select({material_id, purchase_id})
+  const ids = lying.map(line => line.material_id);
+  return db
+    .select({material_id, purchase_id, day: purchases.doc_date})
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchase_id))
-    .where(and(eq(purchases.object_id, objectId), isNull(purchaseItems.deleted_at)))
+    .where(
+      and(
+        eq(purchases.object_id, objectId),
+        isOneOf(material_id, ids),
+        isNull(purchaseItems.deleted_at),
+      ),
+    )
     .all();
+}
+
+/** A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. */
+function boughtByCrews(
+  db: Database,
+  bought: readonly Bought[],
+  lying: readonly StockLine[],
+): StockLine[] {
   const origins = recordOrigins(
     db,
     bought.map(line => line.purchase_id),
@@ -207,15 +229,20 @@ const spentSince = (db: Database, objectId: string, day: string) =>
     .all()
     .filter(line => writeoffDay(line) >= day);
 
-/** It was the work that used the material up. */
-function lastWorkDay(db: Database, objectId: string, {from, to}: Period): string | null {
+/** It was the last work that used the material up, unless some of it was bought later. */
+function dayOfUse(
+  db: Database,
+  objectId: string,
+  {from, to}: Period,
+  bought: readonly Bought[],
+): string {
   const {object_id, work_date, deleted_at} = outputs;
   const isMeant = and(eq(object_id, objectId), isNull(deleted_at), between(work_date, from, to));
-  return (
-    db
-      .select({day: max(work_date)})
-      .from(outputs)
-      .where(isMeant)
-      .get()?.day ?? null
-  );
+  const worked = db
+    .select({day: max(work_date)})
+    .from(outputs)
+    .where(isMeant)
+    .get()?.day;
+  const days = bought.map(({day}) => day).filter(day => day <= to);
+  return worked ? [worked, ...days].sort().at(-1)! : to;
 }
