@@ -17,6 +17,10 @@ export type MaterialGroupKey = (typeof MATERIAL_GROUPS)[number]['key'];
 export const isDelivery = (name: string): boolean =>
   /доставк|^(?:подъ[её]м|разгрузка|погрузка)(?!\p{L})/iu.test(name);
 
+/** For the van: a can of solvent is material. */
+export const isFuel = (name: string): boolean =>
+  /(?<!\p{L})(?:аи[- ]?\d{2,3}|дизтопливо|дизельное топливо)(?!\p{L})|^бензин$/iu.test(name.trim());
+
 const TOOLS = ['перфоратор', 'плиткорез', 'штроборез', 'шуруповерт', 'дрель', 'болгарка', 'лобзик'];
 const TOOL = new RegExp(`(?<!на )(?:${TOOLS.join('|')})(?!\\p{L})`, 'iu');
 

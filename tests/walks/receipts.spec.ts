@@ -120,7 +120,7 @@ test('a drill whose receipt is photographed again is paid for once', async ({pag
   await photograph(page);
   await button(page, 'Разобрать сейчас').click();
   await button(page, 'Провести приход').click();
-  await answer(page, /Такой расход уже записан.*Дрель · 4\s900\s₽/s, 'Вернуться');
+  await answer(page, /Такая операция уже записана.*Инструмент.*4\s900\s₽/s, 'Отмена');
   expect((await booked(page)).paid).toEqual([[4900_00, null]]);
 });
 

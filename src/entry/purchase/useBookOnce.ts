@@ -3,7 +3,7 @@ import {useRef} from 'react';
 import {askAboutPrices} from '#/assistant/audit/ask-about-prices';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {formatRub} from '#/domain';
+import {askAboutPaid} from '#/entry/cash/useBookCash';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {bookedBefore} from '#/ledger/buying/booked-before';
@@ -11,8 +11,7 @@ import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {getJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {opLike} from '#/ledger/money/repeated';
-import {askDespite} from '#/ui/dialogs/ask-despite';
+import {spentBefore} from '#/ledger/money/repeated';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
@@ -107,16 +106,11 @@ export function useBookOnce(jobId?: string): Booking {
       const isOver = closing.isBegun() || job?.deleted_at;
       if (isOver) return book();
       if (answered.current) return goOn(input, book);
-      const {items, expenses = []} = input;
-      const before = items.length > 0 ? bookedBefore(db, input, job) : null;
+      const before = input.items.length > 0 ? bookedBefore(db, input, job) : null;
       if (before) return ask(before, input, book);
-      const again = expenses.filter(expense => opLike(db, expense));
-      askDespite(
-        'Такой расход уже записан',
-        again.map(({note, amount}) => `${note} · ${formatRub(amount)}`),
-        {text: 'Провести ещё раз', onPress: () => goOn(input, book)},
-        {advice: 'Если это он и есть, выберите у его строки «не брать».'},
-      );
+      const spent = spentBefore(db, input);
+      if (!spent) return goOn(input, book);
+      askAboutPaid(db, spent, {text: 'Провести ещё раз', onPress: () => goOn(input, book)});
     });
   return (input, book) => askAboutPrices(db, input, null, () => bookOrAsk(input, book));
 }

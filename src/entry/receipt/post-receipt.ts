@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {isTool, sumKopecks} from '#/domain';
+import {isFuel, isTool, sumKopecks} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
@@ -89,9 +89,10 @@ export function expenseOf(
   amount: Money,
   {place, docDate}: {place: string | null; docDate: string},
 ): CashInput[] {
+  const other = isFuel(note) ? 'fuel' : 'other';
   const spent = isTool(note)
     ? ({category: 'tools', object_id: null} as const)
-    : ({category: 'other', object_id: place} as const);
+    : ({category: other, object_id: place} as const);
   return amount > 0 ? [{kind: 'out', op_date: docDate, amount, note, ...spent}] : [];
 }
 

@@ -48,6 +48,8 @@ test.each([
   ['a new one for a name that is only similar', {name: 'Кабель 3х1,5', unit: 'м'}, 'new'],
   ['a new one for a name that two have', {name: 'Дюбель', unit: 'шт'}, 'new'],
   ['an expense for a tool', {name: 'Дрель-шуруповёрт Makita'}, 'expense'],
+  ['an expense for petrol', {name: 'Бензин АИ-95-К5', unit: 'л'}, 'expense'],
+  ['a new material for solvent', {name: 'Бензин-растворитель «Калоша»'}, 'new'],
   ['a new one for what a tool needs', {name: 'Бур для перфоратора 6х110'}, 'new'],
   ['a new one for what is put on a tool', {name: 'Насадка на дрель'}, 'new'],
 ])('a line starts on %s', (_, item, target) => {

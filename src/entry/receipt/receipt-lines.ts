@@ -2,6 +2,7 @@ import type {Money, Quantity} from '#/domain';
 import {
   countsAs,
   isDelivery,
+  isFuel,
   isMeasure,
   isTool,
   formatRub,
@@ -89,9 +90,9 @@ function targetsAmong(materials: readonly Known[]) {
   };
 }
 
-/** Delivery is none of the material, unless it was once bought as such: sand may come «с доставкой». */
+/** Delivery and petrol are none of the material, unless once bought as such: sand may come «с доставкой». */
 export const isExpense = ({name, avg_price}: Pick<Known, 'name' | 'avg_price'>): boolean =>
-  isDelivery(name) && !avg_price;
+  (isDelivery(name) || isFuel(name)) && !avg_price;
 
 const priceBySum = (amount: Money, qty: Quantity): Money => nearestKopeck(amount / qty);
 

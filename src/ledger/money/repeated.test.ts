@@ -4,7 +4,7 @@ import {objects} from '#/db/schema/ledger';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
-import {opLike, paidBefore, repeatedEntries} from './repeated';
+import {opLike, paidBefore, repeatedEntries, spentBefore} from './repeated';
 
 const DAY = '2026-03-10';
 
@@ -110,6 +110,22 @@ it.each<[string, Partial<CashInput>, boolean]>([
   const expense = {kind: 'out', category: 'other', amount: 260_000, op_date: DAY} as const;
   const found = paidBefore(db, {...expense, ...told});
   expect(found?.purchase_id).toBe(isFound ? purchase_id : undefined);
+});
+
+it.each<[string, Partial<CashInput>, boolean]>([
+  ['all that the receipt has', {amount: 310_000}, true],
+  ['its petrol', {amount: 50_000}, true],
+  ['another sum', {amount: 260_100}, false],
+  ['another day', {amount: 310_000, op_date: '2026-03-11'}, false],
+  ['what a customer paid', {amount: 310_000, kind: 'in', category: 'customer_payment'}, false],
+])('a receipt may bring what was told as an expense: %s', (_, told, isFound) => {
+  const {db, house, material, pay} = openPaid();
+  const id = pay({kind: 'out', category: 'fuel', object_id: undefined, ...told});
+  const petrol = {kind: 'out', category: 'other', amount: 50_000, op_date: DAY} as const;
+  const items = [{material_id: material(), qty: 10, price: 260_00}];
+  const receipt = {doc_date: DAY, object_id: house, items, expenses: [petrol]};
+  expect(spentBefore(db, receipt)?.id).toBe(isFound ? id : undefined);
+  expect(spentBefore(db, {...receipt, is_customer_supplied: true})).toBeNull();
 });
 
 it('names what stands several times alike, with the last of it', () => {

@@ -24,12 +24,14 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {aboutSum, groupBy, MONEY_TOLERANCE, sumKopecks} from '#/domain';
+import {aboutSum, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
+import {totalToStore} from '#/ledger/limits';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import type {CashInput, CashOp} from './cash';
@@ -116,6 +118,19 @@ export function paidBefore(
   const isPaid = payout ? eq(cashOps.id, payout.op) : isBought;
   const [op] = db.select().from(cashOps).where(isPaid).limit(1).all();
   return kind === 'out' && op ? {...op, amount} : null;
+}
+
+/** What was spent that day, where a receipt makes it anew: as one of its expenses, or all of it. */
+export function spentBefore(
+  db: Database,
+  {doc_date, items, expenses = [], is_customer_supplied}: PurchaseInput,
+): CashOp | null {
+  const amounts = expenses.map(({amount}) => amount);
+  const total = kopecks(totalToStore(items) + sumKopecks(amounts));
+  if (is_customer_supplied || total === 0) return null;
+  const isLike = and(eq(cashOps.op_date, doc_date), inArray(cashOps.amount, [total, ...amounts]));
+  const isSpent = and(isLike, eq(cashOps.kind, 'out'), isByHand);
+  return db.select().from(cashOps).where(isSpent).limit(1).all()[0] ?? null;
 }
 
 /**
