@@ -8,6 +8,7 @@ function audit(data: Partial<AuditData>) {
     materials: [],
     workTypes: [],
     objectPrices: [],
+    objectTwins: [],
     usualPrices: new Map(),
     purchases: [],
     outputs: [],

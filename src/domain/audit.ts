@@ -29,6 +29,8 @@ export interface AuditData {
   usualPrices: ReadonlyMap<string, readonly Money[]>;
   /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
+  /** Own objects that another device has created, too; by the later one and its day. */
+  objectTwins: {id: string; name: string; date: string}[];
   /** Those whose material was never written off. */
   outputs: {id: string; object_id: string; object_name: string; work_date: string}[];
   /** One entry for each object and day with material that was written off by hand, and for no work. */
@@ -124,6 +126,7 @@ export interface AuditFinding {
     | 'duplicate_material'
     | 'similar_material'
     | 'duplicate_work'
+    | 'duplicate_object'
     | 'negative_stock'
     | 'receipt_sum_mismatch'
     | 'purchase_price_outlier'
@@ -161,6 +164,7 @@ export function runAudit(data: AuditData): AuditFinding[] {
   const findings = [
     ...materialTwins(data.materials),
     ...workTwins(data.workTypes),
+    ...data.objectTwins.map(objectTwin),
     ...negativeStock(data),
     ...purchaseErrors(data),
     ...outputsWithoutWriteoff(data.outputs),
@@ -208,6 +212,17 @@ function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
     detail: `В прайсе две одинаковые работы (${wholeRubles(kept.default_price)} и ${wholeRubles(other.default_price)} за ${kept.unit}). Объединю: объекты и нормы перейдут на «${kept.name}».`,
     fix: {op: 'merge_work_types', keep: kept.id, drop: other.id},
   }));
+}
+
+function objectTwin({id, name, date}: AuditData['objectTwins'][number]): AuditFinding {
+  return {
+    id: `dup-obj:${id}`,
+    kind: 'duplicate_object',
+    severity: 'warn',
+    title: `Похоже, объект «${name}» заведён дважды`,
+    detail: `Второй - от ${formatDate(date)}, с другого устройства. Если это один объект, дайте второму другое название, в каждой его записи выберите первый, материал переместите, а пустой удалите.`,
+    target: {screen: 'object', id},
+  };
 }
 
 function negativeStock({materials, elsewhere, returned}: AuditData): AuditFinding[] {

@@ -11,11 +11,14 @@ import {
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
+import type {ObjectInput} from '#/ledger/objects/objects';
+import {createObject} from '#/ledger/objects/objects';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {noteOtherDevice} from '#/sync/capture/state';
 import {expectRefused} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
 import {openWorkBooks} from '../../../tests/books/work-books';
@@ -46,6 +49,26 @@ describe('what the audit looks over', () => {
     expect(data.workTypes).toMatchObject([{id: work, refs: 1}]);
     expect(data.purchases).toMatchObject([{id: late, total: 9000}, {id: early}]);
     expect(data.purchases[0]!.items).toEqual(items);
+  });
+
+  it.each<[string, Partial<ObjectInput>, days: number, isFound: boolean]>([
+    ['of one name', {name: 'дом  петрова'}, 0, true],
+    ['days later', {address: 'Лесная, 1'}, 7, true],
+    ['weeks later', {}, 8, false],
+    ['at another address', {address: 'Лесная, 3'}, 0, false],
+    ['of another name', {name: 'Дом Иванова'}, 0, false],
+  ])('finds an object that two devices have created: %s', (_, fields, days, isFound) => {
+    const {db, deps, crewObject} = openWorkBooks('2026-03-10T09:00:00.000Z');
+    crewObject();
+    const house = {name: 'Дом Петрова', address: 'Лесная 1'};
+    createObject(db, house, deps);
+    deps.at(`2026-03-${10 + days}T10:00:00.000Z`);
+    const id = createObject(db, {...house, address: null, ...fields}, deps);
+    const found = () => auditFindings(db).map(({kind, target}) => ({kind, target}));
+    expect(found()).toEqual([]);
+    noteOtherDevice(db, deps.now(), deps.now());
+    const twin = {kind: 'duplicate_object', target: {screen: 'object', id}};
+    expect(found()).toEqual(isFound ? [twin] : []);
   });
 
   it('takes the prices of objects in work, and the money of closed ones that was paid too much', () => {

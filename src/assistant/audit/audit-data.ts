@@ -15,14 +15,18 @@ import {isOneOf} from '#/db/one-of';
 import {storageOrder} from '#/db/storage-order';
 import type {AuditData, AuditFinding, Money} from '#/domain';
 import {
+  dayFrom,
   duplicates,
   groupBy,
   isOverpaid,
+  localDay,
+  normalizeName,
   OBJECT_STATUSES,
   priceDeviation,
   runAudit,
   toIsoDate,
   usualPrices,
+  zoneKey,
 } from '#/domain';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
@@ -31,9 +35,14 @@ import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
 import {returnedAfterUse} from '#/ledger/money/returned-goods';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {hiddenBrigadeMaterials, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
+import {
+  hiddenBrigadeMaterials,
+  isBrigadeObject,
+  isOwnObject,
+  objectOwners,
+} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
-import {elsewhere} from '#/ledger/stock/elsewhere';
+import {elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -54,6 +63,7 @@ const READERS: Readers = {
   materials: readMaterials,
   workTypes: readWorkTypes,
   objectPrices: readObjectPrices,
+  objectTwins: readObjectTwins,
   outputs: (db, objects, days) => workWithoutMaterial(db, days).map(withNames(objects)),
   manualWriteoffs: (db, objects, days) => daysWithoutWork(db, days).map(withNames(objects)),
   objects: readOverpaid,
@@ -176,6 +186,29 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
     .orderBy(storageOrder(workTypes))
     .all()
     .map(work => ({...work, refs: priced(work.id)}));
+}
+
+/** Who creates an object is asked about its namesakes, of which another device may not have heard yet. */
+function readObjectTwins(db: Database): AuditData['objectTwins'] {
+  if (!hadOtherDevice(db)) return [];
+  const owners = objectOwners(db);
+  const own = listObjects(db).filter(({id}) => !owners.has(id));
+  const namesakes = groupBy(own.reverse(), ({name}) => zoneKey(name));
+  return [...namesakes.values()].flatMap(([first, ...later]) =>
+    later
+      .map(({created_at, ...twin}) => ({...twin, date: localDay(created_at)}))
+      .filter(({date}) => date <= dayFrom(localDay(first.created_at), TWIN_DAYS))
+      .filter(({address}) => !differ(address, first.address))
+      .filter(({customer_name}) => !differ(customer_name, first.customer_name)),
+  );
+}
+
+/** For so long a device may be without a network. */
+const TWIN_DAYS = 7;
+
+function differ(one: string | null, other: string | null): boolean {
+  const told = [one, other].map(text => normalizeName(text ?? '').replaceAll('.', ''));
+  return !told.includes('') && told[0] !== told[1];
 }
 
 /** Without owners' objects, whose prices a crew member can't change. */
