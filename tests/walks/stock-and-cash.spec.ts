@@ -105,11 +105,14 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await exactly(page, 'Прошлый месяц').click();
   await expect(shown(page, 'В этом месяце операций нет.')).toBeVisible();
 
-  // A mistyped year is asked about, and hides nothing for good.
+  // A mistyped day is asked about, and hides nothing for good.
   await exactly(page, 'Новая операция').click();
   await radio(page, 'Приход').click();
   await radio(page, 'Дом').click();
   await page.getByLabel('Сумма, ₽').fill('700');
+  await page.getByLabel('Дата', {exact: true}).fill('13.03.2022');
+  await exactly(page, 'Сохранить').click();
+  await answer(page, 'Дата верная?', 'Вернуться');
   await page.getByLabel('Дата', {exact: true}).fill('13.03.2062');
   await expect(page.getByLabel('Дата - этот день ещё не наступил')).toBeVisible();
   await exactly(page, 'Сохранить').click();

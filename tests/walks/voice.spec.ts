@@ -34,7 +34,8 @@ async function openSite(page: Page): Promise<VoiceOutputResult> {
     );
     const items = [{material_id: cable, qty: 100, price: 60_00}];
     ledger.createManualPurchase(db, {doc_date: '2026-03-02', items}, deps);
-    return {cable, lines: ledger.listObjectPrice(db, ledger.createObject(db, {name: 'Дом'}, deps))};
+    const site = ledger.createObject(db, {name: 'Дом', start_date: '2026-03-02'}, deps);
+    return {cable, lines: ledger.listObjectPrice(db, site)};
   });
   const said = (work_name: string, listed: string, qty: number, unit: string, rubles = 0) => ({
     work_name,

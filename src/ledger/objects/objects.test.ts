@@ -2,16 +2,20 @@ import {describe, expect, it, test} from 'vitest';
 import {DomainError} from '#/db/domain-error';
 import type {ObjectStatus} from '#/domain';
 import {setObjectOpener} from '#/ledger/crews/sharing';
+import {createCashOp} from '#/ledger/money/cash';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {hideWorkType} from '#/ledger/trash/deletion';
 import {expectRefused, openBooks} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import type {ObjectInput} from './objects';
 import {
   createObject,
   editObjectFields,
   getObject,
+  isBeforeLastWork,
+  isBeforeObject,
   listObjects,
   OBJECT_CHANGED,
   OBJECT_TEXT_FIELDS,
@@ -214,4 +218,45 @@ test('the work of an object spans its recorded days', () => {
     createOutput(db, {object_id, work_date, items, writeoffs: []}, deps);
   }
   expect(objectPeriod(db, object_id)).toEqual({factFrom: '2026-02-28', factTo: '2026-03-05'});
+});
+
+describe('the month of a day may be wrong', () => {
+  const openLongJob = (fields: Partial<ObjectInput> = {}) => {
+    const {db, deps, priced, work} = openWorkBooks('2026-04-10T09:00:00.000Z');
+    const site = createObject(db, {name: 'Дом', ...fields}, deps);
+    const line = priced(site);
+    const enter = (work_date: string) => {
+      deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
+      work(site, line, {work_date});
+    };
+    const doubts = (isDoubtful: typeof isBeforeObject, ...days: string[]) =>
+      days.filter(day => isDoubtful(db, site, day));
+    return {db, deps, site, enter, doubts};
+  };
+
+  it.each<[string, Partial<ObjectInput>, early: string, late: string]>([
+    ['the object', {}, '2026-03-19', '2026-03-20'],
+    ['its start', {start_date: '2026-03-20'}, '2026-02-26', '2026-02-27'],
+  ])('three weeks before %s', (_, fields, early, late) => {
+    const {doubts} = openLongJob(fields);
+    expect(doubts(isBeforeObject, early, late)).toEqual([early]);
+    expect(doubts(isBeforeLastWork, early, late)).toEqual([early]);
+  });
+
+  it('three weeks before all that was done and paid there', () => {
+    const {db, deps, site, enter, doubts} = openLongJob();
+    enter('2026-02-02');
+    expect(doubts(isBeforeObject, '2026-01-11', '2026-01-12')).toEqual(['2026-01-11']);
+    const fuel = {kind: 'out', category: 'fuel', amount: 500_00, op_date: '2026-01-10'} as const;
+    createCashOp(db, {...fuel, object_id: site}, deps);
+    expect(doubts(isBeforeObject, '2025-12-19', '2026-01-11')).toEqual(['2025-12-19']);
+  });
+
+  it('in the midst of a long job, where work of these weeks is not just being made up for', () => {
+    const {enter, doubts} = openLongJob();
+    for (const day of ['2026-03-10', '2026-04-09']) enter(day);
+    expect(doubts(isBeforeLastWork, '2026-03-10', '2026-03-26')).toEqual(['2026-03-10']);
+    enter('2026-03-10');
+    expect(doubts(isBeforeLastWork, '2026-03-09', '2026-04-09')).toEqual([]);
+  });
 });

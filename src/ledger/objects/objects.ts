@@ -3,9 +3,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {objects, outputs} from '#/db/schema/ledger';
+import {cashOps, objects, outputs} from '#/db/schema/ledger';
 import type {ObjectStatus} from '#/domain';
-import {isIsoDate} from '#/domain';
+import {dayFrom, isIsoDate, localDay} from '#/domain';
 import {brigadeLink, isActiveLink, isBrigadeObject} from '#/ledger/crews/links';
 import {autoOpenObjectTx} from '#/ledger/crews/sharing';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
@@ -202,4 +202,33 @@ export function objectPeriod(
     .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
     .all();
   return fact ?? {factFrom: null, factTo: null};
+}
+
+/** What is entered late is mostly days old, and with a slip in the month four weeks. */
+const isLongBefore = (day: string, other: string) => day < dayFrom(other, -21);
+
+/** Whether the day is long before the object and all that was done or paid there. */
+export function isBeforeObject(db: Database, objectId: string, day: string): boolean {
+  const object = getObject(db, objectId);
+  if (!object) return false;
+  const isPaidThere = and(eq(cashOps.object_id, objectId), isNull(cashOps.deleted_at));
+  const paid = db
+    .select({from: min(cashOps.op_date)})
+    .from(cashOps)
+    .where(isPaidThere);
+  const {factFrom} = objectPeriod(db, objectId);
+  const began = [localDay(object.created_at), object.start_date, factFrom, paid.all()[0]?.from];
+  return began.every(first => !first || isLongBefore(day, first));
+}
+
+/** Whether new work is of a day long before that of the work entered last: weeks that are made up for ask once. */
+export function isBeforeLastWork(db: Database, objectId: string, day: string): boolean {
+  const [last] = db
+    .select({day: outputs.work_date})
+    .from(outputs)
+    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
+    .orderBy(desc(outputs.created_at))
+    .limit(1)
+    .all();
+  return last ? isLongBefore(day, last.day) : isBeforeObject(db, objectId, day);
 }

@@ -10,12 +10,19 @@ const EFFECTS = {
 /** A receipt is photographed within weeks: one that seems older was mostly misread. */
 const OLDEST_PAPER = 31;
 
+export interface DayOnObject {
+  /** When the paper was that the day was read on. */
+  photographed?: string | null;
+  /** Long before what else was entered there. */
+  isEarly?: boolean;
+}
+
 /** For the button that books what was done or paid on a day: one to come, or a year ago, is mostly a slip. */
 export function askAboutDay(
   day: string | null | undefined,
   book: () => void,
   booked: keyof typeof EFFECTS = 'record',
-  photographed: string | null = null,
+  {photographed, isEarly = false}: DayOnObject = {},
 ): void {
   if (!day) return book();
   const now = new Date();
@@ -31,5 +38,6 @@ export function askAboutDay(
   else if (photographed && daysSince(day, localNoon(photographed)) > OLDEST_PAPER)
     ask('Дата чека верная?', 'Расход войдёт в «Деньги» указанным днём.', 'Исправить дату');
   else if (isYearDoubtful(day, now)) ask('Год верный?', 'Запись войдёт в прошлый год.');
+  else if (isEarly) ask('Дата верная?', 'Запись войдёт в тот месяц.');
   else book();
 }

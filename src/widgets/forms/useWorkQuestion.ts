@@ -3,6 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
+import {isBeforeLastWork} from '#/ledger/objects/objects';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
@@ -103,7 +104,12 @@ export function useWorkQuestion(): (booking: Booking) => void {
     const entered = work.map(one => ({...one, is_part: work.length > 1}));
     askAboutRepeats(closing.isBegun() ? [] : entered, book);
   };
-  return booking => askAboutDay(booking.day, () => askToBook(booking));
+  return booking => {
+    const isEarly = booking.work.some(({object_id, work_date}) =>
+      isBeforeLastWork(db, object_id, work_date),
+    );
+    askAboutDay(booking.day, () => askToBook(booking), 'record', {isEarly});
+  };
 }
 
 function whatIsLeft({growth}: RecordedWork): string {

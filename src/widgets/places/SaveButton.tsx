@@ -1,4 +1,5 @@
 import {useMemo} from 'react';
+import {isBeforeObject} from '#/ledger/objects/objects';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -40,6 +41,10 @@ export function SaveButton({
   const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
   if (!isLive) return <Body danger>Объект удалён - выберите другой.</Body>;
   if (refusal) return <Body danger>{refusal}</Body>;
-  const ask = () => askAboutDay(day, onPress, isPayment ? 'payment' : 'record', photographed);
+  const ask = () =>
+    askAboutDay(day, onPress, isPayment ? 'payment' : 'record', {
+      photographed,
+      isEarly: Boolean(place && day && isBeforeObject(db, place, day)),
+    });
   return <Button {...button} onPress={ask} />;
 }
