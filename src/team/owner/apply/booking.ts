@@ -10,16 +10,20 @@ import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
-import {handedMaterial, purchaseItems, writeoffMaterial_} from './material-choice';
+import {handedMaterial, purchaseItems, usedMaterialFinder} from './material-choice';
 import {purchaseBefore} from './owners-changes';
 import {priceLineOf} from './prices-of-day';
-import type {MaterialLine} from './request-terms';
-import {materialLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
+import type {MaterialLine, PlacedRequest} from './request-terms';
+import {
+  materialLines,
+  purchaseWithoutRecords,
+  takesWhatThereIs,
+  termsOf,
+  workLines,
+} from './request-terms';
 import {repaidRests} from './repaid-rest';
 import type {Planned} from './writeoff-planner';
 import {writeoffPlanner} from './writeoff-planner';
-
-export type PlacedRequest = OwnerRequest & {object_id: string; date: string};
 
 export interface Booking {
   request: PlacedRequest;
@@ -51,13 +55,12 @@ export function crewNote({brigade, note}: OwnerRequest): string {
 function planMaterial(tx: Database, {request, choices}: Booking) {
   const lines = materialLines(request);
   const {terms} = termsOf(request);
-  const asFarAsThereIs = terms !== 'compensate';
-  const resolve = writeoffMaterial_(tx, request, choices, asFarAsThereIs);
+  const find = usedMaterialFinder(tx, request, choices);
   const planner = writeoffPlanner(tx, request);
   const repaid = repaidRests(tx, request);
 
   function named({key, ref, name, unit, qty}: MaterialLine) {
-    if (name && unit) return resolve(key, name, unit, qty);
+    if (name && unit) return find(key, name, unit, qty);
     if (!ref) throw new DomainError('В списании бригады нет материала');
     return {material_id: ref, qty};
   }
@@ -71,11 +74,11 @@ function planMaterial(tx: Database, {request, choices}: Booking) {
   const items = inOrder.flatMap((line): Planned[] => {
     if (line.given && line.ref) {
       const handed = handedMaterial(tx, {...line, ref: line.ref}, choices);
-      return [planner.given_(handed, line.qty)];
+      return [planner.outOfGiven(handed, line.qty)];
     }
     const used = terms === 'member' ? repaid(line) : named(line);
     if (!used?.material_id) return [];
-    const planned = planner.byName(used.material_id, used.qty, asFarAsThereIs);
+    const planned = planner.byName(used.material_id, used.qty);
     return planned.qty > 0 ? [planned] : [];
   });
   return {items, planner};
@@ -115,7 +118,7 @@ function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booke
   }
   // Reusable material that is in use on the object already books nothing.
   const hasUses = items.some(item => planner.isReusable(item.material_id));
-  return {given: planner.given, mayBeEmpty: hasUses || termsOf(request).terms !== 'compensate'};
+  return {given: planner.given, mayBeEmpty: hasUses || takesWhatThereIs(request)};
 }
 
 function bookPurchase(

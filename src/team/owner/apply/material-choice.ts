@@ -12,8 +12,8 @@ import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {chosenCard} from './known-choices';
-import type {MaterialLine} from './request-terms';
-import {itemLines} from './request-terms';
+import type {MaterialLine, PlacedRequest} from './request-terms';
+import {itemLines, takesWhatThereIs} from './request-terms';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
 interface Named {
@@ -72,20 +72,14 @@ export function countedBy(
 }
 
 /** Finds the owner's material behind a name that a crew has written off, and how much of it that is. */
-export function writeoffMaterial_(
-  db: Database,
-  crew: {object_id: string; member_id: string},
-  choices: MaterialChoices,
-  missingAllowed: boolean,
-) {
+export function usedMaterialFinder(db: Database, request: PlacedRequest, choices: MaterialChoices) {
   const find = materialFinder(db);
   return (line: number, name: string, unit: string, qty: Quantity): Used | null => {
     const found = chosenCard(choices, line) ?? find(line, {name, unit});
     if (found) return {material_id: found, qty: countedBy(db, found, {unit, qty})};
-    const from = missingAllowed ? 'here' : 'anywhere';
-    const purchase = waitingPurchase(db, crew, {name, unit}, from);
+    const purchase = waitingPurchase(db, request, {name, unit});
     const counted = purchase ? null : countedAnew(db, {name, unit}, qty);
-    if (counted || (!purchase && missingAllowed)) return counted;
+    if (counted || (!purchase && takesWhatThereIs(request))) return counted;
     const missing = purchase
       ? `В справочнике нет «${name}» (${unit}). ${purchase.advice}`
       : `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;

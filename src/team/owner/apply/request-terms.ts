@@ -13,6 +13,12 @@ export function termsOf(request: OwnerRequest): {terms: MaterialTerms; consent: 
   };
 }
 
+export type PlacedRequest = OwnerRequest & {object_id: string; date: string};
+
+/** Of what the crew bears itself, the owner's books give only what there is. */
+export const takesWhatThereIs = (request: OwnerRequest): boolean =>
+  termsOf(request).terms !== 'compensate';
+
 /** The crew says that it has got the owner's own material: nothing arrives in his stock. */
 export function receivedWithoutStock({kind, customer, record_entity}: OwnerRequest): boolean {
   return kind === 'purchase' && customer && Boolean(record_entity);

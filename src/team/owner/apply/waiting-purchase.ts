@@ -8,7 +8,8 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 import {appliedGen} from './journal';
 import {knownChoices} from './known-choices';
-import {entersBooks, materialLines} from './request-terms';
+import type {PlacedRequest} from './request-terms';
+import {entersBooks, materialLines, takesWhatThereIs} from './request-terms';
 
 /** A crew has used what the owner's books don't have. */
 export class MaterialLacking extends DomainError {
@@ -27,11 +28,11 @@ export class MaterialLacking extends DomainError {
  */
 export function waitingPurchase(
   db: Database,
-  {object_id: place, member_id}: {object_id: string; member_id: string},
+  use: PlacedRequest,
   material: {id?: string; name: string; unit: string},
-  from: 'here' | 'anywhere',
 ): {id: string; advice: string} | null {
   const {object_id, kind, status} = teamInbox;
+  const {object_id: place, member_id} = use;
   const mayWait = inArray(status, ['pending', 'approved']);
   function brings(request: OwnerRequest): boolean {
     const meant = knownChoices(db, request);
@@ -45,7 +46,7 @@ export function waitingPurchase(
   const mayEnter = (request: OwnerRequest) =>
     entersBooks(request.status === 'pending' ? {...request, consent: true} : request);
   const isHere = (request: OwnerRequest) => request.object_id === place;
-  const where = from === 'here' ? eq(object_id, place) : undefined;
+  const where = takesWhatThereIs(use) ? eq(object_id, place) : undefined;
   const waiting = viewsWhere(db, and(where, eq(kind, 'purchase'), mayWait)).filter(
     request => mayEnter(request) && appliedGen(db, request.id) === null && brings(request),
   );

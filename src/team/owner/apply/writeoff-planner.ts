@@ -11,6 +11,8 @@ import {placeQty} from '#/ledger/stock/places';
 import type {Taken, WriteoffInput} from '#/ledger/stock/writeoff-booking';
 import type {UsedGiven} from './given-rows';
 import {ofHolding} from './given-rows';
+import type {PlacedRequest} from './request-terms';
+import {takesWhatThereIs} from './request-terms';
 import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
 /** One material on the object, as the lines so far leave it. */
@@ -41,8 +43,8 @@ const onObject = ({lying, all}: Stock) => ({
 });
 
 /** Decides where each write-off of a request comes from, before any is booked. Never from the warehouse. */
-export function writeoffPlanner(db: Database, crew: {object_id: string; member_id: string}) {
-  const {object_id, member_id} = crew;
+export function writeoffPlanner(db: Database, request: PlacedRequest) {
+  const {object_id, member_id} = request;
   const given: UsedGiven[] = [];
   const stocks = new Map<string, Stock>();
 
@@ -58,7 +60,7 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
   }
 
   /** Out of what the owner has handed to this crew. */
-  function given_(material_id: string, qty: Quantity): Planned {
+  function outOfGiven(material_id: string, qty: Quantity): Planned {
     const stock = stockOf(material_id);
     const {material, lying, mine, all} = stock;
     const taken = allocateGiven(onObject(stock), mine, qty);
@@ -76,19 +78,18 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
   }
 
   /** Out of what lies on the object and no crew holds; gives how much of it that covers. */
-  function byName(material_id: string, wanted: Quantity, shortAllowed: boolean): Planned {
+  function byName(material_id: string, wanted: Quantity): Planned {
     const stock = stockOf(material_id);
     const {material, lying} = stock;
     if (material.is_reusable) return {material_id, qty: wanted};
     const taken = allocateObjectOnly(onObject(stock), wanted);
-    const from = shortAllowed ? 'here' : 'anywhere';
-    const purchase = taken.short > 0 ? waitingPurchase(db, crew, material, from) : null;
-    if (purchase || (taken.short > 0 && !shortAllowed)) {
+    const purchase = taken.short > 0 ? waitingPurchase(db, request, material) : null;
+    if (purchase || (taken.short > 0 && !takesWhatThereIs(request))) {
       const free = qtyWithUnit(Math.max(0, wanted - taken.short), material.unit);
       const lack = `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}`;
       const advice =
         purchase?.advice ??
-        elsewhereForCrew(db, crew, material) ??
+        elsewhereForCrew(db, request, material) ??
         'Со склада не списывается - оформите приход на объект';
       throw new MaterialLacking(`${lack}. ${advice}`, purchase?.id);
     }
@@ -97,5 +98,5 @@ export function writeoffPlanner(db: Database, crew: {object_id: string; member_i
   }
 
   const isReusable = (materialId: string) => stockOf(materialId).material.is_reusable;
-  return {given, given_, byName, isReusable};
+  return {given, outOfGiven, byName, isReusable};
 }
