@@ -59,11 +59,18 @@ function hasCome(db: Database, told: ToldMoney, since: string, others: readonly 
 const isPurchaseCorrected = (db: Database, since: string) =>
   hasLive(db, purchases, and(gt(purchases.updated_at, since), lte(purchases.created_at, since)));
 
+/** What is looked for in the books. */
+interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
+  day: string;
+  /** So many before or after it. */
+  days: number;
+  /** He says that the sum was wrong. */
+  isWrong: boolean;
+}
+
 function paymentsOf(
   db: Database,
-  {sum = null, is_expense = false}: Pick<ToldSum, 'sum' | 'is_expense'>,
-  day: string,
-  days: number,
+  {sum = null, is_expense = false, day, days, isWrong}: Sought,
 ): Entered[] {
   if (sum === null) return [];
   const {id, op_date: date, amount, object_id, category, purchase_id, note} = cashOps;
@@ -72,7 +79,7 @@ function paymentsOf(
     isNearDay(date, day, days),
     eq(kind, is_expense ? 'out' : 'in'),
     // What was paid in a shop stands there with its purchase, which is corrected itself.
-    days > 1 ? isNull(purchase_id) : undefined,
+    isWrong ? isNull(purchase_id) : undefined,
     isNull(deleted_at),
   );
   return db
@@ -103,12 +110,7 @@ function purchasesAt(db: Database, sum: Money, isNear: SQL): string[] {
 }
 
 /** Those of that sum, and those in which one material cost it; a correction may name the price of one. */
-function purchasesWith(
-  db: Database,
-  {sum = null}: Pick<ToldSum, 'sum'>,
-  day: string,
-  days: number,
-): Entered[] {
+function purchasesWith(db: Database, {sum = null, day, days, isWrong}: Sought): Entered[] {
   const {id, doc_date: date, total: amount, object_id} = purchases;
   const {purchase_id, material_id, qty, price, deleted_at} = purchaseItems;
   const line = db
@@ -118,7 +120,7 @@ function purchasesWith(
     .groupBy(material_id)
     .having(sql`abs(sum(${qty} * ${price}) - ${sum}) < 100`);
   const isNear = isNearDay(date, day, days);
-  const priced = sum !== null && days > 1 ? purchasesAt(db, sum, isNear) : [];
+  const priced = sum !== null && isWrong ? purchasesAt(db, sum, isNear) : [];
   const isMeant =
     sum === null
       ? undefined
@@ -181,8 +183,10 @@ export function toldMoney(
   const taken = new Set<string>();
   // Round sums are paid day by day, and a paper can be of the day before.
   const sameDays = told === 'bought' || work_date ? 1 : 0;
-  const find = (one: ToldSum, days: number, crew?: string) => {
+  const find = (one: ToldSum, crew?: string, isWrong = false) => {
     const on = toldDay(one, day);
+    const days = isWrong ? CORRECTED_WITHIN : one.sum === null ? 0 : sameDays;
+    const sought = {...one, day: on, days, isWrong};
     const apart = ({date}: Entered) => Math.abs(Date.parse(date) - Date.parse(on));
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
@@ -191,7 +195,7 @@ export function toldMoney(
         ? isSpentOn(one, spentOn(db, found))
         : isPaidBy(db, one.words, objectId, found);
     };
-    const [first] = (told === 'bought' ? purchasesWith : paymentsOf)(db, one, on, days)
+    const [first] = (told === 'bought' ? purchasesWith : paymentsOf)(db, sought)
       .filter(({id}) => !taken.has(id))
       .map(found => ({found, isSure: isSure(found)}))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
@@ -207,15 +211,12 @@ export function toldMoney(
       (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, others));
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
-    const days = sum === null ? 0 : sameDays;
-    const before = rest.is_return ? undefined : find({...rest, sum}, days, crew);
+    const before = rest.is_return ? undefined : find({...rest, sum}, crew);
     const entered = before?.isSure ? before.found : undefined;
     if (entered) taken.add(entered.id);
     const like = sum === null || entered ? undefined : before?.found;
     const corrects =
-      !entered && was_sum !== null
-        ? find({...rest, sum: was_sum}, CORRECTED_WITHIN, crew)?.found
-        : undefined;
+      !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
     return {...rest, sum, was_sum, key, entered, like, corrects, crew};
   });
 }
