@@ -5,9 +5,8 @@ import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
-import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
+import {listObjects} from '#/ledger/objects/objects';
 import {pricesBefore} from '#/ledger/output/recorded-price';
-import {listObjectPrice, oldPricesNote} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
@@ -41,7 +40,8 @@ import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
 import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
-import {allSites, moveDictation, severalSites, siteMeant} from './other-object';
+import {moveDictation} from './other-object';
+import {useSiteDoubt} from './useSiteDoubt';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
@@ -113,13 +113,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const used = draft.writeoffs.filter(line => !isIdle(line));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
-  const site = draft.keepsRest ? null : result.site;
-  const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
-  const meant = siteMeant(site, object, sites, draft.restOf);
   const move = (objectId: string | null) => {
     if (!objectId) return;
     if (attempt(() => moveDictation(db, dictation, draft, objectId, seedDeps))) onMoved();
   };
+  const siteDoubt = useSiteDoubt(dictation, draft, move);
   const isAwaited = (line: VoiceWriteoffLine) =>
     issues.some(issue => issue.isAwaited && issue.material_id === line.material_id);
   const day = date.iso ?? dictation.start.date;
@@ -127,29 +125,6 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     const take = () => bringByCustomer(db, object.id, draft, material_id!, day, seedDeps);
     if (attempt(take)) readStock();
   };
-  const unsorted = severalSites(draft, result.site, sites);
-  const isFinished = meant !== null && meant.status !== 'active';
-  const finished = isFinished ? meant.id : null;
-  const [oldPrices] = useDbQuery(
-    () => finished && oldPricesNote(listObjectPrice(db, finished)),
-    [db, finished],
-  );
-  const otherSite = meant && {
-    text: [`Вы сказали «${result.site}», а выбран «${object.name}».`, oldPrices]
-      .filter(Boolean)
-      .join(' '),
-    button: {
-      title: isFinished
-        ? `Вернуть «${meant.name}» в работу и перенести`
-        : `Перенести на «${meant.name}»`,
-      icon: 'arrow-left-right' as const,
-      onPress: () => {
-        const reopen = () => setObjectStatus(db, meant.id, 'active', seedDeps);
-        if (!isFinished || attempt(reopen)) move(meant.id);
-      },
-    },
-  };
-  const siteDoubt = otherSite ?? (unsorted === null ? null : {text: unsorted});
   const askForMaterial = useAskedRecord(takeCreatedMaterial, form.takeMaterial);
   const makeMaterial = useCallback(
     (line: number | null, name = '') => {
@@ -168,7 +143,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
         <Warning text={siteDoubt?.text} />
-        {otherSite && <Button {...otherSite.button} kind="secondary" />}
+        {siteDoubt?.button && <Button {...siteDoubt.button} kind="secondary" />}
         {result.warnings.map((warning, index) => (
           <Warning key={index} text={warning} />
         ))}
@@ -278,7 +253,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         coming={coming}
         workDate={date.iso}
         told={told}
-        otherSite={siteDoubt}
+        siteDoubt={siteDoubt}
         warnings={warnings}
         less={less}
         leaveOut={form.leaveOut}

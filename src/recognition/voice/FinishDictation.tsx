@@ -30,6 +30,7 @@ import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {hasUnbooked, hasWork, mainButton, unheededPrices} from './draft';
+import type {SiteDoubt} from './useSiteDoubt';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
 
@@ -39,8 +40,7 @@ type FinishProps = {
   coming: ComingPhotos;
   workDate: string | null;
   told: readonly ToldCard[];
-  /** The object that he named, where another was chosen. */
-  otherSite: (Pick<ToldCard, 'text'> & Partial<Pick<ToldCard, 'button'>>) | null;
+  siteDoubt: SiteDoubt | null;
   /** Of the write-offs. */
   warnings: readonly WriteoffIssue[];
   less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
@@ -57,7 +57,7 @@ export function FinishDictation({
   coming,
   workDate,
   told,
-  otherSite,
+  siteDoubt,
   warnings: issues,
   less,
   leaveOut,
@@ -112,10 +112,10 @@ export function FinishDictation({
   const askToPost = () =>
     askDespite(
       'На том ли объекте?',
-      otherSite && hasUnbooked(draft) ? [otherSite.text] : [],
+      siteDoubt && hasUnbooked(draft) ? [siteDoubt.text] : [],
       {text: 'Оставить здесь', onPress: askAboutMoney},
       // A correction may be all that he told of the other one.
-      otherSite?.button && !draft.items.some(line => line.corrects) ? wayTo(otherSite.button) : {},
+      siteDoubt?.button && !draft.items.some(line => line.corrects) ? wayTo(siteDoubt.button) : {},
     );
   const askAboutMoney = () => {
     const left = told.filter(({words, isEntered}) => words !== '' && !isEntered);

@@ -1,0 +1,48 @@
+import {seedDeps} from '#/db/app-db';
+import {setObjectStatus} from '#/ledger/objects/objects';
+import {listObjectPrice, oldPricesNote} from '#/ledger/prices/object-price-list';
+import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {Dictation} from './dictation';
+import type {VoiceConfirmDraft} from './draft';
+import {allSites, severalSites, siteMeant} from './other-object';
+import type {ToldCard} from './useToldMoney';
+
+export interface SiteDoubt extends Pick<ToldCard, 'text'> {
+  /** Takes the day to the object that he named. */
+  button?: ToldCard['button'];
+}
+
+/** Where he named another object than the chosen one, or several. */
+export function useSiteDoubt(
+  {object, result: {site}}: Dictation,
+  draft: VoiceConfirmDraft,
+  move: (objectId: string) => void,
+): SiteDoubt | null {
+  const db = useWorkspaceDb();
+  const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
+  const meant = siteMeant(draft.keepsRest ? null : site, object, sites, draft.restOf);
+  const finished = meant && meant.status !== 'active' ? meant.id : null;
+  const [oldPrices] = useDbQuery(
+    () => finished && oldPricesNote(listObjectPrice(db, finished)),
+    [db, finished],
+  );
+  if (!meant) {
+    const text = severalSites(draft, site, sites);
+    return text === null ? null : {text};
+  }
+  const {id, name} = meant;
+  const said = `Вы сказали «${site}», а выбран «${object.name}».`;
+  return {
+    text: [said, oldPrices].filter(Boolean).join(' '),
+    button: {
+      title: finished ? `Вернуть «${name}» в работу и перенести` : `Перенести на «${name}»`,
+      icon: 'arrow-left-right',
+      onPress: () => {
+        const reopen = () => setObjectStatus(db, id, 'active', seedDeps);
+        if (!finished || attempt(reopen)) move(id);
+      },
+    },
+  };
+}
