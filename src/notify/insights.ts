@@ -44,8 +44,8 @@ import type {OverdueDebt} from '#/ledger/money/overdue-debt';
 import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, listObjects} from '#/ledger/objects/objects';
-import {returnedAfterUse} from '#/ledger/money/returned-goods';
-import {elsewhereWith, hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {adviceOnLacking} from '#/ledger/money/returned-goods';
+import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 
@@ -245,7 +245,7 @@ function missingIncome(
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
-  const {material, found} = returnedAfterUse(db, materials) ?? elsewhereWith(db, null, materials);
+  const {material, found} = adviceOnLacking(db, materials);
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   return [
     {

@@ -6,10 +6,15 @@ import {aboutSum, dayFrom, formatDate, kopecks} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Purchase} from '#/ledger/buying/purchases';
 import {lastUse} from '#/ledger/buying/used-up';
+import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import type {CashInput, CashOp} from './cash';
 
 // Money back from a shop lowers the purchase. Entered as an income, too, it would count twice.
+
+/** What stands of a purchase: all its versions and parts were made when it was. */
+const STANDING = sql`purchases now
+  WHERE now.created_at = ${purchases.created_at} AND now.deleted_at IS NULL`;
 
 /** The purchase that was lowered by the sum of this income, or deleted, shortly before it came or since. */
 export function loweredBy(
@@ -17,10 +22,8 @@ export function loweredBy(
   {kind, category, amount, op_date}: CashInput,
 ): Purchase | undefined {
   if (kind !== 'in' || category !== 'other') return undefined;
-  const {created_at, deleted_at, doc_date, total} = purchases;
-  // All versions and parts of a purchase were made when it was.
-  const left = sql`(SELECT total(now.total) FROM purchases now
-    WHERE now.created_at = ${created_at} AND now.deleted_at IS NULL)`;
+  const {deleted_at, doc_date, total} = purchases;
+  const left = sql`(SELECT total(now.total) FROM ${STANDING})`;
   return db
     .select()
     .from(purchases)
@@ -55,37 +58,45 @@ export function incomeFor(
     .all()[0];
 }
 
+type Lacking = ReturnType<typeof overdrawnMaterials>[number];
+
+/** The purchase that brings less since the last use of the material, by all that is lacking. */
+function loweredSince(db: Database, {id, own_qty, last_use}: Lacking): Purchase | undefined {
+  const {purchase_id, material_id, qty} = purchaseItems;
+  const left = sql`(SELECT total(qty) FROM purchase_items WHERE material_id = ${id}
+    AND deleted_at IS NULL AND purchase_id IN (SELECT now.id FROM ${STANDING}))`;
+  const isLowered = and(
+    gt(purchases.deleted_at, last_use),
+    sql`EXISTS (SELECT 1 FROM ${STANDING})`,
+  );
+  return db
+    .select(getTableColumns(purchases))
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(and(eq(material_id, id), isLowered))
+    .groupBy(purchases.id)
+    .having(sql`total(${qty}) - ${left} >= ${-own_qty}`)
+    .orderBy(desc(purchases.deleted_at))
+    .all()[0];
+}
+
 /**
  * What to do about material that was written off, and then went back to the shop: its purchase was lowered, and no
  * receipt is missing.
  */
-export function returnedAfterUse(db: Database, lacking: ReturnType<typeof overdrawnMaterials>) {
+export function returnedAfterUse(db: Database, lacking: readonly Lacking[]) {
   for (const material of lacking) {
-    const {id, name, own_qty, last_use} = material;
-    const stands = sql`FROM purchases now WHERE now.created_at = ${purchases.created_at} AND now.deleted_at IS NULL`;
-    const left = sql`(SELECT total(qty) FROM purchase_items WHERE material_id = ${id} AND deleted_at IS NULL
-      AND purchase_id IN (SELECT now.id ${stands}))`;
-    const [lowered] = db
-      .select(getTableColumns(purchases))
-      .from(purchaseItems)
-      .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
-      .where(
-        and(
-          eq(purchaseItems.material_id, id),
-          gt(purchases.deleted_at, last_use),
-          sql`EXISTS (SELECT 1 ${stands})`,
-        ),
-      )
-      .groupBy(purchases.id)
-      .having(sql`total(${purchaseItems.qty}) - ${left} >= ${-own_qty}`)
-      .orderBy(desc(purchases.deleted_at))
-      .all();
-    const use = lowered && lastUse(db, lowered, id);
+    const lowered = loweredSince(db, material);
+    const use = lowered && lastUse(db, lowered, material.id);
     if (!use) continue;
     const found =
-      `Закупка «${name}» от ${formatDate(lowered.doc_date)} уменьшена после списания. ` +
+      `Закупка «${material.name}» от ${formatDate(lowered.doc_date)} уменьшена после списания. ` +
       `Если товар вернули, уменьшите и списание от ${formatDate(use.day)}`;
     return {material, found};
   }
   return null;
 }
+
+/** What to do about material of which more was used than came, and the one that this is said of. */
+export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>
+  returnedAfterUse(db, lacking) ?? elsewhereWith(db, null, lacking);

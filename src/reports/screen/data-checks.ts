@@ -18,13 +18,13 @@ import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {RECEIPT_KINDS, unheardDays} from '#/ledger/jobs/jobs';
 import {repeatedOn} from '#/ledger/money/repeated';
 import {unpricedMaterial} from '#/ledger/money/used-material';
-import {elsewhere, hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import {storedLines} from '#/reports/lines/draft-lines';
 import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
-import {returnedAfterUse} from '#/ledger/money/returned-goods';
+import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
 import {firstDayAhead, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
@@ -43,7 +43,7 @@ export function reportChecks(
   const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
   const names = overdrawn.map(({name}) => name).join(', ');
-  const found = returnedAfterUse(db, overdrawn)?.found ?? elsewhere(db, null, ...overdrawn);
+  const {found} = adviceOnLacking(db, overdrawn);
   const unpriced = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId, period);
   // What is lacking is named already.
   const withoutPrice = unpriced.flatMap(({material_id, name, qty, unit}) =>
