@@ -63,12 +63,15 @@ function hiddenWork(now: readonly ReportLine[], stored: readonly ReportLine[]): 
   return Math.max(0, billedWork(now) - billedWork(stored) - late);
 }
 
-/** Days before a sent report that none has, though work was entered for them later. */
-function skippedDays(parts: readonly UnbilledPart[], sent: readonly Period[]): Period | null {
-  const since = parts.find(({report}) => !report)?.since;
+/** From a day that no report has up to the next sent one. */
+function skippedFrom(since: string | undefined, sent: readonly Period[]): Period | null {
   const later = since && sent.find(({from}) => from > since);
   return later ? {from: since, to: dayFrom(later.from, -1)} : null;
 }
+
+/** Days before a sent report that none has, though work was entered for them later. */
+const skippedDays = (parts: readonly UnbilledPart[], sent: readonly Period[]): Period | null =>
+  skippedFrom(parts.find(({report}) => !report)?.since, sent);
 
 /** What a report of these days would begin with, if that bills anything. */
 export function linesToBill(db: Database, objectId: string, days: Period | null): ReportLine[] {
@@ -82,10 +85,8 @@ export function forgottenDays(db: Database, objectId: string): Period | null {
   const left = workToReport(db, objectId)
     .map(({date}) => date)
     .filter(date => !sent.some(period => isWithin(date, period)));
-  const [first] = left;
-  const later = first && sent.find(({from}) => from > first);
   const hasNew = left.some(date => sent.every(({to}) => to < date));
-  return later && !hasNew ? {from: first, to: dayFrom(later.from, -1)} : null;
+  return hasNew ? null : skippedFrom(left[0], sent);
 }
 
 /** What a report of the first days before these would bill, that none has. */
