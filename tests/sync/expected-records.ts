@@ -34,7 +34,6 @@ const TARGETS: Record<string, string> = {
 /** The columns that don't travel. */
 export const STAYING: Readonly<Record<string, readonly string[]>> = {
   objects: ['shared_at'],
-  object_works: ['listed_prices'],
   outputs: ['material_checked'],
   materials: [...MATERIAL_CACHES, 'merged_at'],
   reports: ['split_zones', 'sent_words'],

@@ -55,8 +55,6 @@ export const objectWorks = sqliteTable(
       .notNull()
       .references(() => workTypes.id),
     price: integer().notNull(),
-    /** This price and those before it, as far as they were changed on this device. */
-    listed_prices: text(),
   },
   t => [
     uniqueIndex('object_works_object_work_uq')

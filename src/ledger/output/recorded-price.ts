@@ -1,4 +1,4 @@
-import {and, eq, gt, inArray, isNull, lt, lte, notInArray, or, sql} from 'drizzle-orm';
+import {and, eq, gt, isNull, lt, lte, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -147,7 +147,6 @@ export function correctRecordedPrice(
  */
 export function pricesBefore(db: Database, objectId: string, day: string): Map<string, Money> {
   const {object_work_id: id, price} = outputItems;
-  const known = sql`(SELECT value FROM json_each(${objectWorks.listed_prices}))`;
   const rows = db
     .select({id, price, listed: objectWorks.price, changedAt: objectWorks.updated_at})
     .from(outputItems)
@@ -160,8 +159,6 @@ export function pricesBefore(db: Database, objectId: string, day: string): Map<s
         gt(objectWorks.updated_at, day),
         // What was entered late since then has today's price.
         lt(outputs.created_at, objectWorks.updated_at),
-        // Any other was agreed on for that record, unless another device has changed the list.
-        or(inArray(price, known), notInArray(objectWorks.price, known)),
         isNull(outputItems.deleted_at),
       ),
     )

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, isNotNull, isNull, notInArray, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
@@ -247,16 +247,9 @@ export function ensureObjectWork(
   return lineId;
 }
 
-function newPrice(typed: Money, deps: ServiceDeps) {
-  const price = priceToStore(typed);
-  const before = sql`coalesce(listed_prices, '[]')`;
-  const listed_prices = sql`json_insert(${before}, '$[#]', price, '$[#]', ${price})`;
-  return {price, listed_prices, updated_at: deps.now()};
-}
-
 function reviveLine(db: Database, lineId: string, price: Money, deps: ServiceDeps): void {
   db.update(objectWorks)
-    .set({...newPrice(price, deps), deleted_at: null})
+    .set({price: priceToStore(price), deleted_at: null, updated_at: deps.now()})
     .where(eq(objectWorks.id, lineId))
     .run();
 }
@@ -268,7 +261,10 @@ export function setObjectWorkPrice(
   deps: ServiceDeps,
 ): void {
   assertNotBrigadeObjectWork(db, lineId);
-  db.update(objectWorks).set(newPrice(price, deps)).where(eq(objectWorks.id, lineId)).run();
+  db.update(objectWorks)
+    .set({price: priceToStore(price), updated_at: deps.now()})
+    .where(eq(objectWorks.id, lineId))
+    .run();
 }
 
 /** One price for the given lines, on whatever objects; removed lines keep theirs. */
@@ -287,7 +283,10 @@ export function applyObjectPrices(
   const crewObjects = brigadeObjectIds(db);
   if (lines.some(line => crewObjects.has(line.object))) throw new DomainError(OWNER_PRICES);
   const ids = lines.map(line => line.id);
-  db.update(objectWorks).set(newPrice(price, deps)).where(isOneOf(objectWorks.id, ids)).run();
+  db.update(objectWorks)
+    .set({price: priceToStore(price), updated_at: deps.now()})
+    .where(isOneOf(objectWorks.id, ids))
+    .run();
   return ids.length;
 }
 
