@@ -22,6 +22,7 @@ it('compares works by the beginnings of the words that matter', () => {
   expect(words('Ещё проложил 120 метров кабеля на 220в')).toEqual(['проложил', 'кабеля', '220в']);
   expect([similar('шов', 'шовный'), similar('провод', 'прокладка')]).toEqual([true, false]);
   expect(matchScore('кабель кабель', 'Прокладка кабеля')).toBe(2);
+  expect(matchScore('потом, после обеда', 'Потолок, пос. Лесной')).toBe(0);
   const places = ['на даче', 'за дачей', 'в бане', 'у Иры', 'в поле'];
   const found = places.map(said => matchScore(said, 'Дача, баня Ира'));
   expect(found).toEqual([1, 1, 1, 1, 0]);
