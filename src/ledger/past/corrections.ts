@@ -73,22 +73,61 @@ export function changePast(
 
 function follow(
   tx: Database,
-  {card, places}: Before,
+  before: Before,
   left: readonly StockRecord[],
   came: readonly StockRecord[],
   deps: ServiceDeps,
 ): void {
+  const {card} = before;
   if (isAlike(left, came)) return saveCard(tx, card.id, addUp([]), card.avg_price, deps);
-  const [first = ''] = [...left, ...came].map(({at}) => at).sort();
-  const new_ = new Set(came.map(({id}) => id));
-  const {start, were, are} = tell(tx, {card, places}, first, are => {
-    return [...are.filter(({id}) => !new_.has(id)), ...left];
-  });
-  const replayed = replay(start, were, are, termsOf(card), groundOf(tx, [...were, ...came]));
+  const replayed = replayInstead(tx, before, left, came);
   if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
   const moved: Places = new Map([[null, {own: bookedForOthers(left, came), customer: 0}]]);
   saveChanged(tx, replayed, moved, deps);
   saveCard(tx, card.id, moved, replayed.average, deps);
+}
+
+/** Of records that stand, `came` does so instead of what has `left`. */
+function replayInstead(
+  tx: Database,
+  before: Before,
+  left: readonly StockRecord[],
+  came: readonly StockRecord[],
+): Replayed {
+  const [first = ''] = [...left, ...came].map(({at}) => at).sort();
+  const new_ = new Set(came.map(({id}) => id));
+  const {start, were, are} = tell(tx, before, first, are => {
+    return [...are.filter(({id}) => !new_.has(id)), ...left];
+  });
+  return replay(start, were, are, termsOf(before.card), groundOf(tx, [...were, ...came]));
+}
+
+/**
+ * Where one device has used material at the prices of purchases that are gone, it gets those of the ones that
+ * stand instead; `usedThere` are its write-offs and uses.
+ */
+export function priceInstead(
+  tx: Database,
+  {gone = [], stands = []}: Past,
+  usedThere: readonly string[],
+  deps: ServiceDeps,
+): void {
+  const left = groupBy(recordsOf(tx, gone), record => record.material_id);
+  const came = groupBy(recordsOf(tx, stands), record => record.material_id);
+  for (const id of new Set([...left.keys(), ...came.keys()])) {
+    const [were, are] = [left.get(id) ?? [], came.get(id) ?? []];
+    if (isAlike(were, are)) continue;
+    const places = addUp(were, 1, addUp(are, -1, placesOf(tx, id)));
+    const {changed} = replayInstead(tx, {card: materialForRevert(tx, id), places}, were, are);
+    for (const [was, is] of changed) {
+      if (!usedThere.includes(is.id)) continue;
+      if (is.kind === 'served') save(tx, is, deps);
+      // Where it was taken from stays as it is.
+      if (was.kind === 'used' && is.kind === 'used') {
+        saveUsed(tx, [{...was, cost: is.cost, priced: is.priced}], deps);
+      }
+    }
+  }
 }
 
 /** Adds to what was `moved` how the records now move stock otherwise than before. */

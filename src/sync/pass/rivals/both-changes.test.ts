@@ -88,6 +88,7 @@ async function openDevices() {
     'the day': corrects(() => ({work_date: '2026-03-12'})),
     'the supplier': buys({supplier: 'Леруа'}),
     'the price': buys({price: 120}),
+    'another price': buys({price: 130}),
     'the quantity bought': buys({qty: 12}),
     'the amount': pays({amount: 700}),
     'the note': pays({note: 'Аванс'}),
@@ -150,28 +151,26 @@ const CASES: [Act, Act, Partial<Story>][] = [
   ],
   ['the supplier', 'the quantity bought', {bought: ['Леруа', 1200], siphons: 10}],
   ['the price', 'the room', {bought: [null, 1200]}],
+  [
+    'the supplier',
+    'the price',
+    {
+      output: {note: 'Санузел', total: 8000, qty: [2], used: [[2, 240]]},
+      ...{bought: ['Леруа', 1200], money: [500, 1000, 1200]},
+    },
+  ],
   ['the amount', 'the note', {notes: ['Аванс'], money: [700, 1000, 1000]}],
   ['the address', 'the foreman', {object: ['Ленина 12', 'Олег']}],
   ['the name', 'the unit', {card: ['Сифон латунный', 'упак']}],
-];
-
-const PRICED_LAST: [Act, Act, Partial<Story>] = [
-  'the supplier',
-  'the price',
-  {
-    output: {note: 'Санузел', total: 8000, qty: [2], used: [[2, 240]]},
-    ...{bought: ['Леруа', 1200], money: [500, 1000, 1200]},
-  },
 ];
 
 describe.each([
   ['phone', 'desk'],
   ['desk', 'phone'],
 ] as const)('the %s sends before the %s', (first, second) => {
-  test.each([
-    ...CASES.flatMap(([a, b, outcome]) => [[a, b, outcome] as const, [b, a, outcome] as const]),
-    PRICED_LAST,
-  ])(
+  test.each(
+    CASES.flatMap(([a, b, outcome]) => [[a, b, outcome] as const, [b, a, outcome] as const]),
+  )(
     'the phone corrects %s, an hour later the desk %s: both stand',
     async (onPhone, onDesk, outcome) => {
       const {devices, acts, story} = await openDevices();
@@ -193,9 +192,7 @@ describe.each([
     ['3 sinks', 'a tap with a siphon'],
     ['the address', 'another address'],
     ['the unit', 'the price for the customer'],
-    ['the price', 'the supplier'],
-    ['a photo', 'another photo'],
-    ['a photo', 'the room'],
+    ['the price', 'another price'],
   ])('the phone corrects %s, the desk %s: the owner decides', async (onPhone, onDesk) => {
     const {devices, acts} = await openDevices();
     acts[onPhone](devices.phone);

@@ -138,10 +138,6 @@ function isUsedForEach(before: Saying, ours: Saying, theirs: Saying): boolean {
   );
 }
 
-/** What the lines of a bought material say, without their quantities. */
-const pricesIn = (said: Saying, field: string): string =>
-  field.startsWith('purchase_items ') ? String(said[field]).replace(/qty\W+[\d.]+/g, '') : '';
-
 interface Versions {
   entity: Entity;
   /** What both were made of. */
@@ -171,8 +167,6 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
   // A photo has an address of its own on each device.
   const isPhoto = (field: string) => /^\w+_photos /.test(field);
   if (fields.some(field => isPhoto(field) && before[field] !== both[field])) return null;
-  // What was used has got the price that only the other version says: an edit would raise it once more.
-  if (fields.some(field => pricesIn(both, field) !== pricesIn(ours, field))) return null;
   const isSaid = fields.every(field => both[field] === ours[field]);
   return (tx, deps) => {
     if (!isSaid) content.correct(tx, stands, both, deps);

@@ -8,6 +8,7 @@ import {revertOutputUses} from '#/ledger/output/output-tools';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
+import {priceInstead} from '#/ledger/past/corrections';
 import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
@@ -104,6 +105,7 @@ export class RivalVersions {
   /** Those that no revision tells of yet. */
   private readonly open = new Set<string>();
   private readonly pairs: Pair[] = [];
+  private readonly priced: ((tx: Database) => void)[] = [];
 
   constructor(private readonly deps: ServiceDeps) {}
 
@@ -174,6 +176,12 @@ export class RivalVersions {
           : null;
       if (correct) this.pairs.push({entity, lost: losing[0]!, at: winner.at, clash, correct});
       else if (clash) throw new ClashError(clash);
+      if (entity === 'purchases' && losing.length > 0) {
+        const used = usedOn(tx, {isHere: !isWinnerHere}, [...losing, ...staying]);
+        this.priced.push(edit => {
+          priceInstead(edit, {gone: losing, stands: staying}, used, this.deps);
+        });
+      }
       retireVersions(tx, lost, this.deps, places);
       this.carryBack(tx, loser, winner, places);
       this.bringAgain(tx, lost, isWinnerHere ? updated_at : goneHere, [winner, loser], places);
@@ -191,6 +199,7 @@ export class RivalVersions {
 
   /** Once stock is summed, as it is before any edit. */
   correctPairs(tx: Database): void {
+    for (const price of this.priced.splice(0)) price(tx);
     let moment = Date.parse(this.deps.now());
     for (const {entity, lost, at, clash, correct} of this.pairs.splice(0)) {
       // What an edit has made of a record is found by its moment, which no other may have.
@@ -321,6 +330,21 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): vo
   }
   // Those of a version that gives way to another on its object are handed on at the end of the pull.
   if (entity === 'outputs' && !heirOnObject(tx, id)) revertOutputUses(tx, id, deps);
+}
+
+/** What was used of the bought material, as far as this device or the others have said last what it cost. */
+function usedOn(tx: Database, {isHere}: {isHere: boolean}, purchases: readonly string[]): string[] {
+  const uses = tx.all<{entity: string; id: string}>(sql`
+    SELECT entity, id FROM (
+      SELECT 'writeoffs' AS entity, id, material_id FROM writeoffs WHERE deleted_at IS NULL
+      UNION ALL SELECT 'material_uses', id, material_id FROM material_uses WHERE deleted_at IS NULL)
+    WHERE material_id IN (
+      SELECT material_id FROM purchase_items WHERE ${isOneOf(sql`purchase_id`, purchases)})`);
+  const known = knownOf(tx, uses);
+  return uses.flatMap(({id}, i) => {
+    const {version, waits} = known[i]!;
+    return isHere === (waits || version === 0) ? id : [];
+  });
 }
 
 function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): boolean {

@@ -131,6 +131,41 @@ test('a correction that has lost to a later one leaves no price behind', async (
   expect(prices()).toEqual([100, 100]);
 });
 
+test.each<[onPhone: object, onDesk: object, price: number]>([
+  [{price: 120}, {supplier: 'Леруа'}, 120],
+  [{supplier: 'Леруа'}, {price: 120}, 120],
+  [{price: 120}, {price: 130}, 130],
+  [{price: 120, qty: 20}, {price: 130}, 130],
+])(
+  'the phone corrects a purchase to %j, the desk to %j: all that was used costs %i',
+  async (onPhone, onDesk, price) => {
+    for (const isDeskFirst of [false, true]) {
+      const {phone, desk, buy, use, lines, meet, prices, costs} = await openDevices();
+      const purchase = buy(phone, 10, 100);
+      use(phone, 2);
+      await meet();
+      for (const [device, change] of [
+        [phone, onPhone],
+        [desk, onDesk],
+      ] as const) {
+        use(device, 1);
+        const {items, ...bought} = lines(10, 100);
+        const corrected = {...bought, ...change, items: [{...items[0]!, ...change}]};
+        updatePurchase(device.db, purchase, corrected, device.deps);
+        use(device, 1);
+      }
+      const order = isDeskFirst ? [desk, phone, desk] : [phone, desk, phone];
+      for (const device of order) await device.sync(true);
+      await meet();
+      const used = [2, 1, 1, 1, 1].map(qty => qty * price);
+      expect([prices(), costs()]).toEqual([
+        [price, price],
+        [used, used],
+      ]);
+    }
+  },
+);
+
 test('a long receipt has its prices at the desk although the app was ended meanwhile', async () => {
   let isEnded = false;
   const waiting: Waiting = (name, work) =>
