@@ -31,6 +31,7 @@ import {followParent, RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
+import {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -80,6 +81,7 @@ interface Taking {
  */
 export class Intake {
   private readonly copy = new RestoredCopy();
+  private readonly prices = new CorrectedPrices();
   private readonly rivals: RivalVersions;
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
@@ -94,7 +96,7 @@ export class Intake {
     settles: boolean,
     private readonly places?: TouchedPlaces,
   ) {
-    this.rivals = new RivalVersions(deps);
+    this.rivals = new RivalVersions(deps, this.prices);
     this.settlement = settles ? new Settlement(this.rivals) : null;
   }
 
@@ -154,6 +156,7 @@ export class Intake {
     }
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
+    if (entity === 'purchases') this.prices.noteChanged(found);
     for (const arrival of found) {
       const {record, here, waits, hasRow} = arrival;
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
@@ -226,6 +229,7 @@ export class Intake {
 
   /** After the places are summed. */
   correctPairs(tx: Database): void {
+    this.prices.settle(tx, this.deps);
     this.rivals.correctPairs(tx);
   }
 

@@ -108,7 +108,10 @@ async function openDevices() {
       items,
       writeoffs,
     } = getOutputForEdit(db, done!)!;
-    const {purchase: bought} = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase))!;
+    const {purchase: bought, items: lines} = getPurchaseForEdit(
+      db,
+      recordNow(db, 'purchase', purchase),
+    )!;
     const {address, foreman_name} = getObject(db, site)!;
     const card = getMaterialOrThrow(db, siphon);
     const money = column<number>(
@@ -124,6 +127,7 @@ async function openDevices() {
       },
       outputs: column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL').length,
       bought: [bought.supplier, bought.total],
+      price: lines[0]!.price,
       siphons: placeQty(db, siphon, site).own,
       money,
       notes: column(db, `SELECT note FROM cash_ops WHERE kind = 'in' AND deleted_at IS NULL`),
@@ -245,6 +249,8 @@ test.each(seedsToRun('1-4'))(
     }
     expect(story(devices.phone)).toMatchObject({outputs: 1});
     expect(story(devices.desk)).toEqual(story(devices.phone));
+    const {price, output} = story(devices.phone);
+    expect(output.used).toEqual(output.used.map(([qty]) => [qty, qty! * price]));
     for (const {db} of both) {
       expect(teamHasOutgoing(db)).toBe(false);
       expect(stockOnObjects(db)).toEqual(sumOfRecords(db));

@@ -94,9 +94,8 @@ type Act = keyof Books['acts'];
 test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
   ['buys 5 m', 'buys 5 m', {cable: [13, 2]}],
   ['buys 5 m', 'uses 1 m', {cable: [7, 2]}],
-  // What each correction makes of the cost of the write-off, the later one decides.
-  ['corrects the first price to 120', 'corrects the second price to 240', {costs: [2550]}],
-  ['corrects the second price to 240', 'corrects the first price to 120', {costs: [2400]}],
+  ['corrects the first price to 120', 'corrects the second price to 240', {costs: [2700]}],
+  ['corrects the second price to 240', 'corrects the first price to 120', {costs: [2700]}],
   // Of the 15 m the house then gives 9, and the warehouse of whoever corrects it the rest, till more comes there.
   ['corrects the first quantity to 1 m', 'buys 5 m', {cable: [0, 2]}],
   ['corrects the first quantity to 1 m', 'deletes the write-off', {cable: [9, 2], costs: []}],

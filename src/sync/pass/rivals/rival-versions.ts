@@ -8,13 +8,13 @@ import {revertOutputUses} from '#/ledger/output/output-tools';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
-import {priceInstead} from '#/ledger/past/corrections';
 import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import type {Clash} from '#/sync/capture/state';
 import {withoutCapture} from '#/sync/capture/state';
 import {applyRows, ClashError} from '#/sync/pass/pull/remote-rows';
+import type {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -105,9 +105,11 @@ export class RivalVersions {
   /** Those that no revision tells of yet. */
   private readonly open = new Set<string>();
   private readonly pairs: Pair[] = [];
-  private readonly priced: ((tx: Database) => void)[] = [];
 
-  constructor(private readonly deps: ServiceDeps) {}
+  constructor(
+    private readonly deps: ServiceDeps,
+    private readonly prices: CorrectedPrices,
+  ) {}
 
   /** For a record that has changed on both sides. */
   note(record: RemoteRecord, local: Change, how: Partial<Rivals> = {}): boolean {
@@ -176,12 +178,8 @@ export class RivalVersions {
           : null;
       if (correct) this.pairs.push({entity, lost: losing[0]!, at: winner.at, clash, correct});
       else if (clash) throw new ClashError(clash);
-      if (entity === 'purchases' && losing.length > 0) {
-        const used = usedOn(tx, {isHere: !isWinnerHere}, [...losing, ...staying]);
-        this.priced.push(edit => {
-          priceInstead(edit, {gone: losing, stands: staying}, used, this.deps);
-        });
-      }
+      if (entity === 'purchases' && losing.length > 0)
+        this.prices.note(isWinnerHere ? 'there' : 'here', losing, staying);
       retireVersions(tx, lost, this.deps, places);
       this.carryBack(tx, loser, winner, places);
       this.bringAgain(tx, lost, isWinnerHere ? updated_at : goneHere, [winner, loser], places);
@@ -199,7 +197,6 @@ export class RivalVersions {
 
   /** Once stock is summed, as it is before any edit. */
   correctPairs(tx: Database): void {
-    for (const price of this.priced.splice(0)) price(tx);
     let moment = Date.parse(this.deps.now());
     for (const {entity, lost, at, clash, correct} of this.pairs.splice(0)) {
       // What an edit has made of a record is found by its moment, which no other may have.
@@ -330,21 +327,6 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): vo
   }
   // Those of a version that gives way to another on its object are handed on at the end of the pull.
   if (entity === 'outputs' && !heirOnObject(tx, id)) revertOutputUses(tx, id, deps);
-}
-
-/** What was used of the bought material, as far as this device or the others have said last what it cost. */
-function usedOn(tx: Database, {isHere}: {isHere: boolean}, purchases: readonly string[]): string[] {
-  const uses = tx.all<{entity: string; id: string}>(sql`
-    SELECT entity, id FROM (
-      SELECT 'writeoffs' AS entity, id, material_id FROM writeoffs WHERE deleted_at IS NULL
-      UNION ALL SELECT 'material_uses', id, material_id FROM material_uses WHERE deleted_at IS NULL)
-    WHERE material_id IN (
-      SELECT material_id FROM purchase_items WHERE ${isOneOf(sql`purchase_id`, purchases)})`);
-  const known = knownOf(tx, uses);
-  return uses.flatMap(({id}, i) => {
-    const {version, waits} = known[i]!;
-    return isHere === (waits || version === 0) ? id : [];
-  });
 }
 
 function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): boolean {

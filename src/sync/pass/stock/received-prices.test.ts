@@ -131,7 +131,9 @@ test('a correction that has lost to a later one leaves no price behind', async (
   expect(prices()).toEqual([100, 100]);
 });
 
-test.each<[onPhone: object, onDesk: object, price: number]>([
+test.each<[onPhone: object | null, onDesk: object | null, price: number]>([
+  [{price: 120}, null, 120],
+  [null, {price: 120}, 120],
   [{price: 120}, {supplier: 'Леруа'}, 120],
   [{supplier: 'Леруа'}, {price: 120}, 120],
   [{price: 120}, {price: 130}, 130],
@@ -151,7 +153,7 @@ test.each<[onPhone: object, onDesk: object, price: number]>([
         use(device, 1);
         const {items, ...bought} = lines(10, 100);
         const corrected = {...bought, ...change, items: [{...items[0]!, ...change}]};
-        updatePurchase(device.db, purchase, corrected, device.deps);
+        if (change) updatePurchase(device.db, purchase, corrected, device.deps);
         use(device, 1);
       }
       const order = isDeskFirst ? [desk, phone, desk] : [phone, desk, phone];

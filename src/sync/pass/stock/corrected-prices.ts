@@ -1,0 +1,81 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
+import {priceInstead} from '#/ledger/past/corrections';
+import {standing} from '#/ledger/trash/versions';
+import type {Arrival} from '#/sync/pass/pull/arrivals';
+import {isRestored} from '#/sync/pass/pull/arrivals';
+import {knownOf} from '#/sync/pass/versions';
+
+type Side = 'here' | 'there';
+
+interface Corrected {
+  gone: string[];
+  stands: string[];
+}
+
+/**
+ * Each side prices what it uses by the purchases that it knows. Where the other one has corrected or deleted some
+ * meanwhile, these uses get the prices of what stands now.
+ */
+export class CorrectedPrices {
+  private readonly corrected: Record<Side, Corrected> = {
+    here: {gone: [], stands: []},
+    there: {gone: [], stands: []},
+  };
+  /** Purchases that have changed there, and whether they still stood here. */
+  private readonly changed = new Map<string, boolean>();
+
+  /** What the side has taken for bought, and what stands instead. */
+  note(side: Side, gone: readonly string[], stands: readonly string[]): void {
+    this.corrected[side].gone.push(...gone);
+    this.corrected[side].stands.push(...stands);
+  }
+
+  noteChanged(arrivals: readonly Arrival[]): void {
+    for (const arrival of arrivals) {
+      const {record, here} = arrival;
+      const stood = here !== null && !here.deleted && !isRestored(arrival);
+      this.changed.set(record.id, record.deleted && stood);
+    }
+  }
+
+  /** Once stock is summed. */
+  settle(tx: Database, deps: ServiceDeps): void {
+    const goneThere = [...this.changed].flatMap(([id, stood]) => (stood ? id : []));
+    const goneHere = unsentDeletions(tx).filter(id => !this.changed.has(id));
+    this.note('here', goneThere, standing(tx, 'purchase', goneThere));
+    this.note('there', goneHere, standing(tx, 'purchase', goneHere));
+    for (const side of ['here', 'there'] as const) {
+      const gone = [...new Set(this.corrected[side].gone)];
+      const stands = [...new Set(this.corrected[side].stands)];
+      if (gone.length === 0) continue;
+      priceInstead(tx, {gone, stands}, usedOn(tx, side, [...gone, ...stands]), deps);
+    }
+  }
+}
+
+function unsentDeletions(tx: Database): string[] {
+  return tx
+    .values<[string]>(
+      sql`SELECT record_id FROM _team_dirty JOIN _team_versions USING (entity, record_id)
+        WHERE entity = 'purchases' AND json_valid(body) AND body ->> '$.deleted'`,
+    )
+    .flat();
+}
+
+/** What was used of the bought material, as far as this side has said last what it cost. */
+function usedOn(tx: Database, side: Side, purchases: readonly string[]): string[] {
+  const uses = tx.all<{entity: string; id: string}>(sql`
+    SELECT entity, id FROM (
+      SELECT 'writeoffs' AS entity, id, material_id FROM writeoffs WHERE deleted_at IS NULL
+      UNION ALL SELECT 'material_uses', id, material_id FROM material_uses WHERE deleted_at IS NULL)
+    WHERE material_id IN (
+      SELECT material_id FROM purchase_items WHERE ${isOneOf(sql`purchase_id`, purchases)})`);
+  const known = knownOf(tx, uses);
+  return uses.flatMap(({id}, i) => {
+    const {version, waits} = known[i]!;
+    return (side === 'here') === (waits || version === 0) ? id : [];
+  });
+}
