@@ -161,7 +161,7 @@ export class Intake {
       const {record, here, waits, hasRow} = arrival;
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
-        this.rivals.noteOpen(record, here!, {areAlike: true});
+        this.rivals.noteOpen(record, here!, {areAlike: true, clash: null});
       } else if (waits && !this.settlement && this.places && hasRow && here?.deleted) {
         this.rivals.noteOpen(record, here, {clash: this.clashOf(tx, arrival)});
       }

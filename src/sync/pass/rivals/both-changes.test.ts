@@ -11,12 +11,18 @@ import {listTrash} from '#/ledger/trash/trash';
 import {recordNow} from '#/ledger/trash/versions';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {diceOf} from '../../../../tests/books/random-bookkeeping';
+import {JPEG} from '../../../../tests/server/pictures';
 import {stockOnObjects, sumOfRecords} from '../../../../tests/sync/expected-records';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Device} from '../../../../tests/sync/three-devices';
+import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
 import {seedsToRun} from '../../../../tests/sync/troubles';
 
 const DAY = '2026-03-10';
+
+type Phone = Device & Pick<SyncingPhone, 'files'>;
+
+const nameOf = (photo: Uint8Array) => new TextDecoder().decode(photo.slice(JPEG.length));
 
 /** On the house a washroom with 2 sinks at 4 000 is done, which took 2 siphons of the 10 that were bought. */
 async function openDevices() {
@@ -26,7 +32,7 @@ async function openDevices() {
   const purchase = books.buy(siphon, 10, 100, site);
   books.buy(pipe, 20, 50, site);
   const [sink, tap] = [priced('Раковина', 4000), priced('Кран', 900)];
-  const used = {writeoffs: [{material_id: siphon, qty: 2}]};
+  const used = {writeoffs: [{material_id: siphon, qty: 2}], photo_uris: [books.photo('sinks')]};
   const output = work(sink, 2, DAY, {...used, note: 'Санузел'});
   const paid = {kind: 'in', category: 'customer_payment', amount: 500, op_date: DAY} as const;
   const payment = createCashOp(db, {...paid, object_id: site}, deps);
@@ -50,17 +56,25 @@ async function openDevices() {
       items: items.map(line => (line.object_work_id === sink ? {...line, qty} : line)),
       writeoffs: [{material_id: siphon, qty}],
     }));
-  const photographs = (name: string) =>
-    corrects(({photo_uris = []}) => ({photo_uris: [...photo_uris, books.photo(name)]}));
+  const photographed = (name: string, files: Phone['files']) => {
+    const uri = books.photo(name);
+    files.set(uri, books.files.get(uri)!);
+    return uri;
+  };
+  const photographs = (name: string) => (on: Phone) =>
+    corrects(({photo_uris = []}) => ({
+      photo_uris: [...photo_uris, photographed(name, on.files)],
+    }))(on);
   const buys =
-    (change: {supplier?: string; price?: number; qty?: number}) =>
-    ({db, deps}: Device) => {
+    (change: {supplier?: string; price?: number; qty?: number; photo?: string}) =>
+    ({db, deps, files}: Phone) => {
       const id = recordNow(db, 'purchase', purchase);
-      const {purchase: saved, items} = getPurchaseForEdit(db, id)!;
-      const {supplier = saved.supplier, ...line} = change;
+      const {purchase: saved, items, photos} = getPurchaseForEdit(db, id)!;
+      const {supplier = saved.supplier, photo, ...line} = change;
       const lines = items.map(item => ({...item, ...line}));
       const {doc_date, object_id} = saved;
-      updatePurchase(db, id, {doc_date, object_id, supplier, items: lines}, deps);
+      const photo_uris = photo ? [...photos, photographed(photo, files)] : photos;
+      updatePurchase(db, id, {doc_date, object_id, supplier, items: lines, photo_uris}, deps);
     };
   const pays =
     (change: {amount?: number; note?: string}) =>
@@ -77,6 +91,7 @@ async function openDevices() {
     '4 sinks': sinks(4),
     'a photo': photographs('a'),
     'another photo': photographs('b'),
+    'no photo': corrects(() => ({photo_uris: []})),
     'the room': corrects(() => ({note: 'Санузел 1 этаж'})),
     'a tap, too': corrects(({items}) => ({
       items: [...items, {object_work_id: tap, qty: 1, price: 900}],
@@ -87,6 +102,7 @@ async function openDevices() {
     })),
     'the day': corrects(() => ({work_date: '2026-03-12'})),
     'the supplier': buys({supplier: 'Леруа'}),
+    'the receipt': buys({photo: 'receipt'}),
     'the price': buys({price: 120}),
     'another price': buys({price: 130}),
     'the quantity bought': buys({qty: 12}),
@@ -99,19 +115,21 @@ async function openDevices() {
     'the name': cards({name: 'Сифон латунный'}),
     'the foreman': fills({foreman_name: 'Олег'}),
     'the address and the foreman': fills({address: 'Ленина 12', foreman_name: 'Олег'}),
-  } satisfies Record<string, (on: Device) => unknown>;
+  } satisfies Record<string, (on: Phone) => unknown>;
 
-  const story = ({db}: Device) => {
+  const story = ({db, files}: Phone) => {
     const [done] = column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL');
     const {
       output: {note, total},
       items,
       writeoffs,
+      photos,
     } = getOutputForEdit(db, done!)!;
-    const {purchase: bought, items: lines} = getPurchaseForEdit(
-      db,
-      recordNow(db, 'purchase', purchase),
-    )!;
+    const {
+      purchase: bought,
+      items: lines,
+      photos: receipts,
+    } = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase))!;
     const {address, foreman_name} = getObject(db, site)!;
     const card = getMaterialOrThrow(db, siphon);
     const money = column<number>(
@@ -125,6 +143,7 @@ async function openDevices() {
         qty: items.map(({qty}) => qty),
         used: writeoffs.map(({qty, cost}) => [qty, cost]),
       },
+      photos: [...photos, ...receipts].map(uri => nameOf(files.get(uri)!)).sort(),
       outputs: column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL').length,
       bought: [bought.supplier, bought.total],
       price: lines[0]!.price,
@@ -135,7 +154,7 @@ async function openDevices() {
       card: [card.name, card.unit],
     };
   };
-  return {...books, devices: {phone: books as Device, desk: desk as Device}, acts, story};
+  return {...books, devices: {phone: books as Phone, desk: desk as Phone}, acts, story};
 }
 
 type Books = Awaited<ReturnType<typeof openDevices>>;
@@ -153,6 +172,10 @@ const CASES: [Act, Act, Partial<Story>][] = [
     'a tap, too',
     {output: {note: 'Санузел', total: 12900, qty: [3, 1], used: [[3, 300]]}, siphons: 7},
   ],
+  ['a photo', 'another photo', {photos: ['a', 'b', 'sinks']}],
+  ['a photo', '3 sinks', {photos: ['a', 'sinks'], siphons: 7}],
+  ['a photo', 'no photo', {photos: ['a']}],
+  ['the receipt', 'the price', {bought: [null, 1200], photos: ['receipt', 'sinks']}],
   ['the supplier', 'the quantity bought', {bought: ['Леруа', 1200], siphons: 10}],
   ['the price', 'the room', {bought: [null, 1200]}],
   [
@@ -232,7 +255,7 @@ test.each(seedsToRun('1-4'))(
   async seed => {
     const {devices, acts, story} = await openDevices();
     const dice = diceOf(seed);
-    const all = (Object.keys(acts) as Act[]).filter(act => !act.endsWith('photo'));
+    const all = Object.keys(acts) as Act[];
     const both = [devices.phone, devices.desk];
     let now = Date.parse('2026-05-04T10:00:00.000Z');
     for (let turn = 0; turn < 30; turn++) {
@@ -290,7 +313,7 @@ test('what three devices have corrected of one work stands', async () => {
   const {phone, desk} = devices;
   const tablet = await secondPhone();
   await tablet.sync();
-  const edits: [Device, Act][] = [
+  const edits: [Phone, Act][] = [
     [phone, 'the room'],
     [tablet, 'a tap, too'],
     [desk, '3 sinks'],

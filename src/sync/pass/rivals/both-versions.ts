@@ -53,7 +53,7 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
       const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
       const input = {
         ...asSaved(saved),
-        ...{work_date, note, items},
+        ...{work_date, note, items, photo_uris: linesIn<string>(said, 'output_photos')},
         writeoffs: [...linesIn<OutputMaterial>(said, 'writeoffs'), ...tools],
         allow_removed_work_ids: items.map(line => line.object_work_id),
       };
@@ -73,13 +73,13 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
       cash_ops: ['kind', 'json_array(kind)'],
     },
     correct(tx, id, said, deps) {
-      const {purchase, photos} = getPurchaseForEdit(tx, id)!;
+      const {object_id} = getPurchaseForEdit(tx, id)!.purchase;
       const {supplier, doc_date} = said as Pick<Purchase, 'supplier' | 'doc_date'>;
       const input = {
-        ...{object_id: purchase.object_id, supplier, doc_date},
+        ...{object_id, supplier, doc_date},
         no_document: Boolean(said.no_document),
         items: linesIn<PurchaseLine>(said, 'purchase_items'),
-        photo_uris: photos,
+        photo_uris: linesIn<string>(said, 'purchase_photos'),
         cash_out: linesIn(said, 'cash_ops').length > 0,
       };
       updatePurchase(tx, id, input, deps);
@@ -164,9 +164,6 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
   const both = content.fixed.every(isFixed) && withBothChanges(before, ours, theirs);
   if (!both || isUsedForEach(before, ours, theirs)) return null;
   const fields = Object.keys({...before, ...both});
-  // A photo has an address of its own on each device.
-  const isPhoto = (field: string) => /^\w+_photos /.test(field);
-  if (fields.some(field => isPhoto(field) && before[field] !== both[field])) return null;
   const isSaid = fields.every(field => both[field] === ours[field]);
   return (tx, deps) => {
     if (!isSaid) content.correct(tx, stands, both, deps);
