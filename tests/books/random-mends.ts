@@ -1,4 +1,5 @@
 import {DomainError} from '#/db/domain-error';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {diceOf} from './random-bookkeeping';
 import type {Books, Entry} from './random-mistakes';
@@ -50,11 +51,24 @@ export function mendInAnyOrder(seed: number) {
       }),
     );
 
-  function anyEntry(isPurchase: boolean): Entry {
-    if (!isPurchase) return anyOther(dice);
+  /** What is entered, and what was meant: the same for another place, or anything else. */
+  function anyMistake(): [entered: Entry, meant: Entry] {
+    if (!dice.chance(0.45)) return [anyOther(dice), anyOther(dice)];
+    const [entered, other] = [anyDated(), anyDated()];
+    const place = dice.upTo(2);
+    const elsewhere = (books: Books) => ({...entered(books), object_id: books.places[place]});
+    const [enter, mean] = [entered, dice.chance(0.4) ? elsewhere : other].map(
+      (input): Entry =>
+        books =>
+          createManualPurchase(books.db, input(books), books.deps),
+    );
+    return [enter!, mean!];
+  }
+
+  function anyDated(): (books: Books) => PurchaseInput {
     const purchase = anyPurchase(dice, CABLES.length);
     const doc_date = dice.pick([DAY, DAY_BEFORE]);
-    return books => createManualPurchase(books.db, {...purchase(books), doc_date}, books.deps);
+    return books => ({...purchase(books), doc_date});
   }
 
   function mend(some: readonly Wrong[]): boolean {
@@ -84,12 +98,11 @@ export function mendInAnyOrder(seed: number) {
 
   for (let i = 0; i < ENTRIES; i++) {
     later();
-    const isPurchase = dice.chance(0.45);
-    const entry = anyEntry(isPurchase);
+    const [entry, meant] = anyMistake();
     const ids: string[] = [];
     const enter: Act = (books, which) => void (ids[which] = entry(books));
     if (!inBoth(enter, enter)) continue;
-    if (dice.chance(0.3)) wrong.push({ids, meant: anyEntry(isPurchase)});
+    if (dice.chance(0.3)) wrong.push({ids, meant});
     if (wrong.length === 0 || !dice.chance(0.2)) continue;
     const some = wrong.slice(0, 1 + dice.upTo(2));
     story.push(mend(some) ? 'mended' : 'refused');

@@ -142,6 +142,50 @@ const CASES: Record<string, Case> = {
     },
     places: [32, 6, 0],
   },
+  'a purchase for the warehouse is deleted after some was used, and entered anew for the object': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(35, 10_000);
+      const wrong = buy(20, 20_000);
+      writeOff(12, house);
+      remove(wrong);
+      buy(20, 20_000, house);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+    },
+    places: [35, 8, 0],
+  },
+  'a purchase for the warehouse is deleted, some is used, and it is entered anew for the object': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(5, 10_000);
+      remove(buy(20, 20_000));
+      writeOff(12, house);
+      buy(20, 20_000, house);
+    },
+    right({buy, writeOff, house}) {
+      buy(5, 10_000);
+      buy(20, 20_000, house);
+      writeOff(12, house);
+    },
+    places: [5, 8, 0],
+  },
+  'a purchase for the warehouse was none, and more is bought for an object after its deletion': {
+    withMistake({buy, writeOff, remove, house}) {
+      buy(35, 10_000);
+      const wrong = buy(35, 10_000);
+      writeOff(12, house);
+      remove(wrong);
+      buy(20, 20_000, house);
+    },
+    right({buy, writeOff, house}) {
+      buy(35, 10_000);
+      writeOff(12, house);
+      buy(20, 20_000, house);
+    },
+    places: [23, 20, 0],
+  },
   'a wrong purchase is deleted, and the right one entered with another day first': {
     withMistake({buy, writeOff, edit, remove, house}) {
       buy(35, 10_000);
