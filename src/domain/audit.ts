@@ -220,7 +220,7 @@ function objectTwin({id, name, date}: AuditData['objectTwins'][number]): AuditFi
     kind: 'duplicate_object',
     severity: 'warn',
     title: `Похоже, объект «${name}» заведён дважды`,
-    detail: `Второй - от ${formatDate(date)}, с другого устройства. Если это один объект, дайте второму другое название, в каждой его записи выберите первый, материал переместите, а пустой удалите.`,
+    detail: `Второй - от ${formatDate(date)}. Завели с двух устройств? Дайте второму другое название, в каждой его записи выберите первый, материал переместите, а пустой удалите.`,
     target: {screen: 'object', id},
   };
 }

@@ -79,7 +79,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
     };
     const other = edited ? null : owedOnOther(db, op);
     if (other) {
-      const doubt = `Ровно столько вам должны за «${other}».`;
+      const doubt = `Ровно столько вам должны на объекте «${other}».`;
       const advice = 'Если деньги всё же за этот объект, сохраните как есть.';
       return askDespite('Проверьте объект', [doubt], proceed, {advice, mend: 'Исправить'});
     }
