@@ -213,21 +213,14 @@ function changePurchase(tx: Database, {versions}: Change, deps: ServiceDeps): vo
 
 function changeWork(tx: Database, {versions, undone}: Change, deps: ServiceDeps): void {
   const record = getOutputForEdit(tx, versions[2])!;
-  const [sent, last] = each(versions, id => readWork(tx, id));
-  const {output} = record;
-  const fields = fieldsAgain(tx, [sent.fields, last.fields, fieldsOf(output)]);
-  const {object_id} = fields;
-  const saved = {...asSaved(record), note: output.note};
-  const typeOf = typesOf(tx, saved.items);
-  const isThere = object_id === last.fields.object_id;
-  const items = saved.items.map(line => {
-    const [before, own] = [sent, last].map(({works}) => works.get(typeOf(line))?.price);
-    return {...line, price: (isThere && own !== before ? own : null) ?? line.price};
-  });
-  const types = saved.items.map(typeOf);
-  const besides = [...last.works].flatMap(([type, line]) =>
-    isThere && !sent.works.has(type) && !types.includes(type) ? line : [],
+  const read = each(versions, id => readWork(tx, id));
+  const [sent, last, now] = read;
+  const fields = fieldsAgain(
+    tx,
+    each(read, work => work.fields),
   );
+  const {object_id} = fields;
+  const saved = {...asSaved(record), note: now.fields.note};
   // Uses go along with the work from version to version, so that only their ids tell which the crew had sent.
   const sentTools = [...sent.tools, ...last.tools].filter(({id}) => undone.includes(id));
   const used = [
@@ -238,36 +231,46 @@ function changeWork(tx: Database, {versions, undone}: Change, deps: ServiceDeps)
   const next = {
     ...saved,
     ...fields,
-    items: [...items, ...besides],
+    // Elsewhere the work has other prices.
+    items: object_id === last.fields.object_id ? worksAgain(tx, saved.items, read) : saved.items,
     writeoffs: linesAgain(line => line.material_id, used),
     photo_uris: linesAgain(uri => uri, [sent.photos, last.photos, saved.photo_uris]),
   };
   if (isSame(next, saved)) return;
-  const moves = object_id === output.object_id ? [] : planOutputMove(tx, items, object_id);
+  const moves = object_id === now.fields.object_id ? [] : planOutputMove(tx, next.items, object_id);
   const input = {...next, allow_removed_work_ids: next.items.map(line => line.object_work_id)};
-  updateOutput(tx, output.id, input, deps, moves);
+  updateOutput(tx, versions[2], input, deps, moves);
 }
 
-const fieldsOf = ({object_id, work_date, note}: typeof outputs.$inferSelect) => ({
-  object_id,
-  work_date,
-  note,
-});
+type PricedLine = ReturnType<typeof asSaved>['items'][number];
+
+/** The crew's works as he accepts them now, at the prices that he had given them, and those that he had added. */
+function worksAgain(
+  tx: Database,
+  now: readonly PricedLine[],
+  [{works: sent}, {works: last}]: Versions<Pick<ReturnType<typeof readWork>, 'works'>>,
+): PricedLine[] {
+  const typeOf = typesOf(tx, now);
+  const types = now.map(typeOf);
+  const priced = now.map((line, i) => {
+    const [before, own] = [sent, last].map(works => works.get(types[i]!)?.price);
+    return {...line, price: (own === before ? null : own) ?? line.price};
+  });
+  const added = [...last].filter(([type]) => !sent.has(type) && !types.includes(type));
+  return [...priced, ...added.map(([, line]) => line)];
+}
 
 const asUsed = ({material_id}: Pick<MaterialQty, 'material_id'>) => ({material_id, qty: 1});
 
 function readWork(tx: Database, id: string) {
-  const output = tx.select().from(outputs).where(eq(outputs.id, id)).get()!;
+  const {object_id, work_date, note} = tx.select().from(outputs).where(eq(outputs.id, id)).get()!;
   const items = tx.select().from(outputItems).where(eq(outputItems.output_id, id)).all();
   const used = tx.select().from(writeoffs).where(eq(writeoffs.output_id, id)).all();
   const photos = tx.select().from(outputPhotos).where(eq(outputPhotos.output_id, id)).all();
-  const isOfWork = and(
-    eq(materialUses.object_id, output.object_id),
-    eq(materialUses.output_id, id),
-  );
+  const isOfWork = and(eq(materialUses.object_id, object_id), eq(materialUses.output_id, id));
   const typeOf = typesOf(tx, items);
   return {
-    fields: fieldsOf(output),
+    fields: {object_id, work_date, note},
     works: new Map(
       items.map(line => {
         const {object_work_id, qty, price} = line;
