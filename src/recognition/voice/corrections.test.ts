@@ -552,6 +552,31 @@ test.each([
   expect(told!.is).toMatchObject({qty, room: 'Кухня'});
 });
 
+test('a room is the same one however it is called: none of its work was done, and it moves nowhere', () => {
+  const {db, socket, dictate, book} = openToldDays();
+  const tell = (room: string, qty: number) =>
+    book(dictate('2026-03-09T10:00:00.000Z', [[socket, qty]], [], {room})());
+  tell('кабинет 26', 12);
+  tell('26', 4);
+  tell('кабинет 28', 7);
+  const find = (qty: number, was_qty: number | null) => {
+    const told: Told = [[socket, qty, {is_correction: true, was_qty, room: '26'}]];
+    const day = dictate('2026-03-10T17:00:00.000Z', told, [])();
+    return toldBefore(db, day, day.start.items[0]!).known.map(({room, is}) => [
+      room,
+      is.room,
+      is.qty,
+    ]);
+  };
+  const [first, second] = find(0, null);
+  expect([first, second]).toEqual([
+    ['26', '26', 0],
+    ['Кабинет 26', 'Кабинет 26', 0],
+  ]);
+  // The sum of the room.
+  expect(find(15, 16)[1]).toEqual(['Кабинет 26', 'Кабинет 26', 11]);
+});
+
 type Days = ReturnType<typeof openToldDays>;
 
 test.each<[string, (days: Days, record: string) => void]>([

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
-import {kopecksToInput, roundQty, totalQty, zoneKey} from '#/domain';
+import {kopecksToInput, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {getObject} from '#/ledger/objects/objects';
@@ -36,12 +36,16 @@ const isCorrection = (item: {is_correction?: boolean}) => item.is_correction ===
 const nearest = (qty: Quantity, figures: readonly Quantity[]): Quantity =>
   figures.reduce((best, one) => (Math.abs(one - qty) < Math.abs(best - qty) ? one : best));
 
+type Room = string | null | undefined;
+
+const isSameRoom = (one: Room, other: Room): boolean =>
+  Boolean(one) === Boolean(other) && !isOtherRoom(one, other);
+
 /** Each once, however many works it has. */
-const recordsIn = (room: string | null | undefined, told: readonly ToldSoFar[]) =>
+const recordsIn = (room: Room, told: readonly ToldSoFar[]) =>
   told.filter(
     (one, at) =>
-      (!room || (one.room && !isOtherRoom(one.room, room))) &&
-      told.findIndex(({id}) => id === one.id) === at,
+      (!room || isSameRoom(one.room, room)) && told.findIndex(({id}) => id === one.id) === at,
   );
 
 /** What a correction says, whichever record it speaks of. */
@@ -90,7 +94,7 @@ function rightQty(
 ) {
   const there = told.filter(other => other.object_id === one.object_id);
   const ofDay = there.filter(other => other.day === one.day);
-  const isOfRoom = (other: ToldSoFar) => zoneKey(other.room) === zoneKey(one.room);
+  const isOfRoom = (other: ToldSoFar) => isSameRoom(other.room, one.room);
   const ofDays = room && one.room && !day ? there : ofDay;
   const sums = [[one], ofDay.filter(isOfRoom), ofDays.filter(isOfRoom), ofDay].map(totalQty);
   // «В двести десятом плитка была по две двести»: what he names besides, the price is right for.
@@ -106,7 +110,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const {was, spoken, inBooks, right} = said;
   const figure = rightQty(one, told, said);
   const isSame = said.qty === 0 ? was === null : figure.right === one.qty;
-  const isOtherRoomRight = Boolean(right.room) && zoneKey(right.room) !== zoneKey(one.room);
+  const isOtherRoomRight = Boolean(right.room) && !isSameRoom(one.room, right.room);
   // Where no figure is wrong, the room was. Where that is right, too, none of it was done.
   const isMoved = isOtherRoomRight && (said.isRoomWrong || (isSame && said.isRoomMeant));
   const isElsewhere = one.object_id !== inBooks.site.id;
@@ -115,7 +119,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const known = figure.right >= 0 ? figure.right : one.qty;
   const fitting = [
     !isElsewhere,
-    Boolean(inBooks.room && one.room) && !isOtherRoom(one.room, inBooks.room),
+    Boolean(inBooks.room) && isSameRoom(one.room, inBooks.room),
     one.day === inBooks.day,
     spoken !== null && one.price !== spoken,
   ].filter(Boolean).length;
@@ -191,7 +195,7 @@ export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean 
       one.line !== told.line &&
       one.object_id === told.object_id &&
       one.price === told.price &&
-      zoneKey(one.room) === zoneKey(told.room),
+      isSameRoom(one.room, told.room),
   );
 
 function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
