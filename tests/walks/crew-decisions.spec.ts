@@ -172,7 +172,7 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
 
     await returnToHouse(owner);
     await expect(chip(owner, 'просит отменить приёмку').first()).toBeVisible();
-    await expectShown(owner, 'Просят отменить приёмку: 1.');
+    await expectShown(owner, 'Отмена приёмки: 1.');
     await shown(owner, /^От бригад: 1/).click();
     await expectShown(owner, 'Бригада просит отменить приёмку: «было 15 метров»');
     await button(owner, 'Открыть запись').click();

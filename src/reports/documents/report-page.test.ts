@@ -115,6 +115,15 @@ test('parties without name and phone are left out, the object never is', () => {
   expect(labels).toEqual(['Объект', 'Заказчик', 'Прораб']);
 });
 
+test.each([
+  ['Квартира', 'Лесная 5, кв. 12', 'Квартира, Лесная 5, кв. 12'],
+  ['Лесная 5, кв. 12', 'лесная 5, кв.12', 'Лесная 5, кв. 12'],
+  ['Дача', null, 'Дача'],
+])('«%s» at %s stands as «%s»', (name, address, shown) => {
+  const page = renderReportHtml(modelOf([], [], {object: {name, address}}));
+  expect(page).toContain(`<th class="label">Объект</th><td>${shown}</td>`);
+});
+
 test('no text can break out of the page', () => {
   const hostile = `"><script>alert('&amp;')</script>`;
   const party = {name: hostile, phone: hostile};
@@ -122,7 +131,7 @@ test('no text can break out of the page', () => {
     performer: party,
     customer: party,
     foreman: party,
-    object: {name: hostile, address: hostile},
+    object: {name: hostile, address: `${hostile}, 5`},
     period: {from: hostile, to: hostile},
     intro: hostile,
     photos: [hostile],

@@ -1,5 +1,5 @@
 import type {CustomerMaterial, ReportModel, ReportParty, ReportRow} from '#/domain';
-import {formatPeriod, formatQty, formatRub} from '#/domain';
+import {formatPeriod, formatQty, formatRub, normalizeName} from '#/domain';
 import {escapeHtml} from './escape-html';
 import {REPORT_PAGE_STYLE} from './report-page-style';
 import type {TableLine} from './report-table';
@@ -42,6 +42,12 @@ function head({period}: ReportModel): string {
 </div>`;
 }
 
+/** Flats are called by their address. */
+function siteOf({name, address}: ReportModel['object']): string {
+  const isNamedSo = !address || normalizeName(name).includes(normalizeName(address));
+  return isNamedSo ? name : `${name}, ${address}`;
+}
+
 function details({object, performer, customer, foreman}: ReportModel): string {
   const line = (label: string, value: string) =>
     `<tr><th class="label">${label}</th><td>${value}</td></tr>`;
@@ -53,7 +59,7 @@ function details({object, performer, customer, foreman}: ReportModel): string {
     return parts.length > 0 ? line(label, parts.join(', ')) : '';
   };
   return `<div class="details"><table>
-${line('Объект', escapeHtml([object.name, object.address].filter(Boolean).join(', ')))}
+${line('Объект', escapeHtml(siteOf(object)))}
 ${party('Исполнитель', performer)}
 ${party('Заказчик', customer)}
 ${party('Прораб', foreman)}

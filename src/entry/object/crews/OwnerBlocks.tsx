@@ -101,7 +101,7 @@ export function CrewCards({object: {id, shared_at}, crews, requests}: CrewCardsP
         <NoticeCard
           title={`От бригад: ${requests.pending + requests.asked}`}
           note={[
-            requests.asked > 0 && `Просят отменить приёмку: ${requests.asked}.`,
+            requests.asked > 0 && `Отмена приёмки: ${requests.asked}.`,
             requests.pending > 0 && 'Записи ждут решения: принять или отклонить.',
           ]
             .filter(Boolean)
