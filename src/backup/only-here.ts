@@ -109,12 +109,12 @@ function onlyHereSince(db: Database, copiedAt: string): string | null {
       .from(table)
       .where(and(condition, sql`updated_at > ${copiedAt}`)),
   );
-  const sent = sql<string>`iif(json_valid(body), body, NULL) ->> '$.updated_at'`;
+  const changedAt = sql<string>`iif(json_valid(body), body, NULL) ->> '$.updated_at'`;
   times.push(
     db
-      .select({at: min(sent)})
+      .select({at: min(changedAt)})
       .from(teamDirty)
-      .where(gt(sent, copiedAt)),
+      .where(gt(changedAt, copiedAt)),
   );
   return times.flatMap(query => query.all()[0]?.at ?? []).sort()[0] ?? null;
 }
