@@ -11,6 +11,7 @@ function audit(data: Partial<AuditData>) {
     objectTwins: [],
     usualPrices: new Map(),
     purchases: [],
+    unlikelyAmounts: [],
     outputs: [],
     manualWriteoffs: [],
     objects: [],

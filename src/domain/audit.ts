@@ -29,6 +29,8 @@ export interface AuditData {
   usualPrices: ReadonlyMap<string, readonly Money[]>;
   /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
+  /** Of which there is far more than was ever bought at once. */
+  unlikelyAmounts: {id: string; object_id: string | null; material_id: string; text: string}[];
   /** Own objects that another device has created, too; by the later one and its day. */
   objectTwins: {id: string; name: string; date: string}[];
   /** Those whose material was never written off. */
@@ -130,6 +132,7 @@ export interface AuditFinding {
     | 'negative_stock'
     | 'receipt_sum_mismatch'
     | 'purchase_price_outlier'
+    | 'purchase_qty_outlier'
     | 'output_without_writeoff'
     | 'writeoff_without_output'
     | 'object_price_below_default'
@@ -167,6 +170,7 @@ export function runAudit(data: AuditData): AuditFinding[] {
     ...data.objectTwins.map(objectTwin),
     ...negativeStock(data),
     ...purchaseErrors(data),
+    ...data.unlikelyAmounts.map(unlikelyAmount),
     ...outputsWithoutWriteoff(data.outputs),
     ...writeoffsWithoutOutput(data.manualWriteoffs),
     ...lowObjectPrices(data.objectPrices),
@@ -316,6 +320,22 @@ function priceOutlier(
       target: other ? {screen: 'material', id: material.id} : {screen: 'purchase', id, object_id},
     },
   ];
+}
+
+function unlikelyAmount({
+  id,
+  object_id,
+  material_id,
+  text,
+}: AuditData['unlikelyAmounts'][number]): AuditFinding {
+  return {
+    id: `amount:${id}:${material_id}`,
+    kind: 'purchase_qty_outlier',
+    severity: 'info',
+    title: 'Куплено намного больше обычного',
+    detail: `${text} Лишняя цифра в количестве? Исправьте закупку.`,
+    target: {screen: 'purchase', id, object_id},
+  };
 }
 
 function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {

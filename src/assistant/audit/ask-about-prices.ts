@@ -1,7 +1,9 @@
 import type {Database} from '#/db/database';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
 import {askDespite} from '#/ui/dialogs/ask-despite';
+import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {priceDoubts} from './audited-purchases';
 
 const PRICE_LATER = 'Если цена станет известна позже, впишите её в эту закупку.';
@@ -20,6 +22,10 @@ export function askAboutPrices(
 ): void {
   const text = edited ? 'Сохранить всё равно' : 'Провести всё равно';
   const {free, slips} = priceDoubts(db, purchase, edited);
-  const askAboutSlips = () => askDespite('Проверьте цену', slips, {text, onPress: goOn}, OF_A_PACK);
+  // Of a corrected one its new sum has been asked about.
+  const amounts = edited ? [] : amountDoubts(db, purchase);
+  const askAboutAmounts = () => askAboutCount(amounts, {text, onPress: goOn});
+  const askAboutSlips = () =>
+    askDespite('Проверьте цену', slips, {text, onPress: askAboutAmounts}, OF_A_PACK);
   askDespite('Цена 0 ₽?', free, {text, onPress: askAboutSlips}, {advice: PRICE_LATER});
 }

@@ -100,7 +100,7 @@ describe('what the audit looks over', () => {
   it('finds the purchases with a wrong sum or a strange price among many, by the rules’ own limits', () => {
     const {db, material, buy} = openWorkBooks();
     const cable = material();
-    const fair = buy(cable, 100, 1000);
+    const [fair] = [buy(cable, 100, 1000), buy(cable, 90, 1000)];
     [1000, 1000, 1490, 1520].forEach((price, i) => buy(cable, 0.001 * (i + 1), price));
     const sum = (id: string, total: number) =>
       db.update(purchases).set({total}).where(eq(purchases.id, id)).run();
@@ -185,7 +185,7 @@ describe('what the audit looks over', () => {
     const {db, object, material, buy} = openWorkBooks();
     const pipe = material();
     for (const price of [60_00, 80_00, 70_00, 85_00]) buy(pipe, 10, price);
-    const mistyped = buy(pipe, 100, 850_00);
+    const mistyped = buy(pipe, 50, 850_00);
     buy(pipe, 10, 10_00, object(), {is_customer_supplied: true});
     const told = auditFindings(db).map(({title, detail, target}) => [title, detail, target]);
     expect(told).toEqual([

@@ -28,6 +28,7 @@ import {
   usualPrices,
   zoneKey,
 } from '#/domain';
+import {unlikelyAmounts} from '#/ledger/buying/unlikely-amounts';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
@@ -68,6 +69,7 @@ const READERS: Readers = {
   manualWriteoffs: (db, objects, days) => daysWithoutWork(db, days).map(withNames(objects)),
   objects: readOverpaid,
   zeroCost: zeroCostWriteoffs,
+  unlikelyAmounts,
   refunds: (db, objects) =>
     recordedRefunds(db)
       .map(({id, op_date: date, object_id, amount}) => ({id, date, object_id, amount}))

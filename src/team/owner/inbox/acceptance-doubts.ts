@@ -1,6 +1,7 @@
 import {priceDoubts} from '#/assistant/audit/audited-purchases';
 import type {Database} from '#/db/database';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
+import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -67,6 +68,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     if (purchase) {
       const {free, slips} = priceDoubts(db, purchase);
       doubt('price', [...free, ...slips]);
+      doubt('volume', amountDoubts(db, purchase));
       const bought = boughtBefore(db, request, purchase, purchases.filter(isAhead));
       if (bought) {
         const heads = bought.purchases.map(one => purchaseHead(one)).join('\n');

@@ -1,0 +1,30 @@
+import {expect, test} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
+import {openBooks} from '../../../tests/books/books';
+import {amountDoubts} from './unlikely-amounts';
+
+test.each<[string, unit: string, before: number[], entered: number, most: number | null]>([
+  ['two digits too many', 'кг', [2, 4, 3], 300, 4],
+  ['one digit too many', 'кг', [25, 90], 900, 90],
+  ['a larger object', 'кг', [25, 100], 500, null],
+  ['too few purchases to know', 'кг', [4], 300, null],
+  ['sockets for a flat after single ones', 'шт', [1, 1, 2], 40, null],
+  ['hundreds of sockets', 'шт', [1, 12], 120, 12],
+])('asks about a quantity that nobody buys at once: %s', (_, unit, before, qty, most) => {
+  const {db, material, buy, object} = openBooks();
+  const grout = material({name: 'Затирка', unit});
+  buy(grout, 1000, 0, object(), {is_customer_supplied: true});
+  for (const bought of before) buy(grout, bought, 160_00);
+  const items = [{material_id: grout, qty, price: 160_00}];
+  const doubts = amountDoubts(db, {items}).map(text => text.replaceAll(/\s/g, ' '));
+  const text = `«Затирка»: ${qty} ${unit}, а больше ${most} ${unit} за раз ещё не покупали.`;
+  expect(doubts).toEqual(most ? [text] : []);
+  expect(amountDoubts(db, {items, is_customer_supplied: true})).toEqual([]);
+
+  const id = buy(grout, qty, 160_00);
+  buy(grout, 2, 160_00);
+  const found = auditFindings(db).filter(({kind}) => kind === 'purchase_qty_outlier');
+  expect(found.map(({target}) => target)).toEqual(
+    most || before.length < 2 ? [{screen: 'purchase', id, object_id: null}] : [],
+  );
+});

@@ -1,0 +1,68 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {packed} from '#/db/packed';
+import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import type {AuditData, Quantity} from '#/domain';
+import {countsAs, qtyWithUnit} from '#/domain';
+import type {PurchaseInput} from './purchases';
+
+/** A larger object takes more, but nobody buys so many times the most he ever did: there is a digit too many. */
+const MOST_TIMES = 5;
+const KNOWN_TIMES = 2;
+/** Sockets are bought one by one for repairs, and by the dozen for a flat. */
+const FEW_PIECES = 10;
+
+type Bought = [qty: Quantity, purchase: string, object: string | null];
+
+/** What the user has ever bought, or of those materials only. */
+function boughtByMaterial(db: Database, only?: SQL) {
+  const {id, name, unit} = materials;
+  const line = sql`json_array(${purchaseItems.qty}, ${purchases.id}, ${purchases.object_id})`;
+  return db
+    .select({id, name, unit, bought: packed<Bought>(line)})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
+    .innerJoin(materials, eq(id, purchaseItems.material_id))
+    .where(and(isNull(purchaseItems.deleted_at), eq(purchases.is_customer_supplied, false), only))
+    .groupBy(id)
+    .all();
+}
+
+function doubtOf(
+  {name, unit}: {name: string; unit: string},
+  qty: Quantity,
+  others: readonly Bought[],
+): string[] {
+  const most = Math.max(...others.map(([known]) => known));
+  const usual = countsAs('шт', unit) ? Math.max(most, FEW_PIECES) : most;
+  if (others.length < KNOWN_TIMES || qty <= MOST_TIMES * usual) return [];
+  const [asked, known] = [qty, most].map(some => qtyWithUnit(some, unit));
+  return [`«${name}»: ${asked}, а больше ${known} за раз ещё не покупали.`];
+}
+
+/** What to ask before a new purchase is booked of which there is far more than was ever bought at once. */
+export function amountDoubts(
+  db: Database,
+  {items, is_customer_supplied}: Pick<PurchaseInput, 'items' | 'is_customer_supplied'>,
+): string[] {
+  if (is_customer_supplied) return [];
+  const ids = items.flatMap(line => line.material_id ?? []);
+  const known = new Map(
+    boughtByMaterial(db, isOneOf(materials.id, ids)).map(card => [card.id, card]),
+  );
+  return items.flatMap(({material_id, qty}) => {
+    const card = known.get(material_id ?? '');
+    return card ? doubtOf(card, qty, card.bought) : [];
+  });
+}
+
+/** The purchases that stand in the books and would be asked about. */
+export function unlikelyAmounts(db: Database): AuditData['unlikelyAmounts'] {
+  return boughtByMaterial(db).flatMap(card => {
+    const [most, ...others] = card.bought.sort(([a], [b]) => b - a);
+    const [qty, id, object_id] = most!;
+    return doubtOf(card, qty, others).map(text => ({id, object_id, material_id: card.id, text}));
+  });
+}
