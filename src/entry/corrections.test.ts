@@ -126,7 +126,7 @@ function openForm({db, deps}: Pick<Site, 'db' | 'deps'>, params: OutputParams) {
     named(): string[] {
       const materials = new Map(listMaterials(db).map(material => [material.id, material]));
       const {items} = filledOutput(db, opened, state);
-      const {norms} = formWriteoffs(db, opened, state.entry, items, materials);
+      const {norms} = formWriteoffs(db, opened, state, items, materials);
       return staleQuantities(db, materials, norms, state.entry, items);
     },
     save: () => postOutput(db, opened, filledOutput(db, opened, state), deps),

@@ -21,6 +21,6 @@ export function filledOutput(db: Database, opened: OpenedOutput, state: OutputSt
     state,
     refused,
     items: withSavedLines(items, saved),
-    writeoffs: formWriteoffs(db, opened, entry, items, materials).lines,
+    writeoffs: formWriteoffs(db, opened, state, items, materials).lines,
   };
 }

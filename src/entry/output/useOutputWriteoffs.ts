@@ -39,7 +39,7 @@ export function useOutputWriteoffs(
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
   }, [db, version]);
   return useMemo(() => {
-    const {norms, lines} = formWriteoffs(db, opened, entry, items, materials);
+    const {norms, lines} = formWriteoffs(db, opened, {objectId, entry}, items, materials);
     if (!objectId) return {materials, norms: [], lines, spent: [], lacking: [], warnings: []};
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');

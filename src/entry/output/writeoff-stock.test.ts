@@ -210,9 +210,9 @@ it('repeats an output at another volume without what the first had left out', ()
       old => ({...old, qty: {[laying]: text}}),
       qty => normMaterials(db, volumesOf(qty)),
     );
-  const taken = ({entry}: OutputState) => {
-    const items = [{object_work_id: laying, qty: Number(entry.qty[laying])}];
-    return formWriteoffs(db, copy, entry, items, materials).lines;
+  const taken = (state: OutputState) => {
+    const items = [{object_work_id: laying, qty: Number(state.entry.qty[laying])}];
+    return formWriteoffs(db, copy, state, items, materials).lines;
   };
 
   const repeated = type(type(copy.start, ''), '120');
@@ -244,7 +244,8 @@ test.each<[taken: string, unit: string, byNorm: number, typed: string]>([
 
     const opened = openOutput(db, {objectId: house}, '2026-03-10')!;
     const {entry} = opened.start;
-    const read = (filled: OutputEntry) => formWriteoffs(db, opened, filled, items, materials);
+    const read = (filled: OutputEntry) =>
+      formWriteoffs(db, opened, {objectId: house, entry: filled}, items, materials);
     const swapped = (filled: OutputEntry) => {
       const [norm] = read(filled).norms;
       return withSwap(filled, {...norm!, material: materials.get(paint)}, materials.get(taken)!);

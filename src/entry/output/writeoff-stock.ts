@@ -6,6 +6,7 @@ import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
+import {usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
 import {sourceOrLying} from '#/ledger/stock/lying-stock';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
@@ -16,7 +17,7 @@ import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {OpenedOutput} from './open-output';
-import type {OutputEntry} from './output-state';
+import type {OutputEntry, OutputState} from './output-state';
 import {volumesOf} from './output-works';
 import type {NormLine, Returned} from './output-writeoffs';
 import {linesToCheck, normLines, NOTHING_RETURNED, writeoffLines} from './output-writeoffs';
@@ -37,13 +38,16 @@ export function leftOut(
 export function formWriteoffs(
   db: Database,
   opened: OpenedOutput,
-  entry: OutputEntry,
+  {objectId, entry}: Pick<OutputState, 'objectId' | 'entry'>,
   items: readonly OutputLine[],
   materials: ReadonlyMap<string, Material>,
 ): {norms: NormLine[]; lines: WriteoffLine[]} {
   const off = leftOut(db, opened, items);
   const isRecorded = opened.saved !== null;
-  const norms = normLines(draftWriteoffs(db, items), entry, materials, off, isRecorded);
+  const proposals = draftWriteoffs(db, items);
+  const usual = isRecorded || !objectId ? {} : usualInstead(db, objectId, proposals, materials);
+  const choices = {...entry, woSwap: {...usual, ...entry.woSwap}};
+  const norms = normLines(proposals, choices, materials, off, isRecorded);
   return {norms, lines: writeoffLines(norms, entry.extraWo)};
 }
 

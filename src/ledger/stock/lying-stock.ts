@@ -11,6 +11,7 @@ import {givenSummary} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
+import {placeQty} from './places';
 import type {StockLine} from './warehouse';
 
 /**
@@ -83,6 +84,19 @@ export function usedInstead(
   return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его, а если нет, ${otherwise}`;
 }
 
+/** The user's own on his object that may be the very material of which none lies there, brought since then. */
+export function lyingAlike(
+  db: Database,
+  objectId: string,
+  material: Pick<Material, 'id' | 'name' | 'unit'>,
+  since: string,
+): string[] {
+  const {own, customer} = placeQty(db, material.id, objectId);
+  if (own > 0 || customer > 0 || isBrigadeObject(db, objectId)) return [];
+  const lying = countedAlike(db, objectId, material, true, gt(materialStock.created_at, since));
+  return similarMaterials(material.name, lying).map(card => card.id);
+}
+
 function countedAlike(
   db: Database,
   objectId: string,
@@ -93,7 +107,7 @@ function countedAlike(
   const {material_id, object_id, customer_qty, own_qty} = materialStock;
   const qty = isOwn ? own_qty : customer_qty;
   return db
-    .select({name: materials.name, unit: materials.unit, qty})
+    .select({id: materials.id, name: materials.name, unit: materials.unit, qty})
     .from(materialStock)
     .innerJoin(materials, eq(materials.id, material_id))
     .where(and(eq(object_id, objectId), gt(qty, 0), ne(material_id, id), only))

@@ -1,0 +1,70 @@
+import {expect, test} from 'vitest';
+import {openOutput} from '#/entry/output/open-output';
+import {formWriteoffs} from '#/entry/output/writeoff-stock';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
+import {openBooks} from '../../../tests/books/books';
+import {createOutput} from './outputs';
+
+const [PIPE, WALL, STONE] = ['Труба ППР 20 мм', 'Плитка белая настенная', 'Керамогранит'];
+const REINFORCED = `${PIPE} армированная`;
+
+/** The norm's material lies in the warehouse, the other one on the object. */
+test.each<
+  [
+    string,
+    norm: string,
+    other: string,
+    lying: number,
+    before: string[],
+    isCustomers: boolean,
+    taken: string,
+  ]
+>([
+  ['the namesake that was brought for it', PIPE, REINFORCED, 24, [], false, REINFORCED],
+  ['that again the next day', PIPE, REINFORCED, 45, [REINFORCED], false, REINFORCED],
+  ['its own once there is hardly any of that', PIPE, REINFORCED, 24, [REINFORCED], false, PIPE],
+  [
+    'its own where it was taken though the other lay there',
+    PIPE,
+    REINFORCED,
+    24,
+    [PIPE],
+    false,
+    PIPE,
+  ],
+  ['its own beside one of another size', PIPE, 'Труба ППР 25 мм', 24, [], false, PIPE],
+  ['the customer’s that was taken last time', WALL, STONE, 60, [WALL, STONE], true, STONE],
+  ['its own as last time', WALL, STONE, 60, [STONE, WALL], true, WALL],
+])('work takes by its norm %s', (_, norm, other, lying, before, isCustomers, taken) => {
+  const {db, deps, object, material, buy} = openBooks('2026-03-01T09:00:00.000Z');
+  const house = object();
+  const unit = 'м²';
+  const cards = new Map([norm, other].map(name => [name, material({name, unit})]));
+  const nameOf = (id: string) => [...cards].find(([, card]) => card === id)![0];
+  buy(cards.get(norm)!, 100, 70_00);
+  buy(cards.get(other)!, lying, isCustomers ? 0 : 90_00, house, {
+    is_customer_supplied: isCustomers,
+  });
+  const work = addObjectWork(db, house, {name: 'Работа', unit, price: 300_00}, deps);
+  const {work_type_id} = objectWorksByIds(db, [work])[0]!;
+  upsertNorm(db, {work_type_id, material_id: cards.get(norm)!, qty_per_unit: 1.05}, deps);
+  const items = [{object_work_id: work, qty: 20}];
+  before.forEach((name, at) => {
+    const day = `2026-03-0${at + 2}`;
+    deps.at(`${day}T09:00:00.000Z`);
+    const writeoffs = [{material_id: cards.get(name)!, qty: 21}];
+    createOutput(db, {object_id: house, work_date: day, items, writeoffs}, deps);
+  });
+  const materials = new Map(listMaterials(db).map(card => [card.id, card]));
+  const opened = openOutput(db, {objectId: house}, '2026-03-09')!;
+  const proposed = (woSwap = {}) => {
+    const entry = {...opened.start.entry, woSwap};
+    const {lines} = formWriteoffs(db, opened, {objectId: house, entry}, items, materials);
+    return lines.map(({material_id, qty}) => [nameOf(material_id), qty]);
+  };
+  expect(proposed()).toEqual([[taken, 21]]);
+  // What the user picks himself stands.
+  for (const [name, id] of cards) expect(proposed({[cards.get(norm)!]: id})).toEqual([[name, 21]]);
+});

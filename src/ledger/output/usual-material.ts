@@ -1,0 +1,78 @@
+import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
+import {qtyOn, summedQty} from '#/domain';
+import {lyingAlike} from '#/ledger/stock/lying-stock';
+import type {Material} from '#/ledger/stock/materials';
+import {availableForObject} from '#/ledger/stock/places';
+import {takenInstead} from './corrected-material';
+import type {DraftWriteoff} from './norm-material';
+import {draftWriteoffs} from './norm-material';
+import {getOutputForEdit, takenMaterial} from './output-edits';
+
+type Cards = ReadonlyMap<string, Material>;
+
+/**
+ * By what the norms propose, what new work on the object takes in its place: the same as last time, else what was
+ * brought there and may be the very material, before the warehouse gives its namesake.
+ */
+export function usualInstead(
+  db: Database,
+  objectId: string,
+  proposals: readonly DraftWriteoff[],
+  cards: Cards,
+): Record<string, string> {
+  const instead: Record<string, string> = {};
+  const known = new Set(proposals.map(line => line.material_id));
+  for (const asked of proposals) {
+    if (cards.get(asked.material_id)?.is_reusable) continue;
+    const found = likelyFor(db, objectId, asked, cards).find(id => {
+      const card = cards.get(id);
+      const qty = card && !known.has(id) ? qtyOn(card, asked) : null;
+      // A norm only guesses, and the last of it goes with the rest of the work.
+      return qty !== null && availableForObject(db, id, objectId) >= qty / 2;
+    });
+    if (!found) continue;
+    known.add(found);
+    instead[asked.material_id] = found;
+  }
+  return instead;
+}
+
+function likelyFor(db: Database, objectId: string, asked: DraftWriteoff, cards: Cards): string[] {
+  const {material_id: id, name, unit} = asked;
+  const last = lastWorkWith(db, objectId, id);
+  const used = summedQty(
+    (last ? takenMaterial(last) : []).map(line => [line.material_id, line.qty]),
+  );
+  const before = last && takenInstead(used, draftWriteoffs(db, last.items), cards).get(id);
+  // Whoever has taken the proposed one while the other lay there means it.
+  const since = last && used.has(id) ? last.output.created_at : '';
+  const lying = lyingAlike(db, objectId, {id, name, unit}, since);
+  return [...(before ? [before] : []), ...lying];
+}
+
+/** The last record on the object of work that takes the material by its norm. */
+function lastWorkWith(db: Database, objectId: string, materialId: string) {
+  const {work_type_id, material_id, deleted_at} = consumptionNorms;
+  const normed = db
+    .select({work_type_id})
+    .from(consumptionNorms)
+    .where(and(eq(material_id, materialId), isNull(deleted_at)));
+  const last = db
+    .select({id: outputs.id})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .where(
+      and(
+        eq(outputs.object_id, objectId),
+        isNull(outputs.deleted_at),
+        inArray(objectWorks.work_type_id, normed),
+      ),
+    )
+    .orderBy(desc(outputs.work_date), desc(outputs.created_at))
+    .limit(1)
+    .get();
+  return last ? getOutputForEdit(db, last.id) : null;
+}
