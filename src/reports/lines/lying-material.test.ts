@@ -3,6 +3,7 @@ import {teamState} from '#/db/schema/team';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -139,6 +140,30 @@ test('the customer’s cable is named as long as the work has taken the user’s
   expect(told()?.way.route).toMatchObject({params: {editId: record}});
   createManualWriteoff(db, {material_id: his, qty: 50, object_id: site}, deps);
   expect(told()).toBeUndefined();
+});
+
+test('work that took pipe from the warehouse is asked after before its namesake on the object is written off', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks();
+  const [plain, other] = ['', ' армированная'].map(kind =>
+    material({name: `Труба ППР 20 мм${kind}`}),
+  );
+  buy(plain!, 20, 50_00);
+  buy(other!, 24, 60_00, site);
+  const laying = priced('Разводка трубы', 100_00, 'м');
+  const record = (qty: number) =>
+    work(laying, qty, '2026-03-12', {writeoffs: [{material_id: plain!, qty}]});
+  const labels = () => lyingMaterial(db, site, MARCH).map(({way}) => way.label);
+  const editId = record(20);
+  expect(labels()).toEqual(['Открыть выработку', 'Списать израсходованное']);
+  const [first] = lyingMaterial(db, site, MARCH);
+  expect(first!.text.replaceAll('\u00a0', ' ')).toMatch(
+    /«Труба ППР 20 мм армированная», 24 м\. Если израсходован он, а не «Труба ППР 20 мм» со склада/,
+  );
+  expect(first!.way.route).toMatchObject({params: {editId}});
+  deleteOutput(db, editId, deps);
+  buy(plain!, 10, 50_00, site);
+  record(10);
+  expect(labels()).toEqual(['Списать израсходованное']);
 });
 
 test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, asked: number | null]>([

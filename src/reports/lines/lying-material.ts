@@ -1,4 +1,4 @@
-import {and, between, eq, gt, isNull, max, notInArray} from 'drizzle-orm';
+import {and, between, eq, gt, isNull, max, notInArray, sql} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {
@@ -43,9 +43,11 @@ export interface LyingMaterial {
 
 /** Few works have norms that write their material off by themselves. */
 export function lyingMaterial(db: Database, objectId: string, period: Period): LyingMaterial[] {
+  // Comes first: who writes off what lies there has the one that was used twice on the bill.
+  const namesake = isAskedAfter(db, objectId) ? usedInstead(db, objectId, period, true) : null;
   const free = freeMaterial(db, objectId, period);
   const stored = storedMaterial(db, objectId, period);
-  return [...(free ? [free] : []), ...(stored ? [stored] : []), ...heldMaterial(db, objectId)];
+  return [...[namesake, free, stored].filter(one => one !== null), ...heldMaterial(db, objectId)];
 }
 
 /** A crew may send its work without the material that it was handed for it. */
@@ -153,10 +155,17 @@ function unpricedAmong(db: Database, lying: readonly StockLine[]): StockLine[] {
   );
 }
 
-/** The user's own material in the bill, though the customer has brought his. */
-function usedInstead(db: Database, objectId: string, {from, to}: Period): LyingMaterial | null {
+/** Material in the bill, though the customer has brought his, or from the warehouse, though its namesake lies there. */
+function usedInstead(
+  db: Database,
+  objectId: string,
+  {from, to}: Period,
+  isNamesake = false,
+): LyingMaterial | null {
   const {id, name, unit} = materials;
-  const isOwn = and(isNull(writeoffs.deleted_at), gt(writeoffs.qty, writeoffs.customer_qty));
+  const {qty, customer_qty, object_own_qty, deleted_at} = writeoffs;
+  const brought = isNamesake ? sql`${customer_qty} + ${object_own_qty}` : customer_qty;
+  const isOwn = and(isNull(deleted_at), gt(qty, brought));
   const isMeant = and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
   const used = db
     .select({editId: outputs.id, card: {id, name, unit}})
@@ -167,9 +176,11 @@ function usedInstead(db: Database, objectId: string, {from, to}: Period): LyingM
     .groupBy(id)
     .all();
   for (const {editId, card} of used) {
-    const lying = lyingInstead(db, objectId, card);
+    const lying = lyingInstead(db, objectId, card, isNamesake);
     if (!lying) continue;
-    const advice = `Если израсходован он, а не ваш «${card.name}», исправьте выработку, иначе заказчик заплатит за свой материал.`;
+    const advice = isNamesake
+      ? `Если израсходован он, а не «${card.name}» со склада, исправьте выработку, иначе в отчёт войдут оба.`
+      : `Если израсходован он, а не ваш «${card.name}», исправьте выработку, иначе заказчик заплатит за свой материал.`;
     const route = {pathname: '/output/new', params: {editId}} as const;
     return {text: `${lying}. ${advice}`, way: {label: 'Открыть выработку', route}};
   }
