@@ -335,7 +335,8 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
 
   function splitWork(): void {
     const id = anyRecord('outputs') ?? '';
-    splitOutput(db, id, getOutputForEdit(db, id)?.items[0]?.id ?? '', deps);
+    const {items = [], writeoffs = []} = getOutputForEdit(db, id) ?? {};
+    splitOutput(db, id, items[0]?.id ?? '', writeoffs.slice(0, 1), deps);
   }
 
   function returnAll(): void {

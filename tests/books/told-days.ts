@@ -47,5 +47,8 @@ export function openToldDays() {
       .find(Boolean) ?? null;
   const book = (day: Dictation, draft = day.start) =>
     postDictation(db, day, draft, day.start.date, deps);
-  return {...books, garage, socket, garageSocket, breaker, cable, tape, dictate, asked, book};
+  return {
+    ...{...books, house, garage, socket, garageSocket, breaker, cable, tape},
+    ...{dictate, asked, book},
+  };
 }

@@ -3,7 +3,6 @@ import {describe, expect, it, test} from 'vitest';
 import type {ServiceDeps} from '#/db/deps';
 import {materialUses, outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
-import {upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
 import {standing} from '#/ledger/trash/versions';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
@@ -201,10 +200,8 @@ test('an output on a crew object may take again what it once took from the wareh
 });
 
 test('a work that leaves its record takes its own material, and moves neither stock nor costs', () => {
-  const {db, deps, site, cable, drill, chasing, wiring, edit, work, buy, priced, card} =
-    workedBooks();
+  const {db, deps, site, cable, drill, wiring, edit, work, buy, priced, card} = workedBooks();
   const socket = priced(site, 500);
-  upsertNorm(db, {work_type_id: chasing, material_id: cable, qty_per_unit: 1}, deps);
   const items = [wiring, socket].map(object_work_id => ({object_work_id, qty: 1}));
   const id = edit({items, note: 'Касса'});
   deps.at('2026-03-11T09:00:00.000Z');
@@ -220,7 +217,8 @@ test('a work that leaves its record takes its own material, and moves neither st
   const before = [costs(), card(cable)];
   deps.at('2026-03-12T09:00:00.000Z');
 
-  const goes = splitOutput(db, id, getOutputForEdit(db, id)!.items[0]!.id, deps);
+  const used = [{material_id: cable, qty: 1}];
+  const goes = splitOutput(db, id, getOutputForEdit(db, id)!.items[0]!.id, used, deps);
   expect([costs(), card(cable)]).toEqual(before);
   expectPlacesMatchCards(db);
   expect(getOutputForEdit(db, goes)).toMatchObject({
@@ -235,5 +233,5 @@ test('a work that leaves its record takes its own material, and moves neither st
     ...{photos: ['file:1'], tools: [drill]},
   });
   // Alone in its record, it stays there.
-  expect(splitOutput(db, goes, getOutputForEdit(db, goes)!.items[0]!.id, deps)).toBe(goes);
+  expect(splitOutput(db, goes, getOutputForEdit(db, goes)!.items[0]!.id, [], deps)).toBe(goes);
 });

@@ -23,7 +23,6 @@ import {fromWarehouse, historyOf} from '#/ledger/stock/writeoff-booking';
 import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
-import {normMaterials} from './norm-material';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {reportOutput, writeOutput} from './outputs';
 
@@ -209,13 +208,14 @@ export function updateOutput(
 }
 
 /**
- * A work that was done elsewhere than the rest becomes a record of its own, with the material that its norms ask
- * for; returns its id. Each record still has what it cost.
+ * A work that was done elsewhere than the rest becomes a record of its own, with the material that it has used;
+ * returns its id. Each record still has what it cost.
  */
 export function splitOutput(
   db: Database,
   outputId: string,
   itemId: string,
+  used: readonly OutputMaterial[],
   clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
@@ -226,13 +226,10 @@ export function splitOutput(
     if (goes.length === saved.items.length) return outputId;
     const {output, writeoffs: written} = saved;
     const whole = asSaved(saved);
-    const norms = normMaterials(tx, goes);
     const there = summedQty(written.map(line => [line.material_id, line.qty]));
-    const taken = new Map(
-      Array.from(there, ([id, qty]) => [id, Math.min(qty, norms.get(id)?.qty ?? 0)]),
-    );
+    const taken = summedQty(used.map(line => [line.material_id, line.qty]));
     const left = Array.from(there, ([id, qty]) => {
-      return {material_id: id, qty: roundQty(qty - taken.get(id)!)};
+      return {material_id: id, qty: roundQty(qty - (taken.get(id) ?? 0))};
     });
     const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
     const warehouse = fromWarehouse(tx, written);

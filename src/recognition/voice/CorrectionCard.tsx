@@ -5,6 +5,7 @@ import type {Money} from '#/domain';
 import {dayInWords, formatRub, qtyWithUnit} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -20,6 +21,7 @@ import {
   correctDraft,
   formToCorrect,
   goesOn,
+  materialInDoubt,
   mayBeObjectPrice,
   toldBefore,
 } from './corrections';
@@ -64,6 +66,11 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
   usePendingDelete();
   const isDone = isCorrected(db, line);
   const setDone = () => onChange(key, {isRecorded: true});
+  const openRecord = (told: ToldBefore, along: ReadonlySet<string>) => {
+    const {to, params} = formToCorrect(db, dictation, line, told, seedDeps, along);
+    if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
+    router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
+  };
   const correct = () => {
     if (isPrice) {
       setDone();
@@ -74,9 +81,7 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       correctDraft(db, told, seedDeps);
       if (!goesOn(told, known)) setDone();
     } else if (told) {
-      const {to, params} = formToCorrect(db, dictation, line, told, seedDeps);
-      if (!goesOn(told, known)) onChange(key, {corrects: {...corrects, record: params.editId, to}});
-      router.push({pathname: told.by_hand ? '/writeoff/new' : '/output/new', params});
+      askAlong(materialInDoubt(db, dictation, line, told), along => openRecord(told, along));
     }
   };
   return (
@@ -127,6 +132,26 @@ export function CorrectionCard({line, card, dictation, onChange}: CorrectionProp
       )}
       {sheet}
     </WarnCard>
+  );
+}
+
+/** Asks of each material whether it goes with the work; `open` gets those that do. */
+function askAlong(
+  [first, ...others]: ReturnType<typeof materialInDoubt>,
+  open: (along: ReadonlySet<string>) => void,
+  along: ReadonlySet<string> = new Set(),
+): void {
+  if (!first) return void attempt(() => open(along));
+  const {material_id, name, qty, unit} = first;
+  const go = () => askAlong(others, open, new Set([...along, material_id]));
+  appAlert(
+    'Материал уходит с работой?',
+    `«${name}», ${qtyWithUnit(qty, unit)}: ушло на эту работу или на остальные в той же записи?`,
+    [
+      {text: 'На эту, уходит с ней', onPress: go},
+      {text: 'На остальные, остаётся', onPress: () => askAlong(others, open, along)},
+      {text: 'Отмена', style: 'cancel'},
+    ],
   );
 }
 

@@ -2,12 +2,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {groupBy, kopecksToInput, namesOf, roundQty, summedQty, totalQty, zoneKey} from '#/domain';
+import {groupBy, kopecksToInput, roundQty, totalQty, zoneKey} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {capturedOn, confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
-import {normMaterials} from '#/ledger/output/norm-material';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
@@ -30,7 +29,6 @@ import {createManualWriteoff, previewWriteoff} from '#/ledger/stock/writeoff-boo
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
-import {workCandidates} from '#/recognition/matching';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
@@ -40,6 +38,7 @@ import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft'
 import {hasWork, included, liveId, switchedOff, writtenOff} from './draft';
 import {withWorks, workOf} from './followed-writeoffs';
 import {allSites, sitesCalled} from './other-object';
+import {shareMaterial} from './shared-material';
 
 type Live = readonly {id: string}[];
 
@@ -55,11 +54,7 @@ export function workedLines(
   });
 }
 
-/**
- * A record has one room: each takes what its works ask for by the norms, and the last one that asks for a
- * material has what is left of it. What no norm asks for goes to the room that was named with it, else to the
- * work that is called most like it.
- */
+/** A record has one room. */
 function byRoom(
   db: Database,
   objectId: string,
@@ -69,36 +64,13 @@ function byRoom(
 ) {
   const {note} = draft;
   const rooms = [...groupBy(worked, ({room = note}) => zoneKey(room)).values()];
-  const asked = rooms.map(items => {
-    const norms = normMaterials(db, workOf(items));
-    return new Map(Array.from(norms, ([id, {qty}]) => [id, qty]));
+  const told = usedMaterial(draft).map(({room, ...line}) => {
+    const named = rooms.findIndex(([{room: own = note}]) => room && zoneKey(own) === zoneKey(room));
+    return named < 0 ? line : {...line, part: named};
   });
-  const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
-  const cards = listMaterials(db).filter(({id}) => !byNorm.has(id));
-  const isTold = ({id}: PricedWork) => worked.some(line => line.work_match === id);
-  const works = pricedWorks(db, objectId).filter(isTold);
-  for (const {material_id, room, qty} of usedMaterial(draft)) {
-    const card = cards.find(({id}) => id === material_id);
-    if (!card) continue;
-    const [likest] = workCandidates(namesOf(card).join(' '), works, null);
-    const named = rooms.findIndex(([line]) => room && zoneKey(line.room ?? note) === zoneKey(room));
-    const alike = rooms.findIndex(items => items.some(line => line.work_match === likest?.id));
-    const own = asked[named] ?? asked[alike] ?? asked[0];
-    own?.set(material_id, roundQty((own.get(material_id) ?? 0) + qty));
-  }
-  const left = summedQty(used.map(line => [line.material_id, line.qty]));
+  const {shares} = shareMaterial(db, objectId, rooms.map(workOf), told, used);
   return rooms.map((items, i) => {
-    const isAskedLater = (id: string) => asked.slice(i + 1).some(ofRoom => ofRoom.has(id));
-    const writeoffs = Array.from(left, ([id, there]) => {
-      const qty = isAskedLater(id) ? Math.min(there, asked[i]!.get(id) ?? 0) : there;
-      left.set(id, roundQty(there - qty));
-      return {material_id: id, qty};
-    });
-    return {
-      note: items[0].room ?? note,
-      items,
-      writeoffs: writeoffs.filter(({qty}) => qty > 0),
-    };
+    return {note: items[0].room ?? note, items, writeoffs: shares[i]!};
   });
 }
 

@@ -15,6 +15,8 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
@@ -27,6 +29,7 @@ import {
   correctDraft,
   formToCorrect,
   goesOn,
+  materialInDoubt,
   mayBeObjectPrice,
   openCorrections,
   toldBefore,
@@ -614,4 +617,42 @@ test.each<[string, (days: Days, record: string) => void]>([
   deps.at('2026-03-10T11:00:00.000Z');
   expect(formToCorrect(db, day, line!, told!, deps).params).toEqual({editId: record!.id});
   expect(listOutputs(db)).toHaveLength(1);
+});
+
+test.each([
+  ['called like it', 'Шпаклёвка финишная', {}, false, 50],
+  ['that its norm asks for, however much it was', 'Эмаль', {goes: 0.25}, false, 50],
+  ['that both norms ask for, by its own', 'Эмаль', {goes: 0.25, stays: 1}, false, 6],
+  ['called like the other work', 'Розетка белая', {}, false, 0],
+  ['that the norm of the other work asks for', 'Шпаклёвка', {stays: 1}, false, 0],
+  ['of which nothing tells, if he says so', 'Эмаль', {}, true, 50],
+  ['called like both works, if he says so', 'Краска для стен', {}, true, 50],
+])('a work that goes to another object takes material along %s', (_, name, norms, asks, goes) => {
+  const {db, deps, house, socket, workType, priced, material, buy, dictate, book} = openToldDays();
+  const {work_type_id: sockets} = objectWorksByIds(db, [socket])[0]!;
+  const types = {stays: sockets, goes: workType('Шпаклёвка стен')};
+  const putty = priced(house, 350_00, types.goes);
+  const walls = priced(house, 10_00, workType('Обеспыливание стен'));
+  const card = material({name});
+  buy(card, 100, 40_00);
+  for (const [work, qty_per_unit] of Object.entries(norms)) {
+    upsertNorm(db, {work_type_id: types[work as keyof typeof types], material_id: card, qty_per_unit}, deps); // prettier-ignore
+  }
+  const works: Told = [[socket, 4], [walls, 1], [putty, 24]]; // prettier-ignore
+  book(dictate('2026-03-09T10:00:00.000Z', works, [[card, 50]])());
+  const wrong: Told = [[putty, 0, {is_correction: true}]];
+  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {
+    site: 'в гараже',
+    work_date: '2026-03-09',
+  })();
+  const [line] = openCorrections(db, day.start.items);
+  const {clear} = toldBefore(db, day, line!);
+  const asked = materialInDoubt(db, day, line!, clear!);
+  expect(asked.map(one => one.name)).toEqual(asks ? [name] : []);
+  deps.at('2026-03-10T11:00:00.000Z');
+  const {params} = formToCorrect(db, day, line!, clear!, deps, new Set([card]));
+  const used = (id: string) => getOutputForEdit(db, id)!.writeoffs.map(({qty}) => qty);
+  const [left] = listOutputs(db).filter(({id}) => id !== params.editId);
+  expect([used(params.editId), used(left!.id)]).toEqual([[goes], [50 - goes]].map(qtys => qtys.filter(Boolean))); // prettier-ignore
+  expect(openOutput(db, params, '2026-03-10')!.start.entry.wo).toEqual(goes ? {[card]: String(goes)} : {}); // prettier-ignore
 });

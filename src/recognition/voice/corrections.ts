@@ -5,7 +5,9 @@ import {kopecksToInput, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {getObject} from '#/ledger/objects/objects';
-import {splitOutput} from '#/ledger/output/output-edits';
+import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
+import type {OutputMaterial} from '#/ledger/output/outputs';
+import {getOutputDetails} from '#/ledger/output/outputs';
 import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -22,6 +24,7 @@ import type {RightPlace} from './draft';
 import {changedLine, included, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites, siteMeant, sitesCalled} from './other-object';
+import {shareMaterial} from './shared-material';
 
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
@@ -230,20 +233,50 @@ export function canCorrect(db: Database, {result}: Dictation, told: ToldBefore):
   return !workDate || !waiting || included(openDictation(db, id)?.start.items ?? []).length === 1;
 }
 
-/** The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own. */
+/** Of the record's material, what its work has used that goes to another place than the rest. */
+function usedForIt(db: Database, {id, line}: ToldBefore) {
+  const {output, items, writeoffs} = getOutputForEdit(db, id)!;
+  const [own, others] = [true, false].map(isIt => items.filter(one => (one.id === line) === isIt));
+  const {shares, unclear} = shareMaterial(db, output.object_id, [own!, others!], writeoffs);
+  return {used: shares[0]!, unclear: others!.length > 0 ? unclear : []};
+}
+
+/** What may go to another customer with the work: only the user knows. */
+export function materialInDoubt(
+  db: Database,
+  dictation: Dictation,
+  line: ToldLine,
+  told: ToldBefore,
+) {
+  const isGoing = rightPlace(told).siteId && canCorrect(db, dictation, told);
+  if (!isGoing || isWholeRecord(line)) return [];
+  const {unclear} = usedForIt(db, told);
+  return getOutputDetails(db, told.id).writeoffs.filter(one => unclear.includes(one.material_id));
+}
+
+/**
+ * The form of its record, with all filled in; a work that was done elsewhere than the rest has a record of its own.
+ * Of the material that is in doubt it takes `along` what he says.
+ */
 export function formToCorrect(
   db: Database,
   dictation: Dictation,
   line: ToldLine,
   told: ToldBefore,
   deps: ServiceDeps,
+  along: ReadonlySet<string> = new Set(),
 ) {
   const {id, card: lineId, is, beside} = told;
   const to = rightPlace(told);
   if (!canCorrect(db, dictation, told)) return {to, params: {editId: id}};
   if (isWholeRecord(line)) return {to, params: {editId: id, ...to}};
   const isSplit = isApart(told);
-  const editId = isSplit ? splitOutput(db, id, told.line, deps) : id;
+  const split = () => {
+    const {used, unclear} = usedForIt(db, told);
+    const isIts = ({material_id: one}: OutputMaterial) => along.has(one) || !unclear.includes(one);
+    return splitOutput(db, id, told.line, used.filter(isIts), deps);
+  };
+  const editId = isSplit ? split() : id;
   const qty = qtyToInput(isSplit ? is.qty : roundQty(is.qty + beside));
   const price = is.price !== told.price && {price: kopecksToInput(is.price ?? 0)};
   return {to, params: {editId, ...to, lineId, qty, ...price}};

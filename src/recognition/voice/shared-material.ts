@@ -1,0 +1,61 @@
+import type {Database} from '#/db/database';
+import {namesOf, roundQty, summedQty} from '#/domain';
+import type {WorkVolume} from '#/ledger/output/norm-material';
+import {normMaterials} from '#/ledger/output/norm-material';
+import type {OutputMaterial} from '#/ledger/output/outputs';
+import {listMaterials} from '#/ledger/stock/materials';
+import {matchScore} from '#/recognition/matching';
+import {pricedWorks} from './dictation';
+
+interface ToldMaterial extends OutputMaterial {
+  /** The part that it was named with. */
+  part?: number;
+}
+
+/**
+ * Where the works of a day become records of their own, each part takes what its works ask for by the norms, and the
+ * last one that asks for a material has what is left of it. What no norm asks for goes to the part that was named with
+ * it, else to the work that is called most like it; `unclear` is what is called like none or several.
+ */
+export function shareMaterial(
+  db: Database,
+  objectId: string,
+  parts: readonly (readonly WorkVolume[])[],
+  told: readonly ToldMaterial[],
+  used: readonly OutputMaterial[] = told,
+): {shares: OutputMaterial[][]; unclear: string[]} {
+  const asked = parts.map(works => {
+    return new Map(Array.from(normMaterials(db, works), ([id, {qty}]) => [id, qty]));
+  });
+  const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const works = pricedWorks(db, objectId);
+  const unclear: string[] = [];
+  const likest = (id: string): number => {
+    const name = namesOf(cards.get(id) ?? {name: ''}).join(' ');
+    const likeness = parts.map(part => {
+      const own = works.filter(work => part.some(line => line.object_work_id === work.id));
+      return Math.max(0, ...own.map(work => matchScore(name, namesOf(work).join(' '))));
+    });
+    const most = Math.max(...likeness);
+    const first = likeness.indexOf(most);
+    if (most === 0 || first !== likeness.lastIndexOf(most)) unclear.push(id);
+    return first;
+  };
+  for (const {material_id: id, part, qty} of told) {
+    if (byNorm.has(id)) continue;
+    const own = asked[part ?? likest(id)];
+    own?.set(id, roundQty((own.get(id) ?? 0) + qty));
+  }
+  const left = summedQty(used.map(line => [line.material_id, line.qty]));
+  const shares = asked.map((own, i) => {
+    const isAskedLater = (id: string) => asked.slice(i + 1).some(part => part.has(id));
+    const taken = Array.from(left, ([material_id, there]) => {
+      const qty = isAskedLater(material_id) ? Math.min(there, own.get(material_id) ?? 0) : there;
+      left.set(material_id, roundQty(there - qty));
+      return {material_id, qty};
+    });
+    return taken.filter(({qty}) => qty > 0);
+  });
+  return {shares, unclear};
+}
