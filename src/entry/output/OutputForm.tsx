@@ -102,7 +102,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const askToMove = (id: string) => {
     if (!edited || !attempt(() => requireVolumes(works.refused))) return;
     const name = objects.find(object => object.id === id)?.name ?? 'другой объект';
-    const plan = planOutputMove(db, works.items, id);
+    const plan = planOutputMove(db, works.items, id, edited.output);
     const {object_id, work_date} = edited.output;
     const warning = sentReportWarning(db, object_id, work_date);
     appAlert('Перенести выработку?', moveQuestion(name, plan, warning), [
@@ -121,7 +121,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     if (isAll) dropDraft();
     else changeVolumes(old => onlyNew(old, again));
   };
-  const askToPost = useOutputPosting(form, {
+  const {askToPost, sheet} = useOutputPosting(form, {
     ...{works, writeoffs, setPosted},
     jobId: typedJob,
     leaveOut: mode === 'new' ? leaveOut : undefined,
@@ -256,6 +256,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           {!isEmptied && deletion}
         </>
       )}
+      {sheet}
     </Screen>
   );
 }

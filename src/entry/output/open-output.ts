@@ -86,11 +86,12 @@ function withCorrection(
 function onRightSite(
   db: Database,
   state: OutputState,
-  {items}: OutputForEdit,
+  {output, items}: OutputForEdit,
   siteId?: string,
 ): OutputState {
   const site = siteId && siteId !== state.objectId ? getObject(db, siteId) : null;
-  return site ? movedOutput(state, site, planOutputMove(db, mergedLines(items), site.id)) : state;
+  if (!site) return state;
+  return movedOutput(state, site, planOutputMove(db, mergedLines(items), site.id, output));
 }
 
 /** Null when the record to edit or copy is gone. */

@@ -7,6 +7,7 @@ import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
 import {isBegun} from '#/ledger/prices/typed-work';
+import {moveToldPrices} from '#/recognition/voice/other-object';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -44,8 +45,10 @@ export function postOutput(
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
-    if (edited) updateOutput(tx, edited.output.id, input, deps, state.move?.plan);
-    else createOutput(tx, input, deps);
+    if (!edited) return createOutput(tx, input, deps);
+    const {plan = []} = state.move ?? {};
+    updateOutput(tx, edited.output.id, input, deps, plan);
+    moveToldPrices(tx, edited.output, plan, items, deps);
   });
 }
 

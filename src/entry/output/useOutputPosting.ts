@@ -1,3 +1,4 @@
+import type {ReactNode} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {parseRuDate} from '#/domain';
@@ -5,12 +6,16 @@ import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {getJob} from '#/ledger/jobs/jobs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {useSave} from '#/ui/hooks/useSave';
+import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useWorkQuestion} from '#/widgets/forms/useWorkQuestion';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import {correctedSince} from '#/widgets/prices/old-price';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {OpenedOutput} from './open-output';
 import {outputInput} from './output-state';
 import {postOutput} from './post-output';
@@ -31,7 +36,7 @@ interface Filled {
 export function useOutputPosting(
   {opened, fields: state}: FollowedForm<OpenedOutput>,
   {works, writeoffs, jobId, setPosted, leaveOut}: Filled,
-): () => void {
+): {askToPost: () => void; sheet: ReactNode} {
   const db = useWorkspaceDb();
   const {edited} = opened;
   const {entry} = state;
@@ -42,13 +47,21 @@ export function useOutputPosting(
     const filled = {state, items, refused, writeoffs: beyondSpent(writeoffs.lines, spent)};
     postOutput(tx, opened, filled, seedDeps);
   };
-  const post = useSave((spent?: readonly WriteoffLine[]) => {
-    book(tx => write(tx, spent));
-    setPosted();
-    const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
-    removed.forEach(uri => deleteUnusedPhoto(db, uri));
-  });
-  return () =>
+  const {askAbout, sheet} = useOldPriceQuestion(db);
+  const post = useSave(
+    (spent?: readonly WriteoffLine[]) => {
+      const sites = edited && state.move ? [edited.output.object_id, state.objectId ?? ''] : [];
+      const before = sites.map(site => listObjectPrice(db, site));
+      book(tx => write(tx, spent));
+      setPosted();
+      const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
+      removed.forEach(uri => deleteUnusedPhoto(db, uri));
+      return sites.flatMap((site, i) => correctedSince(db, site, before[i]!));
+    },
+    // With a price that had been told for the wrong one.
+    corrected => askAbout(corrected, () => leave('/')),
+  );
+  const askToPost = () =>
     askToBook({
       day: parseRuDate(entry.date),
       work: edited
@@ -67,4 +80,5 @@ export function useOutputPosting(
       book: post,
       leaveOut,
     });
+  return {askToPost, sheet};
 }

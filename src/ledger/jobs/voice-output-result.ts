@@ -1,5 +1,6 @@
 import {z} from 'zod';
 import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
+import {storedJson} from '#/db/stored-json';
 
 const VoiceOutputItemSchema = z.object({
   work_name: Read.name,
@@ -98,3 +99,9 @@ export const VoiceOutputResultSchema = inKopecks(
   }),
 ).transform(inOneRoom);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
+
+/** The works that the answer tells of from which a record was made; none where it was typed. */
+export function toldWorks({llm_raw}: {llm_raw: string | null}): VoiceOutputResult['items'] {
+  if (!llm_raw) return [];
+  return VoiceOutputResultSchema.safeParse(storedJson(llm_raw)).data?.items ?? [];
+}

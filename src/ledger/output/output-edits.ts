@@ -12,6 +12,7 @@ import {roundQty, summedQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {
   ensureObjectWork,
   listObjectPrice,
@@ -255,12 +256,17 @@ function historyIn(output: Output, written: readonly Writeoff[], materialId: str
   return old ? historyOf(old, materialId) : {entered_at: output.created_at};
 }
 
-/** What a move to the object does to prices, to be shown before it is done. */
+/**
+ * What a move of the record to the object does to prices, to be shown before it is done. What was said aloud for a work
+ * is its own price, though the list may have taken it over.
+ */
 export function planOutputMove(
   db: Database,
   lines: readonly {object_work_id: string; price: Money}[],
   objectId: string,
+  record?: Pick<Output, 'llm_raw'>,
 ): OutputMoveLine[] {
+  const told = record ? toldWorks(record) : [];
   const there = new Map(listObjectPrice(db, objectId).map(line => [line.work_type_id, line]));
   const ids = lines.map(line => line.object_work_id);
   const here = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
@@ -269,7 +275,10 @@ export function planOutputMove(
     if (!work) return [];
     const {work_type_id, name, unit} = work;
     const target = there.get(work_type_id);
-    const isOwn = price !== work.price;
+    const isSaid = told.some(
+      ({work_match, spoken_price}) => work_match === object_work_id && spoken_price === price,
+    );
+    const isOwn = isSaid || price !== work.price;
     return {
       from_object_work_id: object_work_id,
       work_type_id,

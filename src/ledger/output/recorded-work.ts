@@ -2,7 +2,6 @@ import type {SQL} from 'drizzle-orm';
 import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
-import {storedJson} from '#/db/stored-json';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
@@ -22,7 +21,7 @@ import {
   tokensOf,
   zoneKey,
 } from '#/domain';
-import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
@@ -189,11 +188,8 @@ const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
   moment !== undefined && created_at > moment;
 
 /** The works that he called more of what he had told before. */
-function toldAsFurther({llm_raw}: Pick<Output, 'llm_raw'>): string[] {
-  if (!llm_raw) return [];
-  const {data} = VoiceOutputResultSchema.safeParse(storedJson(llm_raw));
-  return data?.items.flatMap(line => (line.is_further && line.work_match) || []) ?? [];
-}
+const toldAsFurther = (record: Pick<Output, 'llm_raw'>): string[] =>
+  toldWorks(record).flatMap(line => (line.is_further && line.work_match) || []);
 
 export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
   const found = recordsOf(db, entered);

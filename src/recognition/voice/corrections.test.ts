@@ -1,4 +1,6 @@
 import {expect, test} from 'vitest';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {formatDate} from '#/domain';
 import type {OpenedOutput} from '#/entry/output/open-output';
 import {openOutput} from '#/entry/output/open-output';
@@ -35,7 +37,17 @@ import {
   toldBefore,
 } from './corrections';
 import {openDictation, storeDraft} from './dictation';
+import type {VoiceWorkLine} from './draft';
 import {changedLine, isDoneElsewhere} from './draft';
+
+/** The form as it opens. */
+function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
+  const {entry, prices} = opened.start;
+  const items = Object.entries(entry.qty).map(([object_work_id, qty]) => {
+    return {object_work_id, qty: Number(qty), price: prices[object_work_id]};
+  });
+  postOutput(db, opened, {state: opened.start, items, refused: [], writeoffs: []}, deps);
+}
 
 test('a correction of material waits for its record, and writes nothing off', () => {
   const {db, deps, socket, cable, card, dictate, book} = openToldDays();
@@ -384,21 +396,13 @@ test.each([
     const {to, params} = formToCorrect(db, day, waiting!, clear!, deps);
     const gone = {...waiting!, corrects: {record: params.editId, to}};
 
-    const save = (opened: OpenedOutput) => {
-      const {entry, prices} = opened.start;
-      const items = Object.entries(entry.qty).map(([object_work_id, qty]) => {
-        return {object_work_id, qty: Number(qty), price: prices[object_work_id]};
-      });
-      const filled = {state: opened.start, items, refused: [], writeoffs: []};
-      postOutput(db, opened, filled, deps);
-    };
     // Whoever saves the record as it was has not corrected it.
     deps.at('2026-03-10T12:00:00.000Z');
-    save(openOutput(db, {editId: params.editId}, '2026-03-10')!);
+    save(db, openOutput(db, {editId: params.editId}, '2026-03-10')!, deps);
     expect(openCorrections(db, [gone])).toHaveLength(1);
     deps.at('2026-03-10T13:00:00.000Z');
     const [editId] = standing(db, 'output', [params.editId]);
-    save(openOutput(db, {...params, editId}, '2026-03-10')!);
+    save(db, openOutput(db, {...params, editId}, '2026-03-10')!, deps);
     expect(openCorrections(db, [gone])).toEqual([]);
     const records = listOutputs(db).map(({object_name, note, total}) => {
       return `${object_name} ${note} ${total / 100} ₽`;
@@ -655,4 +659,32 @@ test.each([
   const [left] = listOutputs(db).filter(({id}) => id !== params.editId);
   expect([used(params.editId), used(left!.id)]).toEqual([[goes], [50 - goes]].map(qtys => qtys.filter(Boolean))); // prettier-ignore
   expect(openOutput(db, params, '2026-03-10')!.start.entry.wo).toEqual(goes ? {[card]: String(goes)} : {}); // prettier-ignore
+});
+
+const AND_ON = {price: '400', updatePrice: true};
+
+test.each<[string, spoken: number, Partial<VoiceWorkLine>, {room?: string}, right: number[]]>([
+  ['that holds on the object from then on', 400, AND_ON, {}, [400, 300, 400]],
+  ['that holds there, where a room of that day stays', 400, AND_ON, {room: 'зал'}, [400, 400, 350]],
+  ['that holds for it alone', 400, {price: '400'}, {}, [400, 300, 350]],
+  ['that the wrong one had', 300, {}, {}, [300, 300, 350]],
+  ['that he has taken back', 400, {}, {}, [350, 300, 350]],
+])('work moves to its right object at a told price %s', (_, spoken, answer, more, right) => {
+  const {db, deps, socket, garage, garageSocket, dictate, book} = openToldDays();
+  const spoken_price = spoken * 100;
+  const works: Told = [[socket, 6, {spoken_price}]];
+  if (more.room) works.push([socket, 2, {spoken_price, ...more}]);
+  const told = dictate('2026-03-09T10:00:00.000Z', works, [])();
+  const items = told.start.items.map(line => ({...line, ...answer}));
+  storeDraft(db, told.job.id, {...told.start, items}, deps);
+  book(openDictation(db, told.job.id)!);
+  const record = listOutputs(db).find(({note}) => !note)!;
+  deps.at('2026-03-10T11:00:00.000Z');
+  save(db, openOutput(db, {editId: record.id, siteId: garage}, '2026-03-10')!, deps);
+  const [moved] = listOutputs(db, garage);
+  const prices = objectWorksByIds(db, [socket, garageSocket]);
+  const listed = [socket, garageSocket].map(id => {
+    return prices.find(line => line.object_work_id === id)!.price;
+  });
+  expect([moved!.total / 6, ...listed].map(sum => sum / 100)).toEqual(right);
 });

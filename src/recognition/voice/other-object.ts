@@ -1,16 +1,25 @@
+import {and, eq, inArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {kopecksToInput, OBJECT_STATUSES} from '#/domain';
-import {liveJob, redirectJob} from '#/ledger/jobs/jobs';
+import {hasLive} from '#/db/has-rows';
+import {outputItems, outputs} from '#/db/schema/ledger';
+import {kopecksToInput, OBJECT_STATUSES, parseRubles} from '#/domain';
+import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import type {OutputMoveLine} from '#/ledger/output/output-edits';
+import type {Output, OutputLine} from '#/ledger/output/outputs';
+import {
+  listObjectPrice,
+  objectWorksByIds,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
 import {matchScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasRest} from './draft';
+import {hasRest, isConfirmDraft} from './draft';
 
 /**
  * Takes a dictated day to another object, with all that was corrected. Its works go on by the price list of that
@@ -46,6 +55,40 @@ export function moveDictation(
     redirectJob(tx, job.id, objectId);
     storeDraft(tx, job.id, {...draft, items}, deps);
   });
+}
+
+/**
+ * «Сказанная, и дальше на объекте» meant the object where the work really was: once its record stands there, its
+ * price list has that price, and the wrong one its old price again. Part of the caller's transaction.
+ */
+export function moveToldPrices(
+  tx: Database,
+  {llm_raw}: Pick<Output, 'llm_raw'>,
+  plan: readonly OutputMoveLine[],
+  items: readonly OutputLine[],
+  deps: ServiceDeps,
+): void {
+  const [job] = jobsAnswered(tx, [{llm_raw}]).get(llm_raw) ?? [];
+  const told = (job && jobDraft(job, isConfirmDraft)?.items) ?? [];
+  for (const {work_match, spoken, listed = ''} of told.filter(line => line.updatePrice)) {
+    const work = plan.find(line => line.from_object_work_id === work_match);
+    const old = parseRubles(listed);
+    if (!work || spoken === null || old === null) continue;
+    const {from_object_work_id: here, to_object_work_id: there} = work;
+    // It may have got another price since, and another room of that day may have been done there.
+    const [now] = objectWorksByIds(tx, [here]);
+    if (now?.price !== spoken || hasToldWork(tx, here, llm_raw)) continue;
+    setObjectWorkPrice(tx, here, old, deps);
+    const isKept = items.some(line => line.object_work_id === there && line.price === spoken);
+    if (there && isKept) setObjectWorkPrice(tx, there, spoken, deps);
+  }
+}
+
+function hasToldWork(db: Database, lineId: string, llm_raw: string | null): boolean {
+  const {output_id, object_work_id} = outputItems;
+  const records = db.select({id: output_id}).from(outputItems).where(eq(object_work_id, lineId));
+  const isOfTelling = eq(outputs.llm_raw, llm_raw ?? '');
+  return hasLive(db, outputs, and(isOfTelling, inArray(outputs.id, records)));
 }
 
 type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | 'status'>;
