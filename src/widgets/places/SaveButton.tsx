@@ -1,4 +1,4 @@
-import {useMemo} from 'react';
+import {useMemo, useState} from 'react';
 import {isBeforeObject} from '#/ledger/objects/objects';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {askAboutDay} from '#/ui/dates/ask-about-day';
@@ -39,12 +39,14 @@ export function SaveButton({
   const version = useTableVersion(['objects']);
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the last one says when to read again
   const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
+  // A record that only moves to a younger object has the right day.
+  const [openedWith] = useState(day);
   if (!isLive) return <Body danger>Объект удалён - выберите другой.</Body>;
   if (refusal) return <Body danger>{refusal}</Body>;
   const ask = () =>
     askAboutDay(day, onPress, isPayment ? 'payment' : 'record', {
       photographed,
-      isEarly: Boolean(place && day && isBeforeObject(db, place, day)),
+      isEarly: Boolean(place && day && day !== openedWith && isBeforeObject(db, place, day)),
     });
   return <Button {...button} onPress={ask} />;
 }
