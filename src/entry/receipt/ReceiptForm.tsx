@@ -1,7 +1,7 @@
 import type {ReactNode} from 'react';
 import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
-import {formatRub, isFarOff} from '#/domain';
+import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
@@ -37,6 +37,7 @@ import {
   repaidLines,
   takenLines,
   totalDoubts,
+  unreadSum,
   withDelivery,
   withDiscount,
 } from './receipt-lines';
@@ -125,7 +126,7 @@ function FilledReceipt({
   const isCorrection = taken.length === 0 && lines.some(({corrects}) => corrects);
   const printed = result.total || null;
   const sum = paidFor(taken, printed);
-  const unread = printed !== null && sum !== null && !isFarOff(sum, printed) ? printed - sum : 0;
+  const unread = unreadSum(lines, printed);
   const mayBeDiscount = unread < 0;
   const addDelivery = () => change(old => ({...old, lines: withDelivery(old.lines, unread)}));
   const delivery = {

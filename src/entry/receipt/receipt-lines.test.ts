@@ -11,6 +11,7 @@ import {
   receiptLines,
   recounted,
   totalDoubts,
+  unreadSum,
   unitOf,
   withDelivery,
   withDiscount,
@@ -227,6 +228,22 @@ test('delivery that was not read makes the printed total, as an expense', () => 
     [0, 'new'],
     [1, 'expense'],
   ]);
+});
+
+test('what he has bought for himself on the same receipt is neither delivery nor free of its discount', () => {
+  const items = [
+    {name: 'Клей', qty: 6, price: 450_00},
+    {name: 'Сковорода', qty: 1, price: 1300_00},
+  ];
+  const [glue, pan] = receiptLines(items.map(receiptItem), [], false, 3800_00);
+  const lines = [glue!, {...pan!, target: 'skip'}];
+  expect([4150_00, 3800_00, 2700_00].map(total => unreadSum(lines, total))).toEqual([
+    150_00, -200_00, 0,
+  ]);
+  expect(totalDoubts(lines, 3800_00)[0]).toMatch(/^Сумма всех позиций 4\s000\s₽, а итог по чеку 3/);
+  const reduced = withDiscount(lines, 3800_00);
+  expect(totalDoubts(reduced, 3800_00)).toEqual([]);
+  expect(paidFor(reduced.slice(0, 1), 3800_00)).toBe(2565_00);
 });
 
 test.each<[string, Partial<ReceiptItem>, total: number, typed: string, price: string]>([

@@ -189,21 +189,41 @@ export function paidFor(lines: readonly ReceiptLine[], printed: Money | null): M
   return printed && sum !== null && Math.abs(printed - sum) <= lines.length ? printed : sum;
 }
 
+/**
+ * The lines that the printed total is for: what he leaves out he has bought for himself, or it was never on the paper.
+ * Whichever comes nearer.
+ */
+function linesOnPaper(lines: readonly ReceiptLine[], printed: Money): readonly ReceiptLine[] {
+  const bought = lines.filter(({corrects}) => !corrects);
+  const missing = (some: readonly ReceiptLine[]) =>
+    Math.abs(printed - (paidFor(some, printed) ?? Infinity));
+  const taken = takenLines(lines);
+  return missing(bought) < missing(taken) ? bought : taken;
+}
+
+/** What the printed total has beyond the lines: delivery that wasn't read, or a discount; 0 for a total misread. */
+export function unreadSum(lines: readonly ReceiptLine[], printed: Money | null): Money {
+  const sum = printed === null ? null : paidFor(linesOnPaper(lines, printed), printed);
+  return sum === null || isFarOff(sum, printed!) ? 0 : printed! - sum;
+}
+
 /** What to ask where the lines don't add up to the printed total, neither with those left out nor without them. */
 export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null): string[] {
-  const sum = paidFor(takenLines(lines), printed);
+  if (!printed || paidFor(takenLines(lines), printed) === null) return [];
+  const onPaper = linesOnPaper(lines, printed);
+  const sum = paidFor(onPaper, printed);
   // A sum that money can't hold is refused.
-  if (!printed || sum === null) return [];
-  if (sum === printed || paidFor(lines, printed) === printed) return [];
+  if (sum === null || sum === printed) return [];
   const excess = sum - printed;
   const isCulprit = (line: ReceiptLine) => {
     const price = readLine(line)?.price ?? 0;
     return price > 0 && excess % price === 0 && excess < paidForLine(line);
   };
-  const culprits = excess > 0 ? takenLines(lines).filter(isCulprit) : [];
+  const culprits = excess > 0 ? onPaper.filter(isCulprit) : [];
   const named = culprits.map(({name}) => `«${name}»`).join(', ');
+  const isAll = onPaper.some(line => line.target === 'skip');
   return [
-    `Сумма позиций ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
+    `${isAll ? 'Сумма всех позиций' : 'Сумма позиций'} ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
     ...(named ? [`Проверьте количество и цену: ${named}.`] : []),
   ];
 }
@@ -217,7 +237,7 @@ export function withDelivery(lines: readonly ReceiptLine[], amount: Money): Rece
 
 /** The lines at prices that make the printed total: a discount takes the same share off each. */
 export function withDiscount(lines: readonly ReceiptLine[], printed: Money): ReceiptLine[] {
-  const paid = takenLines(lines).filter(line => paidForLine(line) > 0);
+  const paid = linesOnPaper(lines, printed).filter(line => paidForLine(line) > 0);
   const amounts = inProportion(printed, paid.map(paidForLine));
   return lines.map(line => {
     const amount = amounts[paid.indexOf(line)];
