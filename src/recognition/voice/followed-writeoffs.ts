@@ -5,9 +5,11 @@ import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-mate
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
+import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -26,6 +28,20 @@ const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
 export function workOf(items: readonly VoiceWorkLine[]): WorkVolume[] {
   return included(items).flatMap(line =>
     line.work_match && qtyOf(line) > 0 ? {object_work_id: line.work_match, qty: qtyOf(line)} : [],
+  );
+}
+
+/** What was told in another unit than the price list's becomes a volume once it is counted anew. */
+function volumesTold(db: Database, items: readonly VoiceWorkLine[]): WorkVolume[] {
+  const works = objectWorksByIds(
+    db,
+    items.flatMap(({work_match}) => work_match ?? []),
+  );
+  const unitOf = new Map(works.map(({object_work_id, unit}) => [object_work_id, unit]));
+  return workOf(
+    items.filter(({work_match, unit}) => {
+      return !unitDoubt(unit, unitOf.get(work_match ?? '') ?? unit, 'вы сказали', 'в прайсе');
+    }),
   );
 }
 
@@ -91,10 +107,12 @@ export function withWorks(
   if (sameData(before, now)) return {...draft, items};
   const [old, norms] = [normMaterials(db, before), normMaterials(db, now)];
   const given = new Set<string>();
+  // A work that had to be chosen first has changed nothing.
+  const isOtherWork =
+    before.length > 0 && !sameData(volumesTold(db, draft.items), volumesTold(db, items));
   const writeoffs = draft.writeoffs.map(line => {
     const normOf = normBehind(line, draft.writeoffs, old);
-    // A work that had to be chosen first has changed nothing.
-    if (!normOf) return before.length > 0 ? {...line, qtyFor: line.qtyFor ?? before} : line;
+    if (!normOf) return isOtherWork ? {...line, qtyFor: line.qtyFor ?? before} : line;
     const isFirst = !given.has(normOf + line.include);
     given.add(normOf + line.include);
     const qty = (isFirst && norms.get(normOf)?.qty) || 0;

@@ -9,8 +9,8 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
 import {openDictation} from './dictation';
-import {hasUnbooked, included} from './draft';
-import {staleWriteoffs, withoutRecorded} from './followed-writeoffs';
+import {changedLine, hasUnbooked, included} from './draft';
+import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
 
 test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
   const {db, deps, socket, breaker, cable, tape, card, dictate, asked, book} = openToldDays();
@@ -238,6 +238,23 @@ test.each([
   expect(staleWriteoffs(db, listMaterials(db), draft)).toEqual([]);
   expect(asked(day, draft)).toBeNull();
 });
+
+test.each([
+  ['sheets', 'лист', []],
+  ['what the price list counts', 'м', [expect.stringMatching(/нужно 27/)]],
+])(
+  'a volume that was told in %s and counted anew leaves the material that was told: %s',
+  (_, unit, asked) => {
+    const {db, deps, house, workType, priced, dictate, cable: board} = openToldDays();
+    const lining = workType('Обшивка ГКЛ');
+    upsertNorm(db, {work_type_id: lining, material_id: board, qty_per_unit: 1.05}, deps);
+    const works: Told = [[priced(house, 300_00, lining), 3, {unit}]];
+    const {start, heard} = dictate('2026-03-10T17:00:00.000Z', works, [[board, 9]])();
+    const draft = withWorks(db, start, changedLine(start.items, 0, {qty: '9'}), heard);
+    const texts = staleWriteoffs(db, listMaterials(db), draft).map(({text}) => text);
+    expect(texts).toEqual(asked);
+  },
+);
 
 test('material that the second telling adds is written off, and asked about at the third', () => {
   const {db, socket, cable, tape, card, dictate, asked, book} = openToldDays();
