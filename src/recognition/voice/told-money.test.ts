@@ -174,6 +174,19 @@ test.each<[string, number | null, boolean]>([
   expect([Boolean(entered), Boolean(like)]).toEqual([isKnown, sum !== null && !isKnown]);
 });
 
+test('gloves that were bought are known by the expense that their receipt has left', () => {
+  const {db, deps} = openBooks();
+  const told = (words: string, wentToEnter = {}) =>
+    toldMoney(db, answered({bought: [{words, sum: 500_00}]}), 'bought', ON_SITE, {wentToEnter})[0];
+  const since = {'bought 0': deps.now()};
+  expect(told('валики и перчатки', since)?.entered).toBeUndefined();
+  deps.at('2026-03-10T20:00:00.000Z');
+  const spent = {kind: 'out', category: 'other', op_date: DAY, note: 'Перчатки'} as const;
+  const id = createCashOp(db, {...spent, amount: 500_00}, deps);
+  expect([told('валики и перчатки')?.entered?.id, told('клей')?.like?.id]).toEqual([id, id]);
+  expect(told('клей', since)).toBeUndefined();
+});
+
 test('petrol is no silicone that was paid with the same sum', () => {
   const {db, material, buy} = openBooks();
   buy(material({name: 'Силикон'}), 5, 300_00, null, {doc_date: DAY});

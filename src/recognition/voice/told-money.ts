@@ -46,13 +46,13 @@ export interface ToldEntry extends ToldSum {
 
 /** Whether something came into the books since that no other sum tells of. */
 function hasCome(db: Database, told: ToldMoney, since: string, others: readonly Money[]): boolean {
-  if (told === 'bought') {
-    const isOther = isOneOf(purchases.total, others);
-    return hasLive(db, purchases, and(gt(purchases.created_at, since), not(isOther)));
-  }
-  const {created_at, purchase_id, amount} = cashOps;
+  const isOther = isOneOf(purchases.total, others);
+  const isBought = and(gt(purchases.created_at, since), not(isOther));
+  if (told === 'bought' && hasLive(db, purchases, isBought)) return true;
+  const {created_at, purchase_id, amount, kind} = cashOps;
   const isMeant = and(isNull(purchase_id), not(isOneOf(amount, others)));
-  return hasLive(db, cashOps, and(gt(created_at, since), isMeant));
+  const isOfKind = told === 'bought' ? eq(kind, 'out') : undefined;
+  return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isOfKind));
 }
 
 /** What went back to the shop makes an old purchase smaller. */
@@ -67,6 +67,12 @@ interface Sought extends Pick<ToldSum, 'sum' | 'is_expense'> {
   /** He says that the sum was wrong. */
   isWrong: boolean;
 }
+
+/** Gloves and film are no material: their receipt leaves an expense alone. */
+const spentOrBought = (db: Database, sought: Sought): Entered[] => [
+  ...purchasesWith(db, sought),
+  ...paymentsOf(db, {...sought, is_expense: true}).filter(({purchase_id}) => !purchase_id),
+];
 
 function paymentsOf(
   db: Database,
@@ -195,7 +201,7 @@ export function toldMoney(
         ? isSpentOn(one, spentOn(db, found))
         : isPaidBy(db, one.words, objectId, found);
     };
-    const [first] = (told === 'bought' ? purchasesWith : paymentsOf)(db, sought)
+    const [first] = (told === 'bought' ? spentOrBought : paymentsOf)(db, sought)
       .filter(({id}) => !taken.has(id))
       .map(found => ({found, isSure: isSure(found)}))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
