@@ -145,7 +145,7 @@ test('a purchase takes what was written off of it along to its right object', as
     ledger.createObject(db, {name: 'Дача'}, deps);
     const place = {object_id: house!.id};
     const items = [{material_id, qty: 50, price: 5000}];
-    const bought = {doc_date: '2026-03-02', items, ...place};
+    const bought = {doc_date: deps.now().slice(0, 10), items, ...place};
     const id = ledger.createManualPurchase(db, bought, deps);
     ledger.createManualWriteoff(db, {material_id, qty: 40, ...place}, deps);
     return id;
@@ -156,6 +156,29 @@ test('a purchase takes what was written off of it along to its right object', as
   await answer(page, /«Кабель»: списано 40\sм на «Дом», станет 40\sм на «Дача»/, 'Перенести');
   await expect(button(page, 'Сохранить изменения')).toBeHidden();
   expect(await books(page)).toEqual(['Кабель Дача 10', 'Коронка склад 1', '3500 ₽']);
+});
+
+test('a purchase is corrected at once after the write-off that stood against it was deleted', async ({
+  page,
+}) => {
+  const {cable} = await openBooks(page);
+  const id = await page.evaluate(material_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const items = [{material_id, qty: 10, price: 5000}];
+    const id = ledger.createManualPurchase(db, {doc_date: '2026-03-02', items}, deps);
+    ledger.createManualWriteoff(db, {material_id, qty: 8, for_date: '2026-03-03'}, deps);
+    return id;
+  }, cable);
+  await page.goto(`/purchase/new?editId=${id}`);
+  await quantities(page).fill('2');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, 'Материал уже списан', 'Списание от 03.03.2026');
+  await button(page, 'Удалить').click();
+  await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();
+  await expect(button(page, 'Вернуть удалённое')).toBeVisible();
+  await button(page, 'Сохранить изменения').click();
+  await expect(button(page, 'Сохранить изменения')).toBeHidden();
+  expect(await books(page)).toEqual(['Кабель склад 2', 'Коронка склад 1', '1100 ₽']);
 });
 
 test('material is used up, a tool is marked, both are deleted and one is brought back', async ({

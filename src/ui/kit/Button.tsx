@@ -1,6 +1,7 @@
 import {StyleSheet, Text} from 'react-native';
 import type {ThemePalette} from '#/ui/theme';
 import {fontOf, fs, radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
 import {Pressable} from './Pressable';
@@ -32,6 +33,8 @@ export function Button({title, onPress, kind = 'primary', disabled = false, icon
     <Pressable
       role="button"
       disabled={disabled}
+      // What the press checks or writes meets the books as the user has left them.
+      onPressIn={flushPendingDelete}
       onPress={onPress}
       style={({pressed}) => [
         styles.button,
