@@ -481,11 +481,11 @@ test('material running low is proposed until somebody is to bring it', () => {
 test('the lists to send name the dated items first', () => {
   const {db, object, add} = openList();
   const site = object();
-  const textOf = (who: BuySide) => {
+  const textOf = (who: BuySide, today = '2026-03-09') => {
     const [first, ...more] = listOpenBuy(db).filter(item => item.who === who);
     return who === 'self'
       ? selfListText([first!, ...more])
-      : customerRequestText([first!, ...more]);
+      : customerRequestText([first!, ...more], today);
   };
   add({name: 'Щит', qty: 1, unit: 'шт', note: 'на 12 модулей'});
   add({name: 'Гофра', qty: 1250.5, due_date: '2026-03-10', object_id: site});
@@ -503,6 +503,7 @@ test('the lists to send name the dated items first', () => {
   expect(textOf('customer')).toBe(
     'Для объекта «Дом» нужно привезти к 09.03.2026:\n- Затирка\n- Клей\n- Плитка - 20\u00a0м²\n\nСпасибо!',
   );
+  expect(textOf('customer', '2026-03-10')).toMatch(/^Для объекта «Дом» нужно привезти:/);
 });
 
 test('an item is due by its day; without one it always is', () => {

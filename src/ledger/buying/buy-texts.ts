@@ -6,10 +6,10 @@ function itemLine({name, qty, unit, note}: BuyRow): string {
   return `- ${name}${amount}${note ? ` (${note})` : ''}`;
 }
 
-/** What to ask the customer of an object for: its items, the next due first. */
-export function customerRequestText(items: readonly [BuyRow, ...BuyRow[]]): string {
+/** What to ask the customer of an object for: its items, the next due first. Nobody can bring them by a past day. */
+export function customerRequestText(items: readonly [BuyRow, ...BuyRow[]], today: string): string {
   const [{object_name, due_date}] = items;
-  const due = due_date ? ` к ${formatDate(due_date)}` : '';
+  const due = due_date && due_date >= today ? ` к ${formatDate(due_date)}` : '';
   return [
     `Для объекта «${object_name}» нужно привезти${due}:`,
     ...items.map(itemLine),

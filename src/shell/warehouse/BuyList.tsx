@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
-import {groupBy} from '#/domain';
+import {groupBy, toIsoDate} from '#/domain';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
 import {listDoneBuy, listOpenBuy, lowNotInList, setBuyDone} from '#/ledger/buying/buy-list';
 import {customerRequestText, selfListText} from '#/ledger/buying/buy-texts';
@@ -78,7 +78,7 @@ export function BuyList() {
             title="Попросить заказчика"
             kind="secondary"
             icon="send"
-            onPress={() => sendText(customerRequestText(items))}
+            onPress={() => sendText(customerRequestText(items, toIsoDate(new Date())))}
           />
         </Card>
       ))}
