@@ -124,6 +124,8 @@ export interface AuditFinding {
   id: string;
   /** What is amiss by how much: once it is more or less, it is news to whoever has hidden the finding. */
   amount?: number;
+  /** Ids under which the same doubt is told once more is known. */
+  later?: string[];
   kind:
     | 'duplicate_material'
     | 'similar_material'
@@ -263,6 +265,7 @@ function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFi
           price,
           usualPrices.get(material_id) ?? [],
           materialById.get(material_id),
+          purchases,
         ),
       ),
     ]);
@@ -285,11 +288,14 @@ function sumMismatch(purchase: AuditPurchase): AuditFinding[] {
   ];
 }
 
+const outlierId = (purchaseId: string, materialId: string) => `outlier:${purchaseId}:${materialId}`;
+
 function priceOutlier(
   {id, object_id}: AuditPurchase,
   price: Money,
   usual: readonly Money[],
   material: AuditMaterial | undefined,
+  purchases: readonly AuditPurchase[],
 ): AuditFinding[] {
   const deviation = priceDeviation(price, usual);
   if (!material || deviation === null) return [];
@@ -299,10 +305,14 @@ function priceOutlier(
   if (usual.length > 1) {
     // One finding for both: nobody knows which is right.
     if (price !== usual[0]) return [];
+    const both = purchases.filter(({items}) =>
+      items.some(line => line.material_id === material.id && usual.includes(line.price)),
+    );
     return [
       {
         ...kind,
         id: `outlier:${material.id}`,
+        later: both.map(one => outlierId(one.id, material.id)),
         title: `Цена «${name}» в двух закупках разная: ${wholeRubles(price)} и ${wholeRubles(from)}`,
         detail: 'Откройте ту, где опечатка в цене или единице (метр/бухта).',
         target: {screen: 'material', id: material.id},
@@ -313,7 +323,7 @@ function priceOutlier(
   return [
     {
       ...kind,
-      id: `outlier:${id}:${material.id}`,
+      id: outlierId(id, material.id),
       title: `Цена «${name}» в закупке отличается от обычной на ${percent(by)}`,
       detail: `В закупке ${wholeRubles(price)}, обычная ${wholeRubles(from)} за ${unit}. Опечатка в цене или единице (метр/бухта)?${other}`,
       // There all its purchases stand.

@@ -15,6 +15,12 @@ export function dismissalOf({id, amount}: Pick<AuditFinding, 'id' | 'amount'>): 
   return amount === undefined ? id : `${id}=${amount}`;
 }
 
+/** All that is hidden with the finding. */
+export const dismissalsOf = (finding: AuditFinding): string[] => [
+  dismissalOf(finding),
+  ...(finding.later ?? []),
+];
+
 /** The latest last. */
 export function readDismissed(db: Database): string[] {
   return jsonList(getSetting(db, SETTING)).filter(id => typeof id === 'string');

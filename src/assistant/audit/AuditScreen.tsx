@@ -4,7 +4,12 @@ import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import type {AuditFinding, AuditFix} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {dismissalOf, hideFinding, readDismissed, restoreFinding} from '#/ledger/dismissed-findings';
+import {
+  dismissalsOf,
+  hideFinding,
+  readDismissed,
+  restoreFinding,
+} from '#/ledger/dismissed-findings';
 import {whenIdle} from '#/platform/idle';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -102,7 +107,7 @@ function Findings({findings, look, remove}: FindingsProps) {
     ]);
   const toOtherTab = (finding: AuditFinding) => {
     const move = showsHidden ? restoreFinding : hideFinding;
-    attempt(() => move(db, dismissalOf(finding), seedDeps));
+    attempt(() => dismissalsOf(finding).forEach(id => move(db, id, seedDeps)));
   };
 
   return (

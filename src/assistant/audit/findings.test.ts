@@ -4,6 +4,7 @@ import type {AuditFinding} from '#/domain';
 import {
   acceptRepeated,
   dismissalOf,
+  dismissalsOf,
   hideFinding,
   readDismissed,
   restoreFinding,
@@ -63,6 +64,23 @@ it('hides a minus in the warehouse only as it stood', () => {
   use(150);
   expect(told()).toMatchObject([{finding: {id: finding.id, amount: -110}}]);
 });
+
+it.each([4_100_00, 15_000_00])(
+  'keeps two different prices hidden once a third of %d tells which is unusual, and names the next slip',
+  third => {
+    const {db, deps, material, buy} = openWorkBooks();
+    const mixer = material({name: 'Смеситель', unit: 'шт'});
+    for (const price of [3_900_00, 15_600_00]) buy(mixer, 1, price);
+    const told = () => splitFindings(auditFindings(db), readDismissed(db)).visible;
+    const [{finding}] = told() as [ListedFinding];
+    for (const id of dismissalsOf(finding)) hideFinding(db, id, deps);
+    expect(told()).toEqual([]);
+    buy(mixer, 1, third);
+    expect(told()).toEqual([]);
+    buy(mixer, 1, 410_000_00);
+    expect(told()).toHaveLength(1);
+  },
+);
 
 it('hides what the user has said to be really paid twice, until it stands there once more', () => {
   const {db, deps, object} = openBooks();
