@@ -41,7 +41,7 @@ import {readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {atPricesNow, included, isConfirmDraft, isWholeRecord, recognisedDraft} from './draft';
-import {withoutReplaced, withWorks} from './followed-writeoffs';
+import {withoutReplaced, withUsual, withWorks} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -100,12 +100,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const recognised = recognisedDraft(result, lists, capturedOn(job));
   // The material of corrected work stands with it.
   const asHeard = {...recognised, items: recognised.items.map(line => ({...line, include: true}))};
-  const {writeoffs, ...asTold} = withWorks(
-    db,
-    withoutReplaced(db, asHeard),
-    recognised.items,
-    heard,
-  );
+  const asTold = withWorks(db, withoutReplaced(db, asHeard), recognised.items, heard);
+  const writeoffs = withUsual(db, object.id, asTold);
   // No volume has changed since it was told.
   const fresh = {...asTold, writeoffs: writeoffs.map(({qtyFor: _, ...line}) => line)};
   const stored = jobDraft(job, isConfirmDraft);

@@ -2,6 +2,8 @@ import {expect, test} from 'vitest';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceWorkLine} from './draft';
@@ -74,3 +76,27 @@ test('what the answer left out stays out on another object, too, and back again'
   move('house');
   expect(change({qty: '22'})).toEqual(['Труба']);
 });
+
+test.each([
+  ['by the norm', 4, true],
+  ['as he has said', 5, false],
+])(
+  'a told day takes cable %s: what lies on the object comes before the warehouse',
+  (_, qty, isLying) => {
+    const {db, deps, garage, garageSocket, cable, material, buy, dictate} = openToldDays();
+    const {work_type_id} = objectWorksByIds(db, [garageSocket])[0]!;
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 2}, deps);
+    const lying = material({name: 'Кабель ВВГ'});
+    buy(lying, 50, 70_00, garage);
+    const day = dictate(
+      '2026-03-10T17:00:00.000Z',
+      [[garageSocket, 2]],
+      [[cable, qty]],
+      {},
+      garage,
+    )();
+    expect(day.start.writeoffs).toMatchObject([
+      {material_id: isLying ? lying : cable, qty: String(qty)},
+    ]);
+  },
+);

@@ -3,9 +3,10 @@ import type {Quantity} from '#/domain';
 import {alikeMaterials, roundQty, summedQty, unitsAgree, zoneKey} from '#/domain';
 import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
-import {normMaterials} from '#/ledger/output/norm-material';
+import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
@@ -91,6 +92,25 @@ export function withoutReplaced(db: Database, draft: VoiceConfirmDraft): VoiceCo
     return !norm || !takeInstead(besides, norm.material);
   });
   return {...draft, writeoffs};
+}
+
+/** What the answer has by the norm, with what the object's work usually takes in its place. */
+export function withUsual(
+  db: Database,
+  objectId: string,
+  {items, writeoffs}: VoiceConfirmDraft,
+): VoiceWriteoffLine[] {
+  const volumes = workOf(items);
+  const norms = normMaterials(db, volumes);
+  if (norms.size === 0) return [...writeoffs];
+  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  const instead = usualInstead(db, objectId, draftWriteoffs(db, volumes), cards);
+  return writeoffs.map(line => {
+    const normOf = normBehind(line, writeoffs, norms);
+    const taken = cards.get(instead[normOf ?? ''] ?? '');
+    const isByNorm = taken && normOf === line.material_id && unitsAgree(taken.unit, line.unit);
+    return isByNorm ? {...line, material_id: taken.id, normOf} : line;
+  });
 }
 
 /**
