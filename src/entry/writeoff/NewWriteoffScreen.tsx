@@ -5,18 +5,17 @@ import {withDate} from '#/widgets/forms/form-state';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {DraftWriteoff} from './DraftWriteoff';
 import {LyingWriteoff} from './LyingWriteoff';
+import type {CorrectedWriteoff} from './open-writeoff';
 import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
 import {SingleWriteoff} from './SingleWriteoff';
 
 const TABLES = ['writeoffs', 'material_uses', 'materials'];
 
 /** The parameters of the route. */
-export interface WriteoffParams {
+export interface WriteoffParams extends CorrectedWriteoff {
   /** What the assistant proposes. */
   draft?: string;
   editId?: string;
-  /** How much it is to be by the edited record. */
-  qty?: string;
   useId?: string;
   /** The object on which everything that lies there may have been used up, until this day. */
   lying?: string;
@@ -28,10 +27,10 @@ export function NewWriteoffScreen({draft, lying, date, ...records}: WriteoffPara
   return draft ? <DraftWriteoff draft={draft} /> : <RecordScreen {...records} />;
 }
 
-function RecordScreen({editId, qty, useId}: Omit<WriteoffParams, 'draft'>) {
+function RecordScreen({editId, useId, ...is}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
   const open = (today: string) => {
-    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId), qty);
+    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId), is);
     return useId ? openUse(db, recordNow(db, 'use', useId)) : newWriteoff(today);
   };
   const form = useFollowedForm(today => {

@@ -428,6 +428,36 @@ test('an object that was wrong leads to the records of that day without naming a
   ]);
 });
 
+test('a day on the wrong object goes to the right one with all its rooms, and leaves nothing there', () => {
+  const {db, deps, house, garage, socket, garageSocket, tape, dictate, book} = openToldDays();
+  const works: Told = [[socket, 5, {room: 'кухня'}], [socket, 8, {room: 'зал'}]]; // prettier-ignore
+  book(dictate('2026-03-09T10:00:00.000Z', works, [])());
+  book(dictate('2026-03-09T15:00:00.000Z', [], [[tape, 3]])());
+  // Half of the day was on the right one.
+  book(dictate('2026-03-09T18:00:00.000Z', [[garageSocket, 2]], [], {}, garage)());
+  const told = {site: 'в гараже', work_date: '2026-03-09'};
+  const day = dictate('2026-03-10T10:00:00.000Z', [['', 0, {is_correction: true}]], [], told)();
+  const [line] = openCorrections(db, day.start.items);
+  const wrong = () => {
+    const {known, clear} = toldBefore(db, day, line!);
+    expect(clear).toBeUndefined();
+    return {known, left: known.filter(one => one.object_id === house)};
+  };
+  for (const isMore of [true, true, false]) {
+    const {known, left} = wrong();
+    deps.at(`2026-03-10T1${4 - left.length}:00:00.000Z`);
+    const [first] = left;
+    expect(goesOn(first!, known)).toBe(isMore);
+    const {params} = formToCorrect(db, day, line!, first!, deps);
+    if (first!.by_hand) {
+      const {edited, start, date} = openWriteoff(db, first!.id, params)!;
+      const material = {material_id: tape, qty: 3, object_id: start.place, for_date: date};
+      updateWriteoff(db, edited!.id, material, deps);
+    } else save(db, openOutput(db, params, '2026-03-10')!, deps);
+  }
+  expect(wrong().left).toEqual([]);
+});
+
 test('what a customer has counted on the bill of the month before is found by its room and figure', () => {
   const {db, socket, dictate, book} = openToldDays();
   for (const [day, room] of [
@@ -500,7 +530,7 @@ test('material that was told in portions leads to each of them, which opens with
   expect(clear).toBeUndefined();
   const [evening, noon] = known as [ToldBefore, ToldBefore];
   expect([evening.is.qty, noon.is.qty]).toEqual([4, 3]);
-  expect(openWriteoff(db, evening.id, '4')?.start.qty).toBe('4');
+  expect(openWriteoff(db, evening.id, {qty: '4'})?.start.qty).toBe('4');
   const gone = [{...day.start.writeoffs[0]!, corrects: {record: evening.id}}];
   expect(openCorrections(db, gone)).toHaveLength(1);
   const material = {material_id: cable, qty: 4, object_id: day.object.id};

@@ -29,6 +29,8 @@ import {shareMaterial} from './shared-material';
 /** What a correction may speak of, and what is to be there. */
 export interface ToldBefore extends ToldSoFar {
   is: Pick<ToldSoFar, 'qty' | 'price' | 'room' | 'day' | 'object_id' | 'object'>;
+  /** How much speaks for it. */
+  likelihood: number;
 }
 
 const MOST_OFFERED = 4;
@@ -81,6 +83,9 @@ function saidIn(db: Database, {object, result, isCrewObject}: Dictation, line: T
     // «Были на котельной, а не на даче» names no volume, and takes none away.
     isQtyRight:
       isWhole || isPrice || Boolean(wrongDay) || (was === null && Boolean(result.site) && isAlone),
+    // «Вчера было не на даче, а у Ольги»: where it belongs says nothing of where it stands.
+    isOnlySite:
+      was === null && correctedQty(line) === 0 && !isPrice && Boolean(result.site) && isAlone,
     isRoomWrong: Boolean(wrongRoom),
     // The room of today's work says nothing of yesterday's.
     isRoomMeant: Boolean(line.work_match) && !isPrice && (Boolean(line.room) || isAlone),
@@ -121,7 +126,7 @@ function asSaid(one: ToldSoFar, told: readonly ToldSoFar[], said: Said) {
   const isDone = said.isQtyRight || isMoved || isElsewhere || !isOfDay;
   const known = figure.right >= 0 ? figure.right : one.qty;
   const fitting = [
-    !isElsewhere,
+    !isElsewhere && !said.isOnlySite,
     Boolean(inBooks.room) && isSameRoom(one.room, inBooks.room),
     one.day === inBooks.day,
     spoken !== null && one.price !== spoken,
@@ -188,18 +193,24 @@ export function mayBeObjectPrice(
   return spoken !== null && first?.qty === first?.is.qty && !isCrewObject && isHere;
 }
 
-/** A room that took several days has one price: the same correction goes on to its other records. */
-export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean =>
-  Boolean(told.room) &&
-  told.qty === told.is.qty &&
-  told.price !== told.is.price &&
-  known.some(
-    one =>
-      one.line !== told.line &&
-      one.object_id === told.object_id &&
-      one.price === told.price &&
-      isSameRoom(one.room, told.room),
+/**
+ * The same correction goes on to other records: a room that took several days has one price, and of a day that was on
+ * another object each room has a record of its own.
+ */
+export const goesOn = (told: ToldBefore, known: readonly ToldBefore[]): boolean => {
+  const {is, line, object_id, room, day, price, likelihood} = told;
+  const isPrice = Boolean(room) && price !== is.price;
+  const isDay = object_id !== is.object_id || day !== is.day;
+  const others = known.filter(one => one.line !== line && one.object_id === object_id);
+  return (
+    told.qty === is.qty &&
+    others.some(
+      one =>
+        (isPrice && one.price === price && isSameRoom(one.room, room)) ||
+        (isDay && one.day === day && one.likelihood === likelihood),
+    )
   );
+};
 
 function rightPlace({room, day, object_id, is}: ToldBefore): RightPlace {
   return {
