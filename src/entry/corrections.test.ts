@@ -307,6 +307,23 @@ describe('a corrected record', () => {
     expect(form.named()).toEqual([]);
   });
 
+  it('names material that is called like a work which has left it', () => {
+    const site = openSite();
+    const gasket = site.material({name: 'Прокладка резиновая', unit: 'шт'});
+    site.buy(gasket, 10, 100_00);
+    const items = site.itemsOf([
+      ['laying', 100],
+      ['wiring', 24],
+    ]);
+    const writeoffs = [...site.usedLines({foam: 2}), {material_id: gasket, qty: 7}];
+    const work = {object_id: site.house, work_date: DAY, items, writeoffs};
+    const form = openForm(site, {editId: createOutput(site.db, work, site.deps)});
+    form.volume(site.works.laying.line, 90);
+    expect(form.named()).toEqual([]);
+    form.volume(site.works.laying.line, 0);
+    expect(form.named()).toEqual([`«Прокладка резиновая»: ${STAYED} - 7\u00a0шт.`]);
+  });
+
   it('gives the customer’s material back to him, and bills none of it', () => {
     const site = openSite();
     const {db, house, materials, buy, at, record} = site;

@@ -1,6 +1,15 @@
 import type {Database} from '#/db/database';
-import type {Quantity} from '#/domain';
-import {isAboutSame, likeFirst, qtyOn, qtyWithUnit, roundQty, summedQty} from '#/domain';
+import type {CalledAlso, Quantity} from '#/domain';
+import {
+  alikeMaterials,
+  isAboutSame,
+  likeFirst,
+  qtyOn,
+  qtyWithUnit,
+  roundQty,
+  summedQty,
+} from '#/domain';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingAs, onOtherObject} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
@@ -23,16 +32,16 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 
 /** Work with the material that it takes by the norms. */
 interface NormedWork {
+  works: readonly CalledAlso[];
   volumes: ReadonlyMap<string, Quantity>;
   norms: NormMaterials;
 }
 
 export function normedWork(db: Database, volumes: readonly WorkVolume[]): NormedWork {
   const worked = volumes.filter(line => line.qty > 0);
-  return {
-    volumes: summedQty(worked.map(line => [line.object_work_id, line.qty])),
-    norms: normMaterials(db, worked),
-  };
+  const sums = summedQty(worked.map(line => [line.object_work_id, line.qty]));
+  const works = objectWorksByIds(db, [...sums.keys()]);
+  return {works, volumes: sums, norms: normMaterials(db, worked)};
 }
 
 /**
@@ -51,11 +60,13 @@ export function staleQtyText(
     const asked = norms.get(normOf ?? '');
     return asked && (qtyOn({name, unit}, {qty: asked.qty, unit: asked.material.unit}) ?? undefined);
   });
-  // Without a norm only a quantity like 24 lamps for the 24 that were mounted tells that it goes with the work.
+  // Without a norm only its name tells that it goes with the work, or a quantity like 24 lamps for the 24 mounted.
+  const isCalledLike = ({works}: NormedWork) => alikeMaterials(name, works).length > 0;
   const ofVolume = [...before.volumes].filter(([, volume]) => volume === qty);
   const isOther =
     old === undefined && norm === undefined
-      ? ofVolume.length > 0 && ofVolume.every(([work]) => now.volumes.get(work) !== qty)
+      ? (isCalledLike(before) && !isCalledLike(now)) ||
+        (ofVolume.length > 0 && ofVolume.every(([work]) => now.volumes.get(work) !== qty))
       : old !== norm && qty !== norm;
   if (!isOther) return null;
   // Whoever had used more or less than the norm says does so again.
