@@ -35,7 +35,7 @@ import type {Dictation, PricedWork} from './dictation';
 import {openCorrections} from './corrections';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {hasWork, included, liveId, switchedOff, writtenOff} from './draft';
+import {agreedPrices, hasWork, included, liveId, switchedOff, writtenOff} from './draft';
 import {withWorks, workOf} from './followed-writeoffs';
 import {allSites, sitesCalled} from './other-object';
 import {shareMaterial} from './shared-material';
@@ -261,7 +261,8 @@ function restOf(
   const date = isOfDay || others.length === 0 ? draft.date : capturedOn(job);
   const empty = {items: [], photos: [], note: '', buys: []};
   const restOf = others.length > 0 ? object.id : undefined;
-  return withWorks(db, {...empty, date, wentToEnter, writeoffs, restOf}, items, []);
+  const agreed = agreedPrices(draft);
+  return withWorks(db, {...empty, date, wentToEnter, writeoffs, restOf, agreed}, items, []);
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

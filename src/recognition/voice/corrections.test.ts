@@ -693,9 +693,16 @@ test.each([
 
 const AND_ON = {price: '400', updatePrice: true};
 
-test.each<[string, spoken: number, Partial<VoiceWorkLine>, {room?: string}, right: number[]]>([
+test.each<[string, spoken: number, Partial<VoiceWorkLine>, object, right: number[]]>([
   ['that holds on the object from then on', 400, AND_ON, {}, [400, 300, 400]],
   ['that holds there, where a room of that day stays', 400, AND_ON, {room: 'зал'}, [400, 400, 350]],
+  [
+    'that holds from then on, told with a correction',
+    400,
+    AND_ON,
+    {is_correction: true},
+    [400, 300, 400],
+  ],
   ['that holds for it alone', 400, {price: '400'}, {}, [400, 300, 350]],
   ['that the wrong one had', 300, {}, {}, [300, 300, 350]],
   ['that he has taken back', 400, {}, {}, [350, 300, 350]],
@@ -703,9 +710,9 @@ test.each<[string, spoken: number, Partial<VoiceWorkLine>, {room?: string}, righ
   const {db, deps, socket, garage, garageSocket, dictate, book} = openToldDays();
   const spoken_price = spoken * 100;
   const works: Told = [[socket, 6, {spoken_price}]];
-  if (more.room) works.push([socket, 2, {spoken_price, ...more}]);
+  if (Object.keys(more).length > 0) works.push([socket, 2, {spoken_price, ...more}]);
   const told = dictate('2026-03-09T10:00:00.000Z', works, [])();
-  const items = told.start.items.map(line => ({...line, ...answer}));
+  const items = told.start.items.map(line => (line.include ? {...line, ...answer} : line));
   storeDraft(db, told.job.id, {...told.start, items}, deps);
   book(openDictation(db, told.job.id)!);
   const record = listOutputs(db).find(({note}) => !note)!;

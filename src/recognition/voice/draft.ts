@@ -99,6 +99,8 @@ export interface VoiceConfirmDraft {
   leftOut?: readonly string[];
   /** Of what was told it is what was left for another day or object; the rest stands on this one. */
   restOf?: string;
+  /** Booked already, at told prices that the object has from then on. */
+  agreed?: readonly VoiceWorkLine[];
   /** Payments and purchases were told, and no work. */
   isMoneyOnly?: boolean;
 }
@@ -257,6 +259,15 @@ export function chosenWork(
 export function included<Line extends {include: boolean}>(lines: readonly Line[]): Line[] {
   return lines.filter(line => line.include);
 }
+
+/** The works whose spoken price is the object's, too, once they are booked. */
+export const agreedPrices = ({
+  items,
+  agreed = [],
+}: Pick<VoiceConfirmDraft, 'items' | 'agreed'>): VoiceWorkLine[] => [
+  ...agreed,
+  ...included(items).filter(line => line.updatePrice),
+];
 
 /** What may have been done on another day or object: what the books have already was not. */
 export function switchedOff<Line extends VoiceLine>(lines: readonly Line[]): Line[] {

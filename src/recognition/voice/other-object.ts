@@ -19,7 +19,7 @@ import {matchScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasRest, isConfirmDraft} from './draft';
+import {agreedPrices, hasRest, isConfirmDraft} from './draft';
 
 /**
  * Takes a dictated day to another object, with all that was corrected. Its works go on by the price list of that
@@ -69,8 +69,8 @@ export function moveToldPrices(
   deps: ServiceDeps,
 ): void {
   const [job] = jobsAnswered(tx, [{llm_raw}]).get(llm_raw) ?? [];
-  const told = (job && jobDraft(job, isConfirmDraft)?.items) ?? [];
-  for (const {work_match, spoken, listed = ''} of told.filter(line => line.updatePrice)) {
+  const told = job && jobDraft(job, isConfirmDraft);
+  for (const {work_match, spoken, listed = ''} of told ? agreedPrices(told) : []) {
     const work = plan.find(line => line.from_object_work_id === work_match);
     const old = parseRubles(listed);
     if (!work || spoken === null || old === null) continue;
