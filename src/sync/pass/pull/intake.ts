@@ -27,7 +27,8 @@ import {
   waitingState,
 } from '#/sync/pass/rivals/later-change';
 import {followLinks} from '#/sync/pass/rivals/rival-links';
-import {followParent, RivalVersions} from '#/sync/pass/rivals/rival-versions';
+import {followParent} from '#/sync/pass/rivals/retired-versions';
+import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';

@@ -9,7 +9,8 @@ import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {knownOf} from '#/sync/pass/versions';
-import {entityOf, forgetAsked, live, retireVersions} from './rival-versions';
+import {forgetAsked, retireVersions} from './retired-versions';
+import {entityOf, live} from './rival-versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
 // two may count: a corrected one before one that is as it was, else the one that was sent first.

@@ -4,7 +4,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {carriedWith} from '#/ledger/crews/carried-material';
-import {revertOutputUses} from '#/ledger/output/output-tools';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
@@ -17,14 +16,12 @@ import {applyRows, ClashError} from '#/sync/pass/pull/remote-rows';
 import type {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs} from '#/sync/pass/stock/own-warehouse';
-import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import type {Correction} from './both-versions';
 import {correctionOf} from './both-versions';
-import {handOnPhotos, isPhotos} from './kept-photos';
-import {heirOnObject} from './kept-tools';
 import type {Change} from './later-change';
 import {isEmptied} from './later-change';
+import {forgetAsked, retireVersions} from './retired-versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -42,20 +39,6 @@ export const KINDS: Partial<Record<Entity, TrashKind>> = {
 export function entityOf(kind: TrashKind): Entity | undefined {
   return (Object.keys(KINDS) as Entity[]).find(entity => KINDS[entity] === kind);
 }
-
-/** What goes together with a version, and the column that names it. */
-const PARTS: Partial<Record<Entity, [Entity, string][]>> = {
-  purchases: [
-    ['purchase_items', 'purchase_id'],
-    ['purchase_photos', 'purchase_id'],
-    ['cash_ops', 'purchase_id'],
-  ],
-  outputs: [
-    ['output_items', 'output_id'],
-    ['output_photos', 'output_id'],
-    ['writeoffs', 'output_id'],
-  ],
-};
 
 interface Rivals {
   record: RemoteRecord;
@@ -81,18 +64,15 @@ interface Pair {
 
 /** What one side has made of a record. */
 interface Outcome {
+  /** When it has edited or deleted the record. */
+  goneAt: string;
   /** None after a deletion. */
   standing: string[];
   /** Those of them that were brought back from the trash. */
   restored: string[];
   versions: Version[];
-  /** When the side has edited or deleted it and what came of it, the last of these moments. */
+  /** When it has last edited or deleted what came of the record. */
   at: string;
-}
-
-interface Side {
-  gone_at: string;
-  isHere: boolean;
 }
 
 /** What belongs to a purchase or an output changes with it. */
@@ -140,59 +120,56 @@ export class RivalVersions {
     withoutCapture(tx, () => {
       for (const {record, isSent} of noted) if (isSent) applyRows(tx, record.entity, [record]);
     });
-    // What came of a record may be disputed, too, and is settled after it. But two versions that may both stand are
-    // compared with the latest one that both were made of.
-    const isPairOf = ({record, here}: Rivals) =>
-      [
-        outcomeOf(tx, record, {gone_at: here, isHere: true}),
-        outcomeOf(tx, record, {gone_at: record.updated_at, isHere: false}),
-      ].every(({standing}) => standing.length === 1);
-    const inOrder = noted.sort((a, b) => firstGone(a) - firstGone(b));
-    const last = new Set(inOrder.filter(one => one.isSent && isPairOf(one)));
-    const found = [...inOrder.filter(one => !last.has(one)), ...last];
-    for (const {record, here: goneHere, areAlike, isSent, clash} of found) {
-      const {entity, updated_at} = record;
-      const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
-      const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
-      const lead = Date.parse(here.at) - Date.parse(onServer.at);
-      const [joinsHere, joinsThere] = [here, onServer].map(
-        ({versions}, i) =>
-          versions.length > 0 && hasJoined(tx, found, record, [goneHere, updated_at][i]!),
-      );
-      const isWinnerHere = joinsHere === joinsThere ? lead > 0 : joinsHere;
-      const [winner, loser] = isWinnerHere ? [here, onServer] : [onServer, here];
-      // After a settling both roads end in one act. If it was another device's, the server has the winner;
-      // of one of its own that a copy has made, the server may not have heard.
-      const isSettledHere =
-        lead === 0 && !isSent && this.isOpen(record) && hasUnsentDeletion(tx, entity, onServer);
-      // To delete the original once more says nothing of what has been brought back of it.
-      const isGone = winner.standing.length + winner.versions.length === 0;
-      const staying = isGone ? loser.restored : winner.standing;
-      const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
-      // As if the later act had been done to it.
-      const lost = {entity, ids: losing, at: winner.at};
-      const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
-      const correct =
-        places && clash !== undefined && isPair
-          ? correctionOf(tx, {entity, old: record.id, stands: staying[0]!, gives: losing[0]!})
-          : null;
-      if (correct) this.pairs.push({entity, lost: losing[0]!, at: winner.at, clash, correct});
-      else if (clash) throw new ClashError(clash);
-      if (entity === 'purchases' && losing.length > 0)
-        this.prices.note(isWinnerHere ? 'there' : 'here', losing, staying);
-      retireVersions(tx, lost, this.deps, places);
-      this.carryBack(tx, loser, winner, places);
-      this.bringAgain(tx, lost, isWinnerHere ? updated_at : goneHere, [winner, loser], places);
-      if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
-      // Nobody misses what still stands.
-      if (!areAlike && !correct)
-        for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
-      if (this.isOpen(record)) setVersions(tx, [record]);
-      if (lead !== 0 && winner.versions.length > 0) {
-        setGoneAt(tx, record, isWinnerHere ? goneHere : updated_at);
-      }
-      followHeirs(tx, entity, [record.id, ...loser.versions.map(({id}) => id)], this.deps);
+    for (const rivals of inOrder(tx, noted)) this.settleOne(tx, rivals, noted, places);
+  }
+
+  private settleOne(
+    tx: Database,
+    rivals: Rivals,
+    all: readonly Rivals[],
+    places?: TouchedPlaces,
+  ): void {
+    const {record, areAlike, isSent, clash} = rivals;
+    const {entity, id: old} = record;
+    const [here, there] = sidesOf(tx, rivals);
+    const lead = Date.parse(here.at) - Date.parse(there.at);
+    const joinsHere = hasJoined(tx, all, record, here);
+    const joinsThere = hasJoined(tx, all, record, there);
+    const isWinnerHere = joinsHere === joinsThere ? lead > 0 : joinsHere;
+    const [winner, loser] = isWinnerHere ? [here, there] : [there, here];
+    // After a settling both roads end in one act. If it was another device's, the server has the winner;
+    // of one of its own that a copy has made, the server may not have heard.
+    const isSettledHere =
+      lead === 0 && !isSent && this.isOpen(record) && hasUnsentDeletion(tx, entity, there);
+    // To delete the original once more says nothing of what has been brought back of it.
+    const isGone = winner.standing.length + winner.versions.length === 0;
+    const staying = isGone ? loser.restored : winner.standing;
+    const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
+    const [stands, gives] = [staying[0], losing[0]];
+    const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
+    const correct =
+      places && clash !== undefined && isPair
+        ? correctionOf(tx, {entity, old, stands: stands!, gives: gives!})
+        : null;
+    if (correct) this.pairs.push({entity, lost: gives!, at: winner.at, clash, correct});
+    else if (clash) throw new ClashError(clash);
+    if (entity === 'purchases' && losing.length > 0) {
+      this.prices.note(isWinnerHere ? 'there' : 'here', losing, staying);
     }
+    // As if the later act had been done to it.
+    retireVersions(tx, {entity, ids: losing, at: winner.at}, this.deps, places);
+    this.carryBack(tx, loser, winner, places);
+    if (entity === 'outputs' || entity === 'writeoffs') {
+      this.bringAgain(tx, entity, loser, winner, places);
+    }
+    if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
+    // Nobody misses what still stands.
+    if (!areAlike && !correct) {
+      for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
+    }
+    if (this.isOpen(record)) setVersions(tx, [record]);
+    if (lead !== 0 && winner.versions.length > 0) setGoneAt(tx, record, winner.goneAt);
+    followHeirs(tx, entity, [old, ...loser.versions.map(({id}) => id)], this.deps);
   }
 
   /** Once stock is summed, as it is before any edit. */
@@ -223,14 +200,13 @@ export class RivalVersions {
   /** What had been brought for a work to where it stands, and went back with the version that gave way. */
   private bringAgain(
     tx: Database,
-    {entity, at}: LostVersions,
-    goneAt: string,
-    [winner, loser]: [Outcome, Outcome],
+    entity: 'outputs' | 'writeoffs',
+    loser: Outcome,
+    winner: Outcome,
     places?: TouchedPlaces,
   ): void {
-    if (entity !== 'outputs' && entity !== 'writeoffs') return;
     const link = sql.identifier(entity === 'outputs' ? 'output_id' : 'id');
-    const moments = [goneAt, ...loser.versions.flatMap(({deleted_at}) => deleted_at ?? [])];
+    const moments = [loser.goneAt, ...loser.versions.flatMap(({deleted_at}) => deleted_at ?? [])];
     const ids = tx
       .values<[string]>(
         sql`SELECT id FROM stock_moves
@@ -241,32 +217,25 @@ export class RivalVersions {
       .flat();
     followInWarehouse(tx, 'stock_moves', ids, this.deps, () =>
       tx.run(sql`
-        UPDATE stock_moves SET deleted_at = NULL, updated_at = ${at} WHERE ${isOneOf(sql`id`, ids)}`),
+        UPDATE stock_moves SET deleted_at = NULL, updated_at = ${winner.at} WHERE ${isOneOf(sql`id`, ids)}`),
     );
     places?.note(tx, 'stock_moves', ids);
   }
 }
 
 /**
- * A large pull takes many steps, and what it has brought may be deleted before the rest of it comes: the
- * rest goes, too. Capture must be on.
+ * What came of a record may be disputed, too, and is settled after it. But two versions that may both stand are
+ * compared with the latest one that both were made of.
  */
-export function followParent(tx: Database, entity: Entity, ids: readonly string[]): void {
-  if (isPhotos(entity)) handOnPhotos(tx);
-  for (const [whole, parts] of Object.entries(PARTS)) {
-    const link = parts.find(([part]) => part === entity)?.[1];
-    if (!link) continue;
-    tx.run(sql`
-      UPDATE ${sql.identifier(entity)} SET deleted_at = whole.deleted_at, updated_at = whole.deleted_at
-      FROM ${sql.identifier(whole)} whole
-      WHERE ${isOneOf(sql`${sql.identifier(entity)}.id`, ids)}
-        AND ${sql.identifier(entity)}.deleted_at IS NULL
-        AND whole.id = ${sql.identifier(link)} AND whole.deleted_at IS NOT NULL`);
-  }
+function inOrder(tx: Database, noted: readonly Rivals[]): Rivals[] {
+  const firstGone = ({record, here}: Rivals) =>
+    Math.min(Date.parse(here), Date.parse(record.updated_at));
+  const isPair = (one: Rivals) => sidesOf(tx, one).every(({standing}) => standing.length === 1);
+  const last = new Set(noted.filter(one => one.isSent && isPair(one)));
+  return [...noted].sort(
+    (a, b) => Number(last.has(a)) - Number(last.has(b)) || firstGone(a) - firstGone(b),
+  );
 }
-
-const firstGone = ({record, here}: Rivals) =>
-  Math.min(Date.parse(here), Date.parse(record.updated_at));
 
 export const live = (versions: readonly Version[]) =>
   versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
@@ -277,16 +246,21 @@ const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
  * Whether the side's version stands for other purchases, too: they would go with it, so it stands whatever the
  * other side has done to one. Those that are versions of the same purchase have its time of making.
  */
-function hasJoined(tx: Database, found: readonly Rivals[], record: RemoteRecord, at: string) {
-  if (record.entity !== 'purchases') return false;
-  const {created_at} = record.data as {created_at: string};
+function hasJoined(
+  tx: Database,
+  all: readonly Rivals[],
+  {entity, data}: RemoteRecord,
+  {goneAt, versions}: Outcome,
+): boolean {
+  if (entity !== 'purchases' || versions.length === 0) return false;
+  const created_at = data.created_at as string;
   const isOther = ({record: other, here}: Rivals) =>
     other.entity === 'purchases' &&
     other.data.created_at !== created_at &&
-    [here, other.updated_at].includes(at);
+    [here, other.updated_at].includes(goneAt);
   const others = tx.values(sql`
-    SELECT 1 FROM purchases WHERE deleted_at = ${at} AND created_at <> ${created_at} LIMIT 1`);
-  return others.length > 0 || found.some(isOther);
+    SELECT 1 FROM purchases WHERE deleted_at = ${goneAt} AND created_at <> ${created_at} LIMIT 1`);
+  return others.length > 0 || all.some(isOther);
 }
 
 /** The time of the original tells which versions came of it, also where the other side deleted it later. */
@@ -294,39 +268,6 @@ function setGoneAt(tx: Database, {entity, id}: RemoteRecord, at: string): void {
   const table = sql.identifier(entity);
   tx.run(sql`
     UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id} AND deleted_at <> ${at}`);
-}
-
-interface LostVersions {
-  entity: Entity;
-  ids: readonly string[];
-  /** The moment at which they go. */
-  at: string;
-}
-
-/** With all that they did to stock and prices; the places are still to be summed. Capture must be on. */
-export function retireVersions(
-  tx: Database,
-  {entity, ids, at}: LostVersions,
-  deps: ServiceDeps,
-  places?: TouchedPlaces,
-): void {
-  followInWarehouse(tx, entity, ids, deps, () => {
-    for (const id of ids) retire(tx, entity, id, {...deps, now: () => at});
-  });
-  places?.note(tx, entity, ids);
-  noteReceived(tx, entity, ids, deps);
-}
-
-function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): void {
-  const at = deps.now();
-  const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];
-  for (const [part, link] of rows) {
-    tx.run(sql`
-      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
-      WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
-  }
-  // Those of a version that gives way to another on its object are handed on at the end of the pull.
-  if (entity === 'outputs' && !heirOnObject(tx, id)) revertOutputUses(tx, id, deps);
 }
 
 function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): boolean {
@@ -337,33 +278,26 @@ function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): b
   ).some(({waits}) => waits);
 }
 
-/** No correction is to bring them back. */
-export function forgetAsked(tx: Database, moves: readonly Version[]): void {
-  const ids = moves.map(({id}) => id);
-  tx.run(sql`
-    UPDATE stock_moves SET qty = asked_qty, asked_qty = NULL
-    WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL AND ${isOneOf(sql`id`, ids)}`);
-}
-
-/** Follows what came of the record by its edit at the moment, and of what that side has brought back of it. */
-function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcome {
-  const {gone_at, isHere} = side;
+/** What came of the record by this device's act, and by the one that the server tells of. */
+function sidesOf(tx: Database, {record, here}: Rivals): [here: Outcome, there: Outcome] {
+  const {entity, id, updated_at} = record;
   const kind = KINDS[entity]!;
   const back = restoredFrom(tx, entity, id).map(restored => ({entity, id: restored}));
   const known = knownOf(tx, back);
-  const cameOf = (rows: readonly {id: string}[]) =>
-    descendants(
-      tx,
-      kind,
-      rows.map(row => row.id),
-    );
-  const restored = cameOf(back.filter((_, i) => isHere === (known[i]!.version === 0)));
-  const versions = cameOf(versionsSince(tx, kind, gone_at));
-  const all = [...versions, ...restored];
-  return {
-    standing: live(all),
-    restored: live(restored),
-    versions,
-    at: all.map(({deleted_at}) => deleted_at ?? gone_at).reduce(later, gone_at),
+  const outcome = (goneAt: string, isHere: boolean): Outcome => {
+    const cameOf = (rows: readonly {id: string}[]) => {
+      const ids = rows.map(row => row.id);
+      return descendants(tx, kind, ids);
+    };
+    const restored = cameOf(back.filter((_, i) => isHere === (known[i]!.version === 0)));
+    const versions = cameOf(versionsSince(tx, kind, goneAt));
+    const all = [...versions, ...restored];
+    return {
+      ...{goneAt, versions},
+      standing: live(all),
+      restored: live(restored),
+      at: all.map(({deleted_at}) => deleted_at ?? goneAt).reduce(later, goneAt),
+    };
   };
+  return [outcome(here, true), outcome(updated_at, false)];
 }
