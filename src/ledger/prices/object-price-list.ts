@@ -344,7 +344,7 @@ export function applyObjectPriceChanges(
 }
 
 /** The object's line of each work: the live one, else the one changed last. Live lines go first. */
-function linesByWork(db: Database, objectId: string): Map<string, string> {
+export function linesByWork(db: Database, objectId: string): Map<string, string> {
   const lines = db
     .select({id: objectWorks.id, work: objectWorks.work_type_id})
     .from(objectWorks)

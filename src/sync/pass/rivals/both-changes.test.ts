@@ -3,7 +3,14 @@ import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObject, updateObject} from '#/ledger/objects/objects';
-import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {
+  asSaved,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
+import {correctRecordedPrice} from '#/ledger/output/recorded-price';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
@@ -27,11 +34,17 @@ const nameOf = (photo: Uint8Array) => new TextDecoder().decode(photo.slice(JPEG.
 /** On the house a washroom with 2 sinks at 4 000 is done, which took 2 siphons of the 10 that were bought. */
 async function openDevices() {
   const books = await openSyncingBooks();
-  const {db, deps, site, material, priced, work} = books;
+  const {db, deps, site, object, material, priced, work} = books;
+  const shed = object('Сарай');
   const [siphon, pipe] = [material({name: 'Сифон', unit: 'шт'}), material({name: 'Труба'})];
   const purchase = books.buy(siphon, 10, 100, site);
   books.buy(pipe, 20, 50, site);
-  const [sink, tap] = [priced('Раковина', 4000), priced('Кран', 900)];
+  const [sink, tap, boiler] = [
+    priced('Раковина', 4000),
+    priced('Кран', 900),
+    priced('Котёл', 7000),
+  ];
+  const tapInShed = priced('Кран', 1000, 'шт', shed);
   const used = {writeoffs: [{material_id: siphon, qty: 2}], photo_uris: [books.photo('sinks')]};
   const output = work(sink, 2, DAY, {...used, note: 'Санузел'});
   const paid = {kind: 'in', category: 'customer_payment', amount: 500, op_date: DAY} as const;
@@ -51,11 +64,26 @@ async function openDevices() {
       const input = asSaved(saved);
       updateOutput(db, id, {...input, ...change(input)}, deps);
     };
+  const moves = ({db, deps}: Device) => {
+    const id = recordNow(db, 'output', output);
+    const saved = asSaved(getOutputForEdit(db, id)!);
+    if (saved.object_id === shed) return;
+    const plan = planOutputMove(db, saved.items, shed);
+    updateOutput(db, id, {...saved, object_id: shed}, deps, plan);
+  };
+  const raises = ({db, deps}: Device) => {
+    setObjectWorkPrice(db, sink, 5000, deps);
+    correctRecordedPrice(db, [sink], {old_price: 4000, price: 5000}, () => deps);
+  };
   const sinks = (qty: number) =>
     corrects(({items}) => ({
-      items: items.map(line => (line.object_work_id === sink ? {...line, qty} : line)),
+      items: items.map(line => (line.price > 1000 ? {...line, qty} : line)),
       writeoffs: [{material_id: siphon, qty}],
     }));
+  const tapOn = (place: string) =>
+    place === site
+      ? {object_work_id: tap, qty: 1, price: 900}
+      : {object_work_id: tapInShed, qty: 1, price: 1000};
   const photographed = (name: string, files: Phone['files']) => {
     const uri = books.photo(name);
     files.set(uri, books.files.get(uri)!);
@@ -66,18 +94,24 @@ async function openDevices() {
       photo_uris: [...photo_uris, photographed(name, on.files)],
     }))(on);
   const buys =
-    (change: {supplier?: string; price?: number; qty?: number; photo?: string}) =>
+    (change: {
+      supplier?: string;
+      object_id?: string;
+      price?: number;
+      qty?: number;
+      photo?: string;
+    }) =>
     ({db, deps, files}: Phone) => {
       const id = recordNow(db, 'purchase', purchase);
       const {purchase: saved, items, photos} = getPurchaseForEdit(db, id)!;
-      const {supplier = saved.supplier, photo, ...line} = change;
+      const {supplier = saved.supplier, object_id = saved.object_id, photo, ...line} = change;
       const lines = items.map(item => ({...item, ...line}));
-      const {doc_date, object_id} = saved;
+      const {doc_date} = saved;
       const photo_uris = photo ? [...photos, photographed(photo, files)] : photos;
       updatePurchase(db, id, {doc_date, object_id, supplier, items: lines, photo_uris}, deps);
     };
   const pays =
-    (change: {amount?: number; note?: string}) =>
+    (change: {amount?: number; note?: string; object_id?: string}) =>
     ({db, deps}: Device) => {
       const id = recordNow(db, 'cash', payment);
       updateCashOp(db, id, {...getCashOp(db, id), ...change}, deps);
@@ -93,20 +127,27 @@ async function openDevices() {
     'another photo': photographs('b'),
     'no photo': corrects(() => ({photo_uris: []})),
     'the room': corrects(() => ({note: 'Санузел 1 этаж'})),
-    'a tap, too': corrects(({items}) => ({
-      items: [...items, {object_work_id: tap, qty: 1, price: 900}],
+    'a tap, too': corrects(({items, object_id}) => ({
+      items: [...items, tapOn(object_id)],
     })),
-    'a tap with a siphon': corrects(({items}) => ({
-      items: [...items, {object_work_id: tap, qty: 1, price: 900}],
+    'a tap with a siphon': corrects(({items, object_id}) => ({
+      items: [...items, tapOn(object_id)],
       writeoffs: [{material_id: siphon, qty: 3}],
     })),
+    'a boiler, too': corrects(({items, object_id}) => ({
+      items: object_id === site ? [...items, {object_work_id: boiler, qty: 1, price: 7000}] : items,
+    })),
     'the day': corrects(() => ({work_date: '2026-03-12'})),
+    'the object of the work': moves,
+    'the price list and the work': raises,
+    'the object of the purchase': buys({object_id: shed}),
     'the supplier': buys({supplier: 'Леруа'}),
     'the receipt': buys({photo: 'receipt'}),
     'the price': buys({price: 120}),
     'another price': buys({price: 130}),
     'the quantity bought': buys({qty: 12}),
     'the amount': pays({amount: 700}),
+    'the object of the payment': pays({object_id: shed}),
     'the note': pays({note: 'Аванс'}),
     'the address': fills({address: 'Ленина 12'}),
     'another address': fills({address: 'Мира 1'}),
@@ -144,6 +185,13 @@ async function openDevices() {
         used: writeoffs.map(({qty, cost}) => [qty, cost]),
       },
       photos: [...photos, ...receipts].map(uri => nameOf(files.get(uri)!)).sort(),
+      moved: column(
+        db,
+        `SELECT 'output' FROM outputs WHERE object_id = '${shed}' AND deleted_at IS NULL
+        UNION ALL SELECT 'purchase' FROM purchases WHERE object_id = '${shed}' AND deleted_at IS NULL
+        UNION ALL SELECT kind FROM cash_ops WHERE object_id = '${shed}' AND deleted_at IS NULL
+        ORDER BY 1`,
+      ),
       outputs: column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL').length,
       bought: [bought.supplier, bought.total],
       price: lines[0]!.price,
@@ -186,6 +234,33 @@ const CASES: [Act, Act, Partial<Story>][] = [
       ...{bought: ['Леруа', 1200], money: [500, 1000, 1200]},
     },
   ],
+  [
+    '3 sinks',
+    'the object of the work',
+    {output: {note: 'Санузел', total: 12000, qty: [3], used: [[3, 300]]}, moved: ['output']},
+  ],
+  [
+    'a tap, too',
+    'the object of the work',
+    {output: {note: 'Санузел', total: 9000, qty: [2, 1], used: [[2, 200]]}, moved: ['output']},
+  ],
+  [
+    '3 sinks',
+    'the price list and the work',
+    {output: {note: 'Санузел', total: 15000, qty: [3], used: [[3, 300]]}},
+  ],
+  [
+    'the price list and the work',
+    'the object of the work',
+    {output: {note: 'Санузел', total: 8000, qty: [2], used: [[2, 200]]}, moved: ['output']},
+  ],
+  [
+    'the quantity bought',
+    'the object of the purchase',
+    {bought: [null, 1200], moved: ['out', 'purchase']},
+  ],
+  ['the quantity bought', 'the price', {bought: [null, 1440]}],
+  ['the amount', 'the object of the payment', {money: [700, 1000, 1000], moved: ['in']}],
   ['the amount', 'the note', {notes: ['Аванс'], money: [700, 1000, 1000]}],
   ['the address', 'the foreman', {object: ['Ленина 12', 'Олег']}],
   ['the name', 'the unit', {card: ['Сифон латунный', 'упак']}],
@@ -217,6 +292,7 @@ describe.each([
   test.each<[Act, Act]>([
     ['3 sinks', '4 sinks'],
     ['3 sinks', 'a tap with a siphon'],
+    ['a boiler, too', 'the object of the work'],
     ['the address', 'another address'],
     ['the unit', 'the price for the customer'],
     ['the price', 'another price'],

@@ -1,14 +1,17 @@
+import type {SQL} from 'drizzle-orm';
 import {like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
 import {teamApplied} from '#/db/schema/team';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {groupBy} from '#/domain';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
 import type {CashInput} from '#/ledger/money/cash';
 import {getCashOp, updateCashOp} from '#/ledger/money/cash';
-import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
-import type {Output, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import type {Output} from '#/ledger/output/outputs';
+import {linesByWork} from '#/ledger/prices/object-price-list';
 import type {Entity} from '#/server/formats/team-records';
 import type {Saying} from './both-changes';
 import {withBothChanges} from './both-changes';
@@ -17,113 +20,128 @@ import {withBothChanges} from './both-changes';
 // takes over what only the other one says, by an edit like any of the user's.
 
 interface Content {
-  /** Versions that differ in these are told apart by the user. */
-  fixed: readonly string[];
   fields: readonly string[];
-  /** The column by which its lines name the record. */
-  link?: string;
-  /** By table, what tells its lines apart, and what those of one kind say. */
-  lines?: Record<string, readonly [key: string, said: string]>;
+  /** By table, what the record's lines say, each column by itself; `kind` tells them apart. */
+  lines?: Record<string, (id: string) => SQL>;
   correct: (tx: Database, id: string, said: Saying, deps: ServiceDeps) => unknown;
 }
 
-const PHOTOS = ['uri', 'json_array(uri)'] as const;
+const photosOf = (table: string, link: string) => (id: string) => sql`
+  SELECT uri AS kind, 1 AS qty
+  FROM ${sql.identifier(table)} WHERE ${sql.identifier(link)} = ${id} GROUP BY 1 ORDER BY min(rowid)`;
 
 const CONTENTS: Partial<Record<Entity, Content>> = {
   outputs: {
-    fixed: ['object_id'],
-    fields: ['work_date', 'note'],
-    link: 'output_id',
+    fields: ['object_id', 'work_date', 'note'],
     lines: {
-      output_items: [
-        'object_work_id',
-        `json_group_array(json_object('object_work_id', object_work_id, 'qty', qty, 'price', price))`,
-      ],
+      // Each object has a price list of its own: a work goes to another one at the price there.
+      output_items: id => sql`
+        SELECT work_type_id AS kind, qty,
+          CASE WHEN item.price <> work.price OR work.deleted_at IS NOT NULL THEN item.price END AS price
+        FROM output_items item JOIN object_works work ON work.id = object_work_id
+        WHERE output_id = ${id} ORDER BY item.rowid`,
       // A form adds up what several lines have used of one material.
-      writeoffs: [
-        'material_id',
-        `json_array(json_object('material_id', material_id, 'qty', round(sum(qty), 3)))`,
-      ],
-      output_photos: PHOTOS,
+      writeoffs: id => sql`
+        SELECT material_id AS kind, round(sum(qty), 3) AS qty
+        FROM writeoffs WHERE output_id = ${id} GROUP BY 1 ORDER BY min(rowid)`,
+      output_photos: photosOf('output_photos', 'output_id'),
     },
     correct(tx, id, said, deps) {
       const saved = getOutputForEdit(tx, id)!;
-      const {work_date, note} = said as Pick<Output, 'work_date' | 'note'>;
-      const items = linesIn<OutputLine>(said, 'output_items');
+      const {object_id, work_date, note} = said as Pick<Output, 'object_id' | 'work_date' | 'note'>;
+      const works = linesByWork(tx, object_id);
+      const items = linesIn(said, 'output_items').map(({kind, qty, price}) => {
+        return {object_work_id: works.get(kind) ?? '', qty, price: price ?? undefined};
+      });
       const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
       const input = {
-        ...asSaved(saved),
-        ...{work_date, note, items, photo_uris: linesIn<string>(said, 'output_photos')},
-        writeoffs: [...linesIn<OutputMaterial>(said, 'writeoffs'), ...tools],
+        ...{object_id, work_date, note, items},
+        photo_uris: linesIn(said, 'output_photos').map(({kind}) => kind),
+        writeoffs: [...materialIn(said, 'writeoffs'), ...tools],
         allow_removed_work_ids: items.map(line => line.object_work_id),
       };
       updateOutput(tx, id, input, deps);
     },
   },
   purchases: {
-    fixed: ['object_id', 'is_customer_supplied'],
-    fields: ['supplier', 'doc_date', 'no_document'],
-    link: 'purchase_id',
+    fields: ['object_id', 'is_customer_supplied', 'supplier', 'doc_date', 'no_document'],
     lines: {
-      purchase_items: [
-        'material_id',
-        `json_group_array(json_object('material_id', material_id, 'qty', qty, 'price', price))`,
-      ],
-      purchase_photos: PHOTOS,
-      cash_ops: ['kind', 'json_array(kind)'],
+      purchase_items: id => sql`
+        SELECT material_id AS kind, qty, price
+        FROM purchase_items WHERE purchase_id = ${id} ORDER BY rowid`,
+      purchase_photos: photosOf('purchase_photos', 'purchase_id'),
+      cash_ops: id => sql`SELECT DISTINCT kind, 1 AS qty FROM cash_ops WHERE purchase_id = ${id}`,
     },
     correct(tx, id, said, deps) {
-      const {object_id} = getPurchaseForEdit(tx, id)!.purchase;
-      const {supplier, doc_date} = said as Pick<Purchase, 'supplier' | 'doc_date'>;
+      const {object_id, supplier, doc_date} = said as Pick<
+        Purchase,
+        'object_id' | 'supplier' | 'doc_date'
+      >;
       const input = {
         ...{object_id, supplier, doc_date},
+        is_customer_supplied: Boolean(said.is_customer_supplied),
         no_document: Boolean(said.no_document),
-        items: linesIn<PurchaseLine>(said, 'purchase_items'),
-        photo_uris: linesIn<string>(said, 'purchase_photos'),
+        items: materialIn(said, 'purchase_items') as PurchaseLine[],
+        photo_uris: linesIn(said, 'purchase_photos').map(({kind}) => kind),
         cash_out: linesIn(said, 'cash_ops').length > 0,
       };
       updatePurchase(tx, id, input, deps);
     },
   },
   cash_ops: {
-    fixed: ['object_id', 'kind', 'category'],
-    fields: ['amount', 'op_date', 'note', 'report_id'],
+    fields: ['object_id', 'kind', 'category', 'amount', 'op_date', 'note', 'report_id'],
     correct: (tx, id, said, deps) =>
       updateCashOp(tx, id, {...getCashOp(tx, id), ...(said as Partial<CashInput>)}, deps),
   },
 };
 
-function linesIn<Line>(said: Saying, table: string): Line[] {
-  return Object.entries(said).flatMap(([field, lines]) =>
-    typeof lines === 'string' && field.startsWith(`${table} `)
-      ? (JSON.parse(lines) as string[]).map(line => JSON.parse(line) as Line)
-      : [],
+interface Line {
+  kind: string;
+  qty: number;
+  price?: number | null;
+}
+
+function linesIn(said: Saying, table: string): Line[] {
+  const lines = new Map<string, Line>();
+  for (const [field, value] of Object.entries(said)) {
+    const [of, column, kind] = field.split('\n') as [string, string, string];
+    if (of !== table || value === null) continue;
+    lines.set(kind, {...lines.get(kind), kind, [column]: value} as Line);
+  }
+  return [...lines.values()].flatMap(line =>
+    typeof line.qty === 'string'
+      ? (JSON.parse(line.qty) as string[]).map(one => JSON.parse(one) as Line)
+      : line,
   );
 }
 
-/** Those that were written at one moment may come to another device in any order. */
-const inOrder = (lines: string) =>
-  JSON.stringify((JSON.parse(lines) as unknown[]).map(line => JSON.stringify(line)).sort());
+const materialIn = (said: Saying, table: string) =>
+  linesIn(said, table).map(({kind, ...line}) => ({...line, material_id: kind}));
+
+/** Several lines of one kind are one field: nothing says which of them is which on the other device. */
+function fieldsOf(table: string, kind: string, lines: readonly Line[]): [string, unknown][] {
+  const all = JSON.stringify(lines.map(line => JSON.stringify(line)).sort());
+  return Object.entries(lines[0]!).flatMap(([column, value]) =>
+    column === 'kind' ? [] : [[[table, column, kind].join('\n'), lines.length > 1 ? all : value]],
+  );
+}
 
 /** A line goes only with its record: what was edited has said all that it still has. */
 function sayingOf(
   tx: Database,
-  {fixed, fields, link, lines = {}}: Content,
+  {fields, lines = {}}: Content,
   {entity, id}: {entity: Entity; id: string},
 ): Saying {
-  const columns = sql.raw([...fixed, ...fields].join(', '));
+  const columns = sql.raw(fields.join(', '));
   const [said] = tx.all<Saying>(
     sql`SELECT ${columns} FROM ${sql.identifier(entity)} WHERE id = ${id}`,
   );
-  const ofLines = Object.entries(lines).flatMap(([table, [key, line]]) =>
-    tx
-      .values<[string, string]>(
-        sql`SELECT ${sql.raw(key)}, ${sql.raw(line)} FROM ${sql.identifier(table)}
-        WHERE ${sql.raw(link!)} = ${id} GROUP BY 1 ORDER BY min(rowid)`,
-      )
-      .map(([kind, lines]) => [`${table} ${kind}`, inOrder(lines)]),
+  const ofLines = Object.entries(lines).flatMap(([table, read]) =>
+    [...groupBy(tx.all<Line>(read(id)), ({kind}) => kind)].flatMap(([kind, same]) =>
+      fieldsOf(table, kind, same),
+    ),
   );
-  return {...said, ...(Object.fromEntries(ofLines) as Saying)};
+  return {...said, ...Object.fromEntries(ofLines)};
 }
 
 /** The same more of a material may be for another work on each device: then both have used it. */
@@ -131,9 +149,9 @@ function isUsedForEach(before: Saying, ours: Saying, theirs: Saying): boolean {
   const fields = Object.keys({...ours, ...theirs});
   const differ = (field: string) => ours[field] !== theirs[field];
   return (
-    fields.some(field => field.startsWith('output_items ') && differ(field)) &&
+    fields.some(field => field.startsWith('output_items\nqty') && differ(field)) &&
     fields.some(
-      field => field.startsWith('writeoffs ') && !differ(field) && ours[field] !== before[field],
+      field => field.startsWith('writeoffs\n') && !differ(field) && ours[field] !== before[field],
     )
   );
 }
@@ -159,9 +177,7 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
   const [before, ours, theirs] = [old, stands, gives].map(id =>
     sayingOf(tx, content, {entity, id}),
   ) as [Saying, Saying, Saying];
-  const isFixed = (field: string) =>
-    before[field] === ours[field] && before[field] === theirs[field];
-  const both = content.fixed.every(isFixed) && withBothChanges(before, ours, theirs);
+  const both = withBothChanges(before, ours, theirs);
   if (!both || isUsedForEach(before, ours, theirs)) return null;
   const fields = Object.keys({...before, ...both});
   const isSaid = fields.every(field => both[field] === ours[field]);

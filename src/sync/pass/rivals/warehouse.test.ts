@@ -48,16 +48,18 @@ async function openDevices() {
 }
 
 test.each([
-  [10, 11, [16, 0]],
-  [11, 10, [26, 0]],
+  [10, 11],
+  [11, 10],
 ])(
-  'the phone books a purchase to its warehouse at %i, the desk corrects it at %i: the later one decides what lies there',
-  async (atPhone, atDesk, metres) => {
+  'the phone books a purchase to its warehouse at %i, the desk corrects it at %i: as corrected it lies there',
+  async (atPhone, atDesk) => {
     const {phone, desk, act, inWarehouses} = await openDevices();
     act(phone, ['books the purchase to the warehouse'], atPhone);
     act(desk, ['corrects the purchase to 12 m'], atDesk);
-    for (const device of [desk, phone, desk]) await device.sync(true);
-    expect(inWarehouses()).toEqual(metres);
+    for (const device of [desk, phone, desk]) {
+      expect(await device.sync()).toMatchObject({kind: 'done'});
+    }
+    expect(inWarehouses()).toEqual([28, 0]);
   },
 );
 
