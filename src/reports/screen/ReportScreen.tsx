@@ -2,8 +2,9 @@ import {router, Stack} from 'expo-router';
 import type {ComponentType} from 'react';
 import {useMemo, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {extraLine, formatRub, isWorthReminding, toIsoDate} from '#/domain';
+import {extraLine, formatRub, isWorthReminding, pricePerUnit, toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {missedByRise} from '#/ledger/output/recorded-price';
 import {useOnline} from '#/platform/network';
 import {listTemplates} from '#/reports/blanks/templates';
 import {applyVoice} from '#/reports/commands/apply-voice';
@@ -30,6 +31,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {AcceptSheet} from './AcceptSheet';
 import {contentsRows} from './contents-rows';
 import {CustomerTextCard} from './CustomerTextCard';
@@ -96,6 +98,20 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
       text: `Доставка за ${formatRub(delivery)} записана расходом, а в отчёте её нет.`,
       label: 'Добавить в отчёт',
       onPress: () => desk.tell({type: 'linesEdited', lines: addLine(lines, added)}),
+    });
+  }
+  const [missed] = useDbQuery(
+    () => (isOpen && period ? missedByRise(db, objectId, period) : []),
+    [db, objectId, isOpen, period?.from, period?.to],
+  );
+  const {askAbout, sheet: priceSheet} = useOldPriceQuestion(db);
+  for (const line of missed) {
+    unbilled.push({
+      text:
+        `«${line.name}» записана и по старой цене: ${pricePerUnit({...line, price: line.old_price})}, ` +
+        `а в прайсе объекта ${formatRub(line.price)}. Возможно, её внесли на устройстве, где новой цены ещё не было.`,
+      label: 'Исправить цену',
+      onPress: () => askAbout([line]),
     });
   }
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);
@@ -175,6 +191,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           }}
         />
       )}
+      {priceSheet}
       {sheet && (
         <AcceptSheet
           {...sheet}
