@@ -1,5 +1,4 @@
-import type {SQL} from 'drizzle-orm';
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
@@ -16,8 +15,17 @@ const FEW_PIECES = 10;
 
 type Bought = [qty: Quantity, purchase: string, object: string | null];
 
-/** What the user has ever bought, or of those materials only. */
-function boughtByMaterial(db: Database, only?: SQL) {
+/** Names the few purchases that don't count: looking up those of all lines takes longer. */
+const isBought = and(
+  isNull(purchaseItems.deleted_at),
+  notInArray(
+    purchaseItems.purchase_id,
+    sql`(select ${purchases.id} from ${purchases} where ${purchases.is_customer_supplied})`,
+  ),
+);
+
+/** What the user has ever bought of these materials. */
+function boughtByMaterial(db: Database, materialIds: readonly string[]) {
   const {id, name, unit} = materials;
   const line = sql`json_array(${purchaseItems.qty}, ${purchases.id}, ${purchases.object_id})`;
   return db
@@ -25,7 +33,7 @@ function boughtByMaterial(db: Database, only?: SQL) {
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
     .innerJoin(materials, eq(id, purchaseItems.material_id))
-    .where(and(isNull(purchaseItems.deleted_at), eq(purchases.is_customer_supplied, false), only))
+    .where(and(isBought, isOneOf(purchaseItems.material_id, materialIds)))
     .groupBy(id)
     .all();
 }
@@ -49,9 +57,7 @@ export function amountDoubts(
 ): string[] {
   if (is_customer_supplied) return [];
   const ids = items.flatMap(line => line.material_id ?? []);
-  const known = new Map(
-    boughtByMaterial(db, isOneOf(materials.id, ids)).map(card => [card.id, card]),
-  );
+  const known = new Map(boughtByMaterial(db, ids).map(card => [card.id, card]));
   return items.flatMap(({material_id, qty}) => {
     const card = known.get(material_id ?? '');
     return card ? doubtOf(card, qty, card.bought) : [];
@@ -60,9 +66,21 @@ export function amountDoubts(
 
 /** The purchases that stand in the books and would be asked about. */
 export function unlikelyAmounts(db: Database): AuditData['unlikelyAmounts'] {
-  return boughtByMaterial(db).flatMap(card => {
-    const [most, ...others] = card.bought.sort(([a], [b]) => b - a);
-    const [qty, id, object_id] = most!;
+  const {material_id, qty: bought} = purchaseItems;
+  const most = sql`max(${bought})`;
+  // Only there the largest can be so many times each of the others; reading them all takes long.
+  const isUneven = sql`${most} * (count(*) - 1) > ${MOST_TIMES} * (sum(${bought}) - ${most})`;
+  const uneven = db
+    .select({id: material_id})
+    .from(purchaseItems)
+    .where(isBought)
+    .groupBy(material_id)
+    .having(isUneven)
+    .all();
+  const ids = uneven.map(({id}) => id);
+  return boughtByMaterial(db, ids).flatMap(card => {
+    const [largest, ...others] = card.bought.sort(([a], [b]) => b - a);
+    const [qty, id, object_id] = largest!;
     return doubtOf(card, qty, others).map(text => ({id, object_id, material_id: card.id, text}));
   });
 }
