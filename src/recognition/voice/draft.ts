@@ -73,6 +73,8 @@ export interface VoiceWriteoffLine extends VoiceLine {
   reason: string;
   /** The material by whose norm the quantity follows the works. */
   normOf?: string;
+  /** What was taken in its place by itself. */
+  usual?: string;
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
   /** Nobody has named it: a work that was chosen here takes it by the norm. */

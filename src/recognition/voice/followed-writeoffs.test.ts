@@ -1,8 +1,11 @@
-import {expect, test} from 'vitest';
+import {eq} from 'drizzle-orm';
+import {describe, expect, it, test} from 'vitest';
+import {outputs, writeoffs} from '#/db/schema/ledger';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openDictation, storeDraft} from './dictation';
@@ -100,3 +103,65 @@ test.each([
     ]);
   },
 );
+
+describe('what a day takes in place of a norm’s material', () => {
+  const openNormed = () => {
+    const books = openToldDays();
+    const {db, deps, socket, cable, material, buy} = books;
+    const {work_type_id} = objectWorksByIds(db, [socket])[0]!;
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+    const brought = (name: string, place: string | null) => {
+      const card = material({name});
+      buy(card, 50, 70_00, place);
+      return card;
+    };
+    return {...books, brought};
+  };
+
+  it('is shared by its rooms', () => {
+    const {db, house, socket, cable, brought, dictate, book} = openNormed();
+    const lying = brought('Кабель ВВГ', house);
+    const works: Told = [
+      [socket, 20, {room: 'Кухня'}],
+      [socket, 10, {room: 'Зал'}],
+    ];
+    book(dictate('2026-03-10T17:00:00.000Z', works, [[cable, 30]])());
+    const {material_id, qty} = writeoffs;
+    const used = db.select({note: outputs.note, material_id, qty}).from(writeoffs);
+    expect(used.innerJoin(outputs, eq(outputs.id, writeoffs.output_id)).all()).toEqual([
+      {note: 'Кухня', material_id: lying, qty: 20},
+      {note: 'Зал', material_id: lying, qty: 10},
+    ]);
+  });
+
+  it('is nothing that he has named besides', () => {
+    const {socket, cable, brought, dictate, book} = openNormed();
+    const frame = brought('Рамка', null);
+    const tell = (day: number, qty: number) => {
+      const used: Told = [cable, frame].map(card => [card, qty]);
+      return dictate(`2026-03-${day}T17:00:00.000Z`, [[socket, qty]], used)();
+    };
+    const first = tell(10, 6);
+    const [byNorm, named] = first.start.writeoffs;
+    book(first, {...first.start, writeoffs: [{...byNorm!, include: false}, named!]});
+    expect(tell(11, 4).start.writeoffs).toMatchObject([{material_id: cable}, {material_id: frame}]);
+  });
+
+  it('stays on the object that the day has left', () => {
+    const {db, deps, garage, house, garageSocket, cable, brought, dictate} = openNormed();
+    const lying = brought('Кабель ВВГ', garage);
+    const day = dictate(
+      '2026-03-10T17:00:00.000Z',
+      [[garageSocket, 2]],
+      [[cable, 2]],
+      {},
+      garage,
+    )();
+    const taken = [house, garage].map(place => {
+      const told = openDictation(db, day.job.id)!;
+      moveDictation(db, told, told.start, place, deps);
+      return openDictation(db, day.job.id)!.start.writeoffs.map(line => line.material_id);
+    });
+    expect(taken).toEqual([[cable], [lying]]);
+  });
+});

@@ -98,18 +98,24 @@ export function withoutReplaced(db: Database, draft: VoiceConfirmDraft): VoiceCo
 export function withUsual(
   db: Database,
   objectId: string,
-  {items, writeoffs}: VoiceConfirmDraft,
+  {items, writeoffs: told}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs'>,
 ): VoiceWriteoffLine[] {
   const volumes = workOf(items);
   const norms = normMaterials(db, volumes);
-  if (norms.size === 0) return [...writeoffs];
+  if (norms.size === 0) return [...told];
+  // On the object that a day has left, another one was usual.
+  const writeoffs = told.map(({usual, ...line}) =>
+    usual && usual === line.material_id && line.normOf ? {...line, material_id: line.normOf} : line,
+  );
   const cards = new Map(listMaterials(db).map(material => [material.id, material]));
   const instead = usualInstead(db, objectId, draftWriteoffs(db, volumes), cards);
+  const isNamed = (id: string) => writeoffs.some(line => line.material_id === id);
   return writeoffs.map(line => {
     const normOf = normBehind(line, writeoffs, norms);
     const taken = cards.get(instead[normOf ?? ''] ?? '');
     const isByNorm = taken && normOf === line.material_id && unitsAgree(taken.unit, line.unit);
-    return isByNorm ? {...line, material_id: taken.id, normOf} : line;
+    if (!isByNorm || isNamed(taken.id)) return line;
+    return {...line, material_id: taken.id, usual: taken.id, normOf};
   });
 }
 

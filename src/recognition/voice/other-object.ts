@@ -20,6 +20,7 @@ import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {agreedPrices, hasRest, isConfirmDraft} from './draft';
+import {withUsual} from './followed-writeoffs';
 
 /**
  * Takes a dictated day to another object, with all that was corrected. Its works go on by the price list of that
@@ -50,10 +51,12 @@ export function moveDictation(
       listed: work && kopecksToInput(work.price),
     };
   });
+  const worked = draft.items.map(line => ({...line, work_match: chosen(line) || null}));
+  const writeoffs = withUsual(db, objectId, {...draft, items: worked});
   db.transaction(tx => {
     if (!liveJob(tx, job.id)) return;
     redirectJob(tx, job.id, objectId);
-    storeDraft(tx, job.id, {...draft, items}, deps);
+    storeDraft(tx, job.id, {...draft, items, writeoffs}, deps);
   });
 }
 

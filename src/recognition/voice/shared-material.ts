@@ -1,7 +1,8 @@
 import type {Database} from '#/db/database';
-import {namesOf, roundQty, summedQty} from '#/domain';
+import {namesOf, qtyOn, roundQty, summedQty} from '#/domain';
+import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
-import {normMaterials} from '#/ledger/output/norm-material';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {listMaterials} from '#/ledger/stock/materials';
 import {matchScore} from '#/recognition/matching';
@@ -24,11 +25,17 @@ export function shareMaterial(
   told: readonly ToldMaterial[],
   used: readonly OutputMaterial[] = told,
 ): {shares: OutputMaterial[][]; unclear: string[]} {
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const sums = summedQty(told.map(line => [line.material_id, line.qty]));
+  const instead = takenInstead(sums, draftWriteoffs(db, parts.flat()), cards);
   const asked = parts.map(works => {
-    return new Map(Array.from(normMaterials(db, works), ([id, {qty}]) => [id, qty]));
+    const norms = draftWriteoffs(db, works).map(line => {
+      const card = cards.get(instead.get(line.material_id) ?? line.material_id);
+      return [card?.id ?? line.material_id, (card && qtyOn(card, line)) ?? line.qty] as const;
+    });
+    return new Map(norms);
   });
   const byNorm = new Set(asked.flatMap(norms => [...norms.keys()]));
-  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const works = pricedWorks(db, objectId);
   const unclear: string[] = [];
   const likest = (id: string): number => {
