@@ -182,6 +182,8 @@ test('gloves that were bought are known by the expense that their receipt has le
   expect(told('валики и перчатки', since)?.entered).toBeUndefined();
   deps.at('2026-03-10T20:00:00.000Z');
   const spent = {kind: 'out', category: 'other', op_date: DAY, note: 'Перчатки'} as const;
+  createCashOp(db, {...spent, category: 'fuel', amount: 3000_00}, deps);
+  expect(told('клей', since)).toBeDefined();
   const id = createCashOp(db, {...spent, amount: 500_00}, deps);
   expect([told('валики и перчатки')?.entered?.id, told('клей')?.like?.id]).toEqual([id, id]);
   expect(told('клей', since)).toBeUndefined();

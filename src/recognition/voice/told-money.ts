@@ -7,7 +7,7 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, countedOn} from '#/domain';
+import {aboutSum, countedOn, kopecks} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -45,14 +45,22 @@ export interface ToldEntry extends ToldSum {
 }
 
 /** Whether something came into the books since that no other sum tells of. */
-function hasCome(db: Database, told: ToldMoney, since: string, others: readonly Money[]): boolean {
+function hasCome(
+  db: Database,
+  told: ToldMoney,
+  since: string,
+  sum: Money | null,
+  others: readonly Money[],
+): boolean {
   const isOther = isOneOf(purchases.total, others);
   const isBought = and(gt(purchases.created_at, since), not(isOther));
   if (told === 'bought' && hasLive(db, purchases, isBought)) return true;
   const {created_at, purchase_id, amount, kind} = cashOps;
   const isMeant = and(isNull(purchase_id), not(isOneOf(amount, others)));
-  const isOfKind = told === 'bought' ? eq(kind, 'out') : undefined;
-  return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isOfKind));
+  // Fuel that was paid for since is no glue.
+  const isOfSum = between(amount, ...aboutSum(sum ?? kopecks(0)));
+  const isSpent = told === 'bought' ? and(eq(kind, 'out'), isOfSum) : undefined;
+  return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isSpent));
 }
 
 /** What went back to the shop makes an old purchase smaller. */
@@ -214,7 +222,7 @@ export function toldMoney(
     const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
     const isDone =
       since &&
-      (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, others));
+      (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, sum, others));
     if (isDone) return [];
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);
