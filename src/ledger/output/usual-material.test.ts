@@ -17,7 +17,7 @@ test.each<
     norm: string,
     other: string,
     lying: number,
-    before: string[],
+    before: (string | [string, typed: number])[],
     isCustomers: boolean,
     taken: string,
   ]
@@ -36,6 +36,15 @@ test.each<
   ],
   ['its own beside one of another size', PIPE, 'Труба ППР 25 мм', 24, [], false, PIPE],
   ['the customer’s that was taken last time', WALL, STONE, 60, [WALL, STONE], true, STONE],
+  [
+    'the same after a day with a typed quantity',
+    WALL,
+    STONE,
+    90,
+    [STONE, [STONE, 25]],
+    true,
+    STONE,
+  ],
   ['its own as last time', WALL, STONE, 60, [STONE, WALL], true, WALL],
 ])('work takes by its norm %s', (_, norm, other, lying, before, isCustomers, taken) => {
   const {db, deps, object, material, buy} = openBooks('2026-03-01T09:00:00.000Z');
@@ -51,10 +60,11 @@ test.each<
   const {work_type_id} = objectWorksByIds(db, [work])[0]!;
   upsertNorm(db, {work_type_id, material_id: cards.get(norm)!, qty_per_unit: 1.05}, deps);
   const items = [{object_work_id: work, qty: 20}];
-  before.forEach((name, at) => {
+  before.forEach((taken, at) => {
+    const [name, typed = 21] = typeof taken === 'string' ? [taken] : taken;
     const day = `2026-03-0${at + 2}`;
     deps.at(`${day}T09:00:00.000Z`);
-    const writeoffs = [{material_id: cards.get(name)!, qty: 21}];
+    const writeoffs = [{material_id: cards.get(name)!, qty: typed}];
     createOutput(db, {object_id: house, work_date: day, items, writeoffs}, deps);
   });
   const materials = new Map(listMaterials(db).map(card => [card.id, card]));

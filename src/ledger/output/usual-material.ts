@@ -12,6 +12,8 @@ import {getOutputForEdit, takenMaterial} from './output-edits';
 
 type Cards = ReadonlyMap<string, Material>;
 
+const LAST_RECORDS = 3;
+
 /**
  * By what the norms propose, what new work on the object takes in its place: the same as last time, else what was
  * brought there and may be the very material, before the warehouse gives its namesake.
@@ -39,28 +41,34 @@ export function usualInstead(
   return instead;
 }
 
-function likelyFor(db: Database, objectId: string, asked: DraftWriteoff, cards: Cards): string[] {
-  const {material_id: id, name, unit} = asked;
-  const last = lastWorkWith(db, objectId, id);
-  const used = summedQty(
-    (last ? takenMaterial(last) : []).map(line => [line.material_id, line.qty]),
-  );
-  const before = last && takenInstead(used, draftWriteoffs(db, last.items), cards).get(id);
-  // Whoever has taken the proposed one while the other lay there means it.
-  const since = last && used.has(id) ? last.output.created_at : '';
-  const lying = lyingAlike(db, objectId, {id, name, unit}, since);
-  return [...(before ? [before] : []), ...lying];
+function likelyFor(
+  db: Database,
+  objectId: string,
+  {material_id: id, ...asked}: DraftWriteoff,
+  cards: Cards,
+): string[] {
+  const lying = (since = '') => lyingAlike(db, objectId, {id, ...asked}, since);
+  // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
+  for (const record of lastWorkWith(db, objectId, id)) {
+    const last = getOutputForEdit(db, record)!;
+    const used = summedQty(takenMaterial(last).map(line => [line.material_id, line.qty]));
+    // Whoever has taken the proposed one while the other lay there means it.
+    if (used.has(id)) return lying(last.output.created_at);
+    const before = takenInstead(used, draftWriteoffs(db, last.items), cards).get(id);
+    if (before) return [before, ...lying()];
+  }
+  return lying();
 }
 
-/** The last record on the object of work that takes the material by its norm. */
-function lastWorkWith(db: Database, objectId: string, materialId: string) {
+/** The last records on the object of work that takes the material by its norm, the latest first. */
+function lastWorkWith(db: Database, objectId: string, materialId: string): string[] {
   const {work_type_id, material_id, deleted_at} = consumptionNorms;
   const normed = db
     .select({work_type_id})
     .from(consumptionNorms)
     .where(and(eq(material_id, materialId), isNull(deleted_at)));
-  const last = db
-    .select({id: outputs.id})
+  return db
+    .selectDistinct({id: outputs.id, day: outputs.work_date, at: outputs.created_at})
     .from(outputs)
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
@@ -72,7 +80,7 @@ function lastWorkWith(db: Database, objectId: string, materialId: string) {
       ),
     )
     .orderBy(desc(outputs.work_date), desc(outputs.created_at))
-    .limit(1)
-    .get();
-  return last ? getOutputForEdit(db, last.id) : null;
+    .limit(LAST_RECORDS)
+    .all()
+    .map(({id}) => id);
 }
