@@ -16,7 +16,7 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
-import {listOutputs} from '#/ledger/output/outputs';
+import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -689,6 +689,19 @@ test.each([
   const [left] = listOutputs(db).filter(({id}) => id !== params.editId);
   expect([used(params.editId), used(left!.id)]).toEqual([[goes], [50 - goes]].map(qtys => qtys.filter(Boolean))); // prettier-ignore
   expect(openOutput(db, params, '2026-03-10')!.start.entry.wo).toEqual(goes ? {[card]: String(goes)} : {}); // prettier-ignore
+});
+
+test('material that a record has on two lines is asked about once', () => {
+  const {db, deps, house, socket, breaker, cable, dictate} = openToldDays();
+  const work_date = '2026-03-09';
+  const items = [socket, breaker].map(object_work_id => ({object_work_id, qty: 4}));
+  const writeoffs = [10, 2].map(qty => ({material_id: cable, qty}));
+  createOutput(db, {object_id: house, work_date, items, writeoffs}, deps);
+  const wrong: Told = [[socket, 0, {is_correction: true}]];
+  const day = dictate('2026-03-10T10:00:00.000Z', wrong, [], {site: 'в гараже', work_date})();
+  const [line] = openCorrections(db, day.start.items);
+  const asked = materialInDoubt(db, day, line!, toldBefore(db, day, line!).clear!);
+  expect(asked).toMatchObject([{material_id: cable, qty: 12}]);
 });
 
 const AND_ON = {price: '400', updatePrice: true};

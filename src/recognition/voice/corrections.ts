@@ -261,8 +261,11 @@ export function materialInDoubt(
 ) {
   const isGoing = rightPlace(told).siteId && canCorrect(db, dictation, told);
   if (!isGoing || isWholeRecord(line)) return [];
-  const {unclear} = usedForIt(db, told);
-  return getOutputDetails(db, told.id).writeoffs.filter(one => unclear.includes(one.material_id));
+  const {used, unclear} = usedForIt(db, told);
+  const {writeoffs} = getOutputDetails(db, told.id);
+  return used.flatMap(({material_id: id, qty}) =>
+    unclear.includes(id) ? {...writeoffs.find(one => one.material_id === id)!, qty} : [],
+  );
 }
 
 /**
