@@ -3,7 +3,7 @@ import type {Money} from './money';
 import {roundQty} from './quantity';
 import type {Quantity} from './quantity';
 import type {ReportLine} from './report-lines';
-import {zoneKey} from './report-model';
+import {roomKey} from './report-model';
 
 // The lines of a bill are made anew from the books each time. What the user has typed for a work or a
 // material (a price, a quantity, "not in the bill") stays with it, whatever its cost or its name become.
@@ -16,7 +16,7 @@ function subjectKey({kind, stock, source_id, name, unit}: ReportLine): string {
 
 /** The same in one room, whatever it costs. */
 export function placeKey(line: ReportLine): string {
-  return [subjectKey(line), zoneKey(line.zone) ?? ''].join('\0');
+  return [subjectKey(line), roomKey(line.zone) ?? ''].join('\0');
 }
 
 /** What tells the lines of one work or material apart, the surest first; in the end only their order. */

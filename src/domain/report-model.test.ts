@@ -7,6 +7,7 @@ import {
   customerZone,
   reportSections,
   reportZones,
+  roomKey,
   zoneKey,
 } from './report-model';
 import type {ReportModelInput, ReportRow} from './report-model';
@@ -33,6 +34,24 @@ test.each([
   [null, null],
 ])('the zone %j has the key %j', (zone, key) => {
   expect(zoneKey(zone)).toBe(key);
+});
+
+test.each([
+  ['4 группа', '4-я группа', true],
+  ['4 группа', 'Четвёртая группа.', true],
+  ['4 группа', 'группа 4я', true],
+  ['2-й этаж', 'Этаж 2', true],
+  ['Третье крыло', '3-е крыло', true],
+  ['Двенадцатый кабинет', 'Кабинет 12', true],
+  ['Спальня четвёртой группы', 'Спальня 4 группы', true],
+  ['4 группа', '5 группа', false],
+  ['4 группа', 'Спальня 4 группы', false],
+  ['-1 этаж', '1 этаж', false],
+  ['Кабинет 2, этаж 3', 'Кабинет 3, этаж 2', false],
+  ['Пятно', '5', false],
+  ['Кухня', null, false],
+])('the zones %j and %j are one room: %j', (zone, other, isSame) => {
+  expect(roomKey(zone) === roomKey(other)).toBe(isSame);
 });
 
 test.each([

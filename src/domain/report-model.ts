@@ -92,6 +92,13 @@ export const NO_ZONE = 'Без зоны';
 
 const CREW_PREFIX = /^\s*бригада(?:\s*«[^»]*»+)?\s*(?::|$)/i;
 const ORDINAL = /(\d)\s*-?\s*(?:ый|ой|ий|й)(?=\s|$)/g;
+const ANY_ORDINAL = /(\d)\s*-?\s*(?:[ыои]?й|[аь]?я|[оь]?е)(?=\s|$)/g;
+const TEENS = 'один две три четыр пят шест сем восем девят'.split(' ').map(n => `${n}надцат`);
+const ORDINALS = [
+  ...'перв втор трет четверт пят шест седьм восьм девят десят'.split(' '),
+  ...TEENS,
+  'двадцат',
+];
 
 /** What the customer reads of an output's note: the crew's name in front is not his business. */
 export function customerZone(note: string | null | undefined): string | null {
@@ -103,18 +110,33 @@ export function crewInNote(note: string | null | undefined): string | null {
   return zoneKey(note?.match(CREW_PREFIX)?.[0]);
 }
 
-/** Two texts with one key name the same zone. */
+/** The same for two names that are written alike. It goes into what is stored: `roomKey` tells rooms apart. */
 export function zoneKey(zone: string | null | undefined): string | null {
   const folded = (zone ?? '').toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ' ');
   return trimEnd(folded, '.,;:!').trim().replace(ORDINAL, '$1-й') || null;
 }
 
-/** The most frequent spelling of each zone, by zone key in order of first appearance. */
+function numberInWords(word: string): string {
+  const index = ORDINALS.indexOf(word.replace(/.[йяе]$/, ''));
+  return index < 0 ? word : String(index + 1);
+}
+
+/** Two texts with one key name the same room: «4 группа», «Группа 4», «4-я группа» and «Четвёртая группа». */
+export function roomKey(zone: string | null | undefined): string | null {
+  const key = zoneKey(zone);
+  if (!key) return null;
+  const words = key.replace(ANY_ORDINAL, '$1').split(' ').map(numberInWords);
+  // Of several numbers the place tells which is whose.
+  const isInAnyOrder = words.filter(word => /\d/.test(word)).length < 2;
+  return (isInAnyOrder ? words.sort() : words).join(' ');
+}
+
+/** The most frequent spelling of each room, by room key in order of first appearance. */
 export function zoneTitles(rows: readonly Pick<FactRow, 'zone'>[]): Map<string, string> {
   const counts = new Map<string, number>();
   const leaders = new Map<string, {title: string; count: number}>();
   for (const {zone} of rows) {
-    const key = zoneKey(zone);
+    const key = roomKey(zone);
     if (!zone || !key) continue;
     // It heads a part of the bill, and a crew often writes it small.
     const title = capitalized(zone.replace(/\s+/g, ' ').trim());
@@ -153,7 +175,7 @@ export function aggregateReportRows(
   const fewest = options.zones ? 1 : 2;
   if (options.zones === false || titles.size < fewest) return mergeRows(located);
 
-  const byZone = groupBy(located, row => zoneKey(row.zone));
+  const byZone = groupBy(located, row => roomKey(row.zone));
   return [...titles, [null, NO_ZONE] as const].flatMap(([key, zone]) =>
     mergeRows(byZone.get(key) ?? []).map(row => ({...row, zone})),
   );

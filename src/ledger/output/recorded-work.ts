@@ -19,7 +19,7 @@ import {
   sumKopecks,
   summedQty,
   tokensOf,
-  zoneKey,
+  roomKey,
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
@@ -68,7 +68,7 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
  */
 export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
   const [crew, otherCrew] = [recorded, entered].map(crewInNote);
-  const [room, other] = [recorded, entered].map(note => zoneKey(customerZone(note)));
+  const [room, other] = [recorded, entered].map(note => roomKey(customerZone(note)));
   if (!room || !other) return Boolean(crew && otherCrew) && crew !== otherCrew;
   return room !== other && !isSpeltAlike(room, other);
 }

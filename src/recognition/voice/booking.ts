@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {groupBy, kopecksToInput, roundQty, totalQty, zoneKey} from '#/domain';
+import {groupBy, kopecksToInput, roundQty, totalQty, roomKey} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {capturedOn, confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
@@ -63,9 +63,9 @@ function byRoom(
   used: readonly OutputMaterial[],
 ) {
   const {note} = draft;
-  const rooms = [...groupBy(worked, ({room = note}) => zoneKey(room)).values()];
+  const rooms = [...groupBy(worked, ({room = note}) => roomKey(room)).values()];
   const told = usedMaterial(draft).map(({room, ...line}) => {
-    const named = rooms.findIndex(([{room: own = note}]) => room && zoneKey(own) === zoneKey(room));
+    const named = rooms.findIndex(([{room: own = note}]) => room && roomKey(own) === roomKey(room));
     return named < 0 ? line : {...line, part: named};
   });
   const {shares} = shareMaterial(db, objectId, rooms.map(workOf), told, used);

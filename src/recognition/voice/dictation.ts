@@ -12,7 +12,7 @@ import {
   kopecksToInput,
   parseRubles,
   roundQty,
-  zoneKey,
+  roomKey,
 } from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -137,7 +137,7 @@ export function isCorrected(db: Database, {isRecorded = false, corrects}: VoiceL
     version =>
       (to.siteId ?? version.object_id) === version.object_id &&
       (to.workDate ?? version.work_date) === version.work_date &&
-      zoneKey(to.room ?? version.note) === zoneKey(version.note),
+      roomKey(to.room ?? version.note) === roomKey(version.note),
   );
 }
 

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, roundQty, summedQty, unitsAgree, zoneKey} from '#/domain';
+import {alikeMaterials, roundQty, summedQty, unitsAgree, roomKey} from '#/domain';
 import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
@@ -175,7 +175,7 @@ export function withoutRecorded(
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
   const isMeant = ({isFurther, room: told = draft.note}: VoiceWorkLine) =>
-    !isFurther && zoneKey(told) === zoneKey(room);
+    !isFurther && roomKey(told) === roomKey(room);
   const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
   const changed = withWorks(db, draft, items, heard);
   const writeoffs = onlyNew(changed.writeoffs, again, line =>

@@ -1,5 +1,5 @@
 import type {Quantity, ReportLine} from '#/domain';
-import {markAdjusted, mergeAddedLine, roundQty, zoneKey} from '#/domain';
+import {markAdjusted, mergeAddedLine, roundQty, roomKey} from '#/domain';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {withUid} from '#/reports/lines/edited-lines';
 
@@ -15,7 +15,7 @@ export function addLine(lines: Lines, added: ReportLine): EditedLine[] {
 
 /** Work just recorded, under the title that its zone has in the report. */
 export function addWork(lines: Lines, added: ReportLine): EditedLine[] {
-  const known = lines.find(line => zoneKey(line.zone) === zoneKey(added.zone));
+  const known = lines.find(line => roomKey(line.zone) === roomKey(added.zone));
   return addLine(lines, known?.zone ? {...added, zone: known.zone} : added);
 }
 

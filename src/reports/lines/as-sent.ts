@@ -8,7 +8,7 @@ import {
   percentOfMaterial,
   reportTotals,
   roundQty,
-  zoneKey,
+  roomKey,
 } from '#/domain';
 
 /** Customers round to the next hundred. */
@@ -21,7 +21,7 @@ const partOf = ({kind, stock, source_id}: ReportLine) =>
 /** How much there is of each work or material in each room, at each price unless that is settled. */
 function amounts(lines: readonly ReportLine[], isSettled: boolean): string {
   const positions = groupBy(lines, ({source_id, zone, price_fact}) =>
-    [source_id, zoneKey(zone), isSettled ? '' : price_fact].join('\0'),
+    [source_id, roomKey(zone), isSettled ? '' : price_fact].join('\0'),
   );
   const qtyOf = (own: readonly ReportLine[]) => own.reduce((sum, line) => sum + line.qty_fact, 0);
   return [...positions]
@@ -66,7 +66,7 @@ export function asSent(
     partOf,
   );
   const now = groupBy(fact, partOf);
-  const rooms = new Map(sent.map(({zone}) => [zoneKey(zone), zone]));
+  const rooms = new Map(sent.map(({zone}) => [roomKey(zone), zone]));
 
   const [work, sentWork] = [now, before].map(parts => amounts(parts.get('work') ?? [], false));
   const costOf = (lines: readonly ReportLine[]) =>
@@ -110,7 +110,7 @@ export function asSent(
 
   // In the order in which the customer has read them.
   return [...new Set([...before.keys(), ...now.keys()])].flatMap(partAsSent).map(line => {
-    const zone = rooms.get(zoneKey(line.zone));
+    const zone = rooms.get(roomKey(line.zone));
     return zone ? {...line, zone} : line;
   });
 }

@@ -3,12 +3,12 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Period, ReportLine} from '#/domain';
-import {customerZone, groupBy, NO_ZONE, placeKey, zoneKey} from '#/domain';
+import {customerZone, groupBy, NO_ZONE, placeKey, roomKey} from '#/domain';
 import {standing} from '#/ledger/trash/versions';
 
 type Place = Pick<ReportLine, 'source_id' | 'zone'>;
 
-const workIn = ({source_id, zone}: Place) => [source_id, zoneKey(zone)].join('\0');
+const workIn = ({source_id, zone}: Place) => [source_id, roomKey(zone)].join('\0');
 
 interface Reading {
   objectId: string;
@@ -36,9 +36,9 @@ export function inRoomsOfToday<Line extends ReportLine>(
     // Another device may have corrected it before, and told of it after.
     const own = stood.length > 0 ? stood : recorded;
     const rooms = new Map(
-      own.flatMap(work => roomsOf(db, work)).map(zone => [zoneKey(zone), zone]),
+      own.flatMap(work => roomsOf(db, work)).map(zone => [roomKey(zone), zone]),
     );
-    return rooms.size === 1 && !rooms.has(zoneKey(line.zone)) ? [...rooms.values()][0] : line.zone;
+    return rooms.size === 1 && !rooms.has(roomKey(line.zone)) ? [...rooms.values()][0] : line.zone;
   }
 
   const moved = lines.map(line => (isInRoom(line) ? {...line, zone: roomNow(line)} : line));

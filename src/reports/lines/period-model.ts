@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
-import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/domain';
+import {aggregateReportRows, buildReportModel, customerZone, roomKey} from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {reportWords} from './sent-words';
 
@@ -117,7 +117,7 @@ export function periodZoneCount(db: Database, objectId: string, period: Period):
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .where(and(isWorkOf(objectId, period), isNull(outputItems.deleted_at)))
     .all();
-  const zones = new Set(notes.map(({note}) => zoneKey(customerZone(note))));
+  const zones = new Set(notes.map(({note}) => roomKey(customerZone(note))));
   zones.delete(null);
   return zones.size;
 }

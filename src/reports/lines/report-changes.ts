@@ -18,7 +18,7 @@ import {
   roundQty,
   sumKopecks,
   visibleLines,
-  zoneKey,
+  roomKey,
 } from '#/domain';
 import type {HeldLine, RecordedWork} from '#/ledger/bills/held-work';
 import {changesOfWork, recordedLines, workOfDaysIn} from '#/ledger/bills/held-work';
@@ -166,7 +166,7 @@ const isWork = ({kind}: ReportLine): boolean => kind === 'work';
 
 const sourceOf = ({source_id}: ReportLine) => source_id;
 const nameOf = ({name, unit}: ReportLine): string => [name, unit].join('\0');
-const roomOf = (line: ReportLine): string => [zoneKey(line.zone), nameOf(line)].join('\0');
+const roomOf = (line: ReportLine): string => [roomKey(line.zone), nameOf(line)].join('\0');
 
 /** Whether both bill as much of each work, told apart as `keyOf` does. */
 function isBilledAlike(

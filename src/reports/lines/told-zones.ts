@@ -2,7 +2,7 @@ import {and, eq, gt, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import {customerZone, groupBy, NO_ZONE, zoneKey, zoneTitles} from '#/domain';
+import {customerZone, groupBy, NO_ZONE, roomKey, zoneKey, zoneTitles} from '#/domain';
 import type {Report} from '#/reports/records/records';
 import {workRows} from './period-model';
 
@@ -78,7 +78,10 @@ export function zonesByIds(db: Database, {id, object_id}: Pick<Report, 'id' | 'o
     .from(outputs)
     .where(eq(outputs.object_id, object_id))
     .all();
+  const spelt = new Set([NO_ZONE, ...notes.flatMap(({note}) => customerZone(note) ?? [])]);
   const titles = zoneTitles(notes.map(({note}) => ({zone: customerZone(note)})));
-  const zones = new Map([NO_ZONE, ...titles.values()].map(zone => [markOf(id, zone), zone]));
+  const zones = new Map(
+    [...spelt].map(zone => [markOf(id, zone), titles.get(roomKey(zone)!) ?? zone]),
+  );
   return (line: string) => zones.get(markIn(line));
 }

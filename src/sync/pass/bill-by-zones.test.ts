@@ -72,3 +72,16 @@ test('a bill of one room is split once work is done in another', async () => {
   const rooms = linesAnew(desk.db, liveReport(desk.db, id)).map(line => line.zone);
   expect(rooms).toEqual(['Кухня', 'Зал']);
 });
+
+test('a room that is spelt otherwise later is still known on the other device', async () => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, priced, work, sync} = books;
+  const lamp = priced('Лампа', 100);
+  for (const note of ['Четвёртая группа', 'Зал']) work(lamp, 1, '2026-03-10', {note});
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  for (const note of ['4 группа', '4 группа']) work(lamp, 1, '2026-04-06', {note});
+  const desk = await books.secondPhone();
+  for (const device of [{sync}, desk]) await device.sync();
+  const rooms = storedLines(desk.db, id).map(({zone}) => zone);
+  expect(rooms).toEqual(['4 группа', 'Зал']);
+});
