@@ -5,7 +5,6 @@ import {
   formatRub,
   kopecksToInput,
   LOW_CONFIDENCE,
-  normalizeUnit,
   parseQty,
   parseRubles,
   pricePerUnit,
@@ -31,7 +30,7 @@ import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
-import {chosenWork, pricedAs} from './draft';
+import {chosenWork, pricedAs, unitToAdd} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
@@ -176,12 +175,13 @@ type AddWorkProps = LineProps & {
 
 function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkProps) {
   const db = useWorkspaceDb();
-  const {said, unit, spoken} = line;
+  const {said, spoken} = line;
+  const unit = unitToAdd(line);
   const typed =
     line.newWork ??
     typedWork({
       name: said,
-      unit: normalizeUnit(unit) ?? unit,
+      unit,
       price: spoken ?? (propose ? null : parseRubles(line.price)) ?? undefined,
     });
   const add = async (work: NewWork) => {
@@ -207,7 +207,7 @@ function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkPr
     title:
       spoken === null
         ? 'Новая работа в прайс объекта'
-        : `Новая работа · ${formatRub(spoken)}/${unit} - добавить в прайс объекта?`,
+        : `Новая работа · ${formatRub(spoken)}${unit && `/${unit}`} - добавить в прайс объекта?`,
     hint: 'Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить.',
     offerDefault: true,
   };

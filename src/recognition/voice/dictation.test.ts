@@ -21,7 +21,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, chosenWork, mainButton} from './draft';
+import {changedLine, chosenWork, mainButton, unitToAdd} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
@@ -416,4 +416,12 @@ describe('discarding', () => {
     expect(storeDraft(db, id, edited({}), deps)).toBe(false);
     expect([getJob(db, id), listTrash(db, deps)]).toEqual([booked, []]);
   });
+});
+
+test.each([
+  ['a lump sum', '', '1', 'шт'],
+  ['metres', 'метров', '1', 'м'],
+  ['an area without its unit', '', '50', ''],
+])('a new work that was told as %s is added in its unit', (_, unit, qty, expected) => {
+  expect(unitToAdd({unit, qty})).toBe(expected);
 });

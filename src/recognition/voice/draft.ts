@@ -1,5 +1,5 @@
 import type {CalledAlso, Money, Quantity} from '#/domain';
-import {countedOn, kopecksToInput, qtyWithUnit, roundQty} from '#/domain';
+import {countedOn, kopecksToInput, normalizeUnit, qtyWithUnit, roundQty} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -246,6 +246,12 @@ export function pricedAs(
 ): Partial<VoiceWorkLine> {
   const price = updatePrice && spoken !== null ? kopecksToInput(spoken) : listed;
   return {updatePrice, listed, price};
+}
+
+/** In which a new work is added: «вынос мусора три тысячи» has no unit, and is one piece. */
+export function unitToAdd({unit, qty}: Pick<VoiceWorkLine, 'unit' | 'qty'>): string {
+  const isLumpSum = unit.trim() === '' && readQty(qty).value === 1;
+  return isLumpSum ? 'шт' : (normalizeUnit(unit) ?? unit);
 }
 
 /** A correction of that work is booked where the first figure stands. */

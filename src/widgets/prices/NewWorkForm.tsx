@@ -127,6 +127,7 @@ export function NewWorkForm({
           onChange={on => onType({alsoDefault: on})}
         />
       )}
+      {name.trim() && price !== null && !unit ? <Muted>Выберите единицу.</Muted> : null}
       <Button
         title={buttonTitle}
         disabled={!name.trim() || !unit || price === null || busy}
