@@ -6,7 +6,6 @@ import {CASH_KINDS, formatRub, parseRubles} from '#/domain';
 import {useNewObject} from '#/entry/object/created-object';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
-import {RecordHead} from '#/entry/record/RecordHead';
 import {worksWithCrews} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
@@ -59,8 +58,6 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
     useCallback(made => void changeForm(old => ({...old, place: made})), [changeForm]),
   );
   const date = dateState(entry.date, typed => change({date: typed}));
-  // The warning says that the debt stays as it is, which a payment does change.
-  const reported = edited && edited.category !== 'customer_payment' ? edited.object_id : null;
 
   const [hasCrews] = useDbQuery(() => worksWithCrews(db), [db], {still: true});
   const offered: CashCategory[] = categoriesOf(kind, isOwners);
@@ -90,7 +87,6 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   };
   return (
     <Screen>
-      {edited && <RecordHead objectId={reported} date={edited.op_date} />}
       <Card>
         <Choice
           label="Направление"
@@ -155,7 +151,8 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             <DeleteRecordButton
               kind="cash"
               id={edited.id}
-              objectId={reported}
+              // No report holds it: what was paid for a purchase is changed with that.
+              objectId={null}
               date={edited.op_date}
             />
           )}
