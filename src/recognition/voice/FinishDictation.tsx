@@ -137,7 +137,9 @@ export function FinishDictation({
     const isSum = unheeded.some(({spoken, price}) => isFarOff(spoken!, parseRubles(price) ?? 0));
     appAlert('Какая цена верна?', unheeded.map(priceText).join('\n'), [
       ...(isSum ? [asListed, asToldHere] : [asToldHere, asListed]),
-      asSaid('Сказанная, и дальше на объекте', true),
+      ...(unheeded.some(({spoken}) => spoken)
+        ? [asSaid('Сказанная, и дальше на объекте', true)]
+        : []),
       {text: 'Вернуться', style: 'cancel'},
     ]);
   };

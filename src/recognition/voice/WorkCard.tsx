@@ -154,7 +154,7 @@ export const WorkCard = memo(function WorkCard({
 
 function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
   const {spoken} = line;
-  if (spoken === null || spoken === listed) return null;
+  if (!spoken || spoken === listed) return null;
   return (
     <Toggle
       label={`В прайсе ${formatRub(listed)}, вы сказали ${formatRub(spoken)} - обновить расценку объекта`}

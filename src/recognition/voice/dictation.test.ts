@@ -21,7 +21,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, chosenWork, mainButton, unitToAdd} from './draft';
+import {changedLine, chosenWork, mainButton, unheededPrices, unitToAdd} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
@@ -139,6 +139,20 @@ describe('opening', () => {
       items: [{qty: '0,3', price: '470', spoken: null}],
       writeoffs: [{qty: '33,333'}],
     });
+  });
+
+  it.each([
+    ['переклеила три метра бесплатно', 0, ['450']],
+    ['переклеила три метра бесплатно', null, []],
+    ['переклеила три метра', 0, []],
+  ])('asks which price holds where «%s» is heard at %j', (transcript, spoken_price, asked) => {
+    const {db, id, result, open} = dictated();
+    const items = result.items.map(item => ({...item, spoken_price}));
+    db.update(llmJobs)
+      .set({result_json: JSON.stringify({...result, transcript, items})})
+      .where(eq(llmJobs.id, id))
+      .run();
+    expect(unheededPrices(open().start).map(({listed}) => listed)).toEqual(asked);
   });
 
   it('goes on with a draft, and makes up for what an older one lacks', () => {

@@ -138,6 +138,8 @@ interface LiveLists {
   packOf: (materialId: string) => Quantity | null;
 }
 
+const FREE = /бесплатн|(?:^|\s)(?:за)?даром|в подарок/i;
+
 export function recognisedDraft(
   result: VoiceOutputResult,
   {works, materials, buyable, listed, packOf}: LiveLists,
@@ -147,8 +149,9 @@ export function recognisedDraft(
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);
     const work_match = work?.id ?? null;
-    // Models write 0 for what nobody has said.
-    const spoken = item.spoken_price || null;
+    // Models write 0 for what nobody has said, too.
+    const isFree = work && item.qty > 0 && !item.is_correction && FREE.test(result.transcript);
+    const spoken = isFree ? item.spoken_price : item.spoken_price || null;
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
     const corrects = isCorrection

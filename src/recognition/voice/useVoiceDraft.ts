@@ -59,7 +59,9 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
         const said = new Set(unheededPrices(latest.current));
         const items = latest.current.items.map(line => {
           if (!said.has(line)) return line;
-          return {...line, ...pricedAs(line, line.listed!, true), updatePrice: isForObject};
+          // What is done for nothing once costs something the next time.
+          const updatePrice = isForObject && line.spoken !== 0;
+          return {...line, ...pricedAs(line, line.listed!, true), updatePrice};
         });
         change({items});
         return latest.current;
