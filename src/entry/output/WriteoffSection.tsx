@@ -41,6 +41,7 @@ export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProp
             onSwitch={off => change(old => ({...old, woOff: {...old.woOff, [line.id]: off}}))}
             onQty={text => change(old => withTypedWriteoff(old, line.id, text))}
             onSwap={() => setSwapping(swapping === line.id ? null : line.id)}
+            onTake={id => change(old => withSwap(old, line, writeoffs.materials.get(id)!))}
           />
           {swapping === line.id && (
             <MaterialPicker
@@ -67,11 +68,12 @@ type NormRowProps = {
   onSwitch: (off: boolean) => void;
   onQty: (text: string) => void;
   onSwap: () => void;
+  onTake: (id: string) => void;
 };
 
-function NormRow({line, isSwapping, onSwitch, onQty, onSwap}: NormRowProps) {
+function NormRow({line, isSwapping, onSwitch, onQty, onSwap, onTake}: NormRowProps) {
   const palette = usePalette();
-  const {id, name, material, material_id, source, text, off} = line;
+  const {id, name, material, material_id, source, text, off, lying} = line;
   const title = material && material_id !== id ? `${material.name} (вместо «${name}»)` : name;
   const isConsumable = material?.is_consumable ?? false;
   return (
@@ -103,6 +105,7 @@ function NormRow({line, isSwapping, onSwitch, onQty, onSwap}: NormRowProps) {
         </Text>
       </View>
       <Muted>{source}</Muted>
+      {lying && <TextLink title={`списать «${lying.name}»`} onPress={() => onTake(lying.id)} />}
       <View style={styles.line}>
         <View style={styles.grows}>
           <TextLink

@@ -14,6 +14,7 @@ import {returnedMaterial, writeoffLines} from './output-writeoffs';
 import {
   availableAt,
   formWriteoffs,
+  lyingForMissing,
   normDoubts,
   sourceLine,
   staleQuantities,
@@ -39,7 +40,7 @@ export function useOutputWriteoffs(
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
   }, [db, version]);
   return useMemo(() => {
-    const {norms, lines} = formWriteoffs(db, opened, {objectId, entry}, items, materials);
+    const {norms, lines, byHand} = formWriteoffs(db, opened, {objectId, entry}, items, materials);
     if (!objectId) return {materials, norms: [], lines, spent: [], lacking: [], warnings: []};
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
@@ -54,13 +55,18 @@ export function useOutputWriteoffs(
       norms: norms.map(line => {
         const material = materials.get(line.material_id);
         const already = line.off && spent.get(line.material_id);
+        const added = line.off && materials.get(byHand[line.id] ?? '');
         const source =
           material &&
           (already
             ? `уже списано за этот день: ${qtyWithUnit(already, material.unit)}`
-            : (toCountAnew(line, material) ??
-              sourceLine(db, material, objectId, line.qty, returned)));
-        return {...line, material, source};
+            : added
+              ? `вместо этого вы добавили «${added.name}»`
+              : (toCountAnew(line, material) ??
+                sourceLine(db, material, objectId, line.qty, returned)));
+        const [lying] =
+          material && !line.off ? lyingForMissing(db, material, objectId, returned) : [];
+        return {...line, material, source, lying};
       }),
       lines,
       spent: surelySpent(again),

@@ -290,6 +290,43 @@ test.each<[string, bought: number, lacking: number[]]>([
   expect(beyond.map(({qty}) => qty)).toEqual(lacking);
 });
 
+test.each<[string, added: string, qty: string, bought: number, taken: [string, number][]]>([
+  ['what lies there was added for it', '2,5', '47', 0, [['2,5', 47]]],
+  // prettier-ignore
+  ['a little of that was added', '2,5', '5', 0, [['1,5', 47.25], ['2,5', 5]]],
+  // prettier-ignore
+  ['what lies nowhere was added', '4', '47', 0, [['1,5', 47.25], ['4', 47]]],
+  // prettier-ignore
+  ['there is some of its own', '2,5', '47', 50, [['1,5', 47.25], ['2,5', 47]]],
+])('a norm whose cable is missing takes it or not: %s', (_, added, qty, bought, taken) => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const sizes = new Map(
+    ['1,5', '2,5', '4'].map(size => [material({name: `Кабель 3×${size}`}), size]),
+  );
+  const idOf = (size: string) => [...sizes].find(([, one]) => one === size)![0];
+  buy(idOf('2,5'), 100, 95_00, house);
+  if (bought > 0) buy(idOf('1,5'), bought, 62_00);
+  const line = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 90_00}, deps);
+  const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+  upsertNorm(db, {work_type_id, material_id: idOf('1,5'), qty_per_unit: 1.05}, deps);
+  const items = [{object_work_id: line, qty: 45}];
+  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
+  const opened = openOutput(db, {objectId: house}, '2026-03-10')!;
+  const read = (woOff = {}) => {
+    const extraWo = [{key: 0, material_id: idOf(added), qty}];
+    const entry = {...opened.start.entry, extraWo, woOff};
+    const {lines} = formWriteoffs(db, opened, {objectId: house, entry}, items, materials);
+    return lines.map(({material_id, qty: of}) => [sizes.get(material_id), of]);
+  };
+  expect(read()).toEqual(taken);
+  // Who switches it on has used both.
+  expect(read({[idOf('1,5')]: false})).toEqual([
+    ['1,5', 47.25],
+    [added, Number(qty)],
+  ]);
+});
+
 test('what the norm takes already and is added by hand, too, is named', () => {
   const {db, material} = openBooks();
   const box = material({name: 'Подрозетник', unit: 'шт'});

@@ -1,14 +1,15 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {countsAs, formatRub, qtyWithUnit, roundQty} from '#/domain';
+import {countsAs, formatRub, qtyWithUnit, roundQty, summedQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
-import {usualInstead} from '#/ledger/output/usual-material';
+import {inPlaceOf, usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
-import {sourceOrLying} from '#/ledger/stock/lying-stock';
+import {lyingFor, sourceOrLying} from '#/ledger/stock/lying-stock';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
 import {availableForObject, placeQty} from '#/ledger/stock/places';
@@ -20,7 +21,13 @@ import type {OpenedOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
 import {volumesOf} from './output-works';
 import type {NormLine, Returned} from './output-writeoffs';
-import {linesToCheck, normLines, NOTHING_RETURNED, writeoffLines} from './output-writeoffs';
+import {
+  linesToCheck,
+  normLines,
+  NOTHING_RETURNED,
+  returnedMaterial,
+  writeoffLines,
+} from './output-writeoffs';
 
 /** The proposals that the opened record had left out. */
 export function leftOut(
@@ -41,14 +48,47 @@ export function formWriteoffs(
   {objectId, entry}: Pick<OutputState, 'objectId' | 'entry'>,
   items: readonly OutputLine[],
   materials: ReadonlyMap<string, Material>,
-): {norms: NormLine[]; lines: WriteoffLine[]} {
+): {norms: NormLine[]; lines: WriteoffLine[]; byHand: Readonly<Record<string, string>>} {
   const off = leftOut(db, opened, items);
   const isRecorded = opened.saved !== null;
   const proposals = draftWriteoffs(db, items);
   const usual = isRecorded || !objectId ? {} : usualInstead(db, objectId, proposals, materials);
-  const choices = {...entry, woSwap: {...usual, ...entry.woSwap}};
+  const woSwap = {...usual, ...entry.woSwap};
+  const own = proposals.filter(line => !(line.material_id in woSwap));
+  const byHand = objectId ? addedInstead(db, opened, objectId, own, entry, materials) : {};
+  const replaced = Object.fromEntries(Object.keys(byHand).map(id => [id, true]));
+  const choices = {...entry, woSwap, woOff: {...replaced, ...entry.woOff}};
   const norms = normLines(proposals, choices, materials, off, isRecorded);
-  return {norms, lines: writeoffLines(norms, entry.extraWo)};
+  return {norms, lines: writeoffLines(norms, entry.extraWo), byHand};
+}
+
+/** By what the norms propose though there is none of it, what the user has added himself: both would be billed. */
+function addedInstead(
+  db: Database,
+  {edited}: OpenedOutput,
+  objectId: string,
+  proposals: readonly DraftWriteoff[],
+  {extraWo}: OutputEntry,
+  materials: ReadonlyMap<string, Material>,
+): Record<string, string> {
+  const lines = writeoffLines([], extraWo);
+  if (lines.length === 0) return {};
+  const added = summedQty(lines.map(line => [line.material_id, line.qty]));
+  const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, true);
+  const likely = ({material_id}: DraftWriteoff) =>
+    lyingForMissing(db, materials.get(material_id)!, objectId, returned).map(({id}) => id);
+  return inPlaceOf(proposals, materials, likely, id => added.get(id) ?? 0);
+}
+
+/** What lies on the object and may have been used for material of which there is none. */
+export function lyingForMissing(
+  db: Database,
+  material: Material,
+  objectId: string,
+  returned: ReturnedMaterial,
+) {
+  const isThere = availableAt(db, material.id, objectId, returned.get(material.id)) > 0;
+  return isThere || material.is_reusable ? [] : lyingFor(db, objectId, material);
 }
 
 /** Names the quantities that stayed though the work that they were entered for is another by now. */

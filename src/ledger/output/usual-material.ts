@@ -1,6 +1,7 @@
 import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {qtyOn, summedQty} from '#/domain';
 import {lyingAlike} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
@@ -24,15 +25,30 @@ export function usualInstead(
   proposals: readonly DraftWriteoff[],
   cards: Cards,
 ): Record<string, string> {
+  return inPlaceOf(
+    proposals,
+    cards,
+    asked => likelyFor(db, objectId, asked, cards),
+    id => availableForObject(db, id, objectId),
+  );
+}
+
+/** By what the norms propose, the first of the likely ones of which there is enough; none stands for two. */
+export function inPlaceOf(
+  proposals: readonly DraftWriteoff[],
+  cards: Cards,
+  likely: (asked: DraftWriteoff) => readonly string[],
+  thereIs: (id: string) => Quantity,
+): Record<string, string> {
   const instead: Record<string, string> = {};
   const known = new Set(proposals.map(line => line.material_id));
   for (const asked of proposals) {
     if (cards.get(asked.material_id)?.is_reusable) continue;
-    const found = likelyFor(db, objectId, asked, cards).find(id => {
+    const found = likely(asked).find(id => {
       const card = cards.get(id);
       const qty = card && !known.has(id) ? qtyOn(card, asked) : null;
       // A norm only guesses, and the last of it goes with the rest of the work.
-      return qty !== null && availableForObject(db, id, objectId) >= qty / 2;
+      return qty !== null && thereIs(id) >= qty / 2;
     });
     if (!found) continue;
     known.add(found);

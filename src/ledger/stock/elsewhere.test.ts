@@ -99,7 +99,7 @@ test.each([
   [
     'Кабель ВВГнг-LS 3×1,5',
     'Кабель 3×2,5',
-    /лежит «Кабель 3×2,5», 24\sм: если взяли его, спишите его/,
+    /лежит «Кабель 3×2,5», 24\sм: если взяли его, спишите его вместо этого/,
   ],
   ['Кабель ВВГнг-LS 3×1,5', 'Плинтус', /не было прихода/],
 ])('before a purchase of «%s» is asked for, «%s» on the object is named', (name, lying, said) => {
@@ -123,7 +123,7 @@ test('what lies on the object, be it of another size, comes before what lies on 
     return issue?.text.replaceAll('\u00a0', ' ');
   };
   const both = (qty: number) =>
-    `На объекте лежит «Кабель ВВГнг-LS 3×2,5», ${qty} м: если взяли его, спишите его, ` +
+    `На объекте лежит «Кабель ВВГнг-LS 3×2,5», ${qty} м: если взяли его, спишите его вместо этого, ` +
     'а если нет, на объекте «Дача» лежит 47 м: переместите сюда, сколько взяли.';
   expect(said()).toContain(both(100));
   createManualWriteoff(db, {material_id: thick!, qty: 60, object_id: here}, deps);

@@ -66,22 +66,26 @@ export function lyingInstead(
     : null;
 }
 
-/**
- * For material of which there is none: the user's own on the object, of any make or size, may be what he used. That
- * comes before what `elsewhere` says, which leads him away.
- */
+/** For material of which there is none: the user's own on the object, of any make or size, may be what he used. */
+export const lyingFor = (
+  db: Database,
+  objectId: string,
+  material: Pick<Material, 'id' | 'name' | 'unit'>,
+) => alikeMaterials(material.name, countedAlike(db, objectId, material, true));
+
+/** That comes before what `elsewhere` says, which leads him away. */
 export function usedInstead(
   db: Database,
   objectId: string,
   material: Pick<Material, 'id' | 'name' | 'unit'>,
   found: string | null,
 ): string | null {
-  const [meant] = alikeMaterials(material.name, countedAlike(db, objectId, material, true));
+  const [meant] = lyingFor(db, objectId, material);
   if (!meant) return found;
   const otherwise = found
     ? found.charAt(0).toLowerCase() + found.slice(1)
     : 'внесите чек или приход';
-  return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его, а если нет, ${otherwise}`;
+  return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого, а если нет, ${otherwise}`;
 }
 
 /** The user's own on his object that may be the very material of which none lies there, brought since then. */
