@@ -5,6 +5,7 @@ import {parseRuDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {getJob} from '#/ledger/jobs/jobs';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
+import {typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -61,17 +62,13 @@ export function useOutputPosting(
     // With a price that had been told for the wrong one.
     corrected => askAbout(corrected, () => leave('/')),
   );
-  const askToPost = () =>
+  const askToPost = () => {
+    const entered = outputInput(state, works.lines, writeoffs.lines, null);
+    const typedAt = typedFromMemory(entered.work_date, seedDeps.now());
+    const said_at = jobId ? getJob(db, jobId)?.created_at : typedAt;
     askToBook({
       day: parseRuDate(entry.date),
-      work: edited
-        ? []
-        : [
-            {
-              ...outputInput(state, works.lines, writeoffs.lines, null),
-              said_at: jobId && getJob(db, jobId)?.created_at,
-            },
-          ],
+      work: edited ? [] : [{...entered, said_at}],
       warnings: writeoffs.warnings,
       advice: 'Можно открыть склад кнопками ниже - форма останется как есть.',
       spent: writeoffs.spent,
@@ -80,5 +77,6 @@ export function useOutputPosting(
       book: post,
       leaveOut,
     });
+  };
   return {askToPost, sheet};
 }

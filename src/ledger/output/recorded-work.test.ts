@@ -2,7 +2,7 @@ import {expect, it} from 'vitest';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {deleteOutput} from './output-edits';
 import type {NewWork} from './recorded-work';
-import {recordedWork} from './recorded-work';
+import {recordedWork, typedFromMemory} from './recorded-work';
 
 const DAY = '2026-03-10';
 
@@ -169,12 +169,17 @@ it.each<[string, {said_at?: string; work_date?: string}, number[], string[] | nu
 });
 
 const EVENING = '2026-03-10T17:00:00.000Z';
+const NEXT_MORNING = '2026-03-11T05:00:00.000Z';
 const AFTER_MIDNIGHT = '2026-03-10T21:20:00.000Z';
+
+const typed = (now: string) => ({said_at: typedFromMemory(DAY, now)});
 
 it.each<[string, boolean, number[], number[], Partial<NewWork>]>([
   ['one work, and the day in which it went on', true, [10], [25, 12], {said_at: EVENING}],
   ['one work, and more of it', true, [10], [25], {said_at: EVENING}],
   ['one work, and a portion typed beside it', false, [10], [25, 12], {}],
+  ['a day, and a little more typed in the evening', false, [6], [6.5], typed(EVENING)],
+  ['a day, and a little more typed next morning', true, [6], [6.5], typed(NEXT_MORNING)],
   ['a day, and less of one work', false, [25, 12], [10], {said_at: EVENING}],
   [
     'a day, and less of one work, told before it was booked',

@@ -31,7 +31,7 @@ import {outputDetails} from './outputs';
 export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | 'note'> {
   items: readonly WorkVolume[];
   writeoffs: readonly OutputMaterial[];
-  /** When it was dictated: what came into the books later, the user hadn't seen there. */
+  /** When it was told from memory: what came into the books later, the user hadn't seen there. */
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
@@ -100,6 +100,10 @@ const volumes = ({items, writeoffs}: Lines): Sums =>
     ...items.map(line => [line.object_work_id, line.qty] as const),
     ...writeoffs.map(line => [line.material_id, line.qty] as const),
   ]);
+
+/** A day that is typed on a later one is told from memory; on the day itself each entry may be a further portion. */
+export const typedFromMemory = (work_date: string, now: string): string | undefined =>
+  work_date < localDay(now) ? now : undefined;
 
 /** Whoever tells his day after midnight calls it today. */
 const NIGHT_MS = 5 * 3_600_000;
