@@ -9,6 +9,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openBooks} from '../../../tests/books/books';
+import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
 import {changeWorks, withSwap, withTypedWriteoff} from './output-state';
@@ -312,19 +313,23 @@ test.each<[string, added: string, qty: string, bought: number, taken: [string, n
   upsertNorm(db, {work_type_id, material_id: idOf('1,5'), qty_per_unit: 1.05}, deps);
   const items = [{object_work_id: line, qty: 45}];
   const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
-  const opened = openOutput(db, {objectId: house}, '2026-03-10')!;
-  const read = (woOff = {}) => {
+  const read = (params: OutputParams, woOff = {}) => {
+    const opened = openOutput(db, params, '2026-03-10')!;
     const extraWo = [{key: 0, material_id: idOf(added), qty}];
     const entry = {...opened.start.entry, extraWo, woOff};
     const {lines} = formWriteoffs(db, opened, {objectId: house, entry}, items, materials);
     return lines.map(({material_id, qty: of}) => [sizes.get(material_id), of]);
   };
-  expect(read()).toEqual(taken);
+  expect(read({objectId: house})).toEqual(taken);
   // Who switches it on has used both.
-  expect(read({[idOf('1,5')]: false})).toEqual([
+  expect(read({objectId: house}, {[idOf('1,5')]: false})).toEqual([
     ['1,5', 47.25],
     [added, Number(qty)],
   ]);
+  const writeoffs = [{material_id: idOf('1,5'), qty: 47.25}];
+  const day = {object_id: house, work_date: '2026-03-10', items, writeoffs};
+  const editId = createOutput(db, day, deps);
+  expect(read({editId})).toEqual(taken);
 });
 
 test('what the norm takes already and is added by hand, too, is named', () => {
