@@ -76,7 +76,7 @@ test.each<[string, (books: Moved) => unknown, lies: number[]]>([
       save('phone', sites.house, 4);
       save('desk', sites.garage);
     },
-    [20, 0, 0],
+    [26, 0, 0],
   ],
   [
     'the desk moves it and the phone corrects it later',
