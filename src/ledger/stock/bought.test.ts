@@ -3,6 +3,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {listMaterials} from './materials';
 import {issuesOnObject} from './object-issues';
+import {createManualWriteoff} from './writeoff-booking';
 
 test.each<[string, price: number, fromCustomer: boolean, used: number, said: RegExp[]]>([
   ['bought for nothing', 0, false, 30, [/в закупке цена 0/]],
@@ -20,4 +21,19 @@ test.each<[string, price: number, fromCustomer: boolean, used: number, said: Reg
   expect(issues.map(({text}) => text)).toEqual(
     said.map((text): unknown => expect.stringMatching(text)),
   );
+});
+
+test('dowels that a norm takes and nobody buys are asked about once', () => {
+  const {db, deps, site, material, buy} = openReportBooks();
+  const dowels = material({name: 'Дюбель', unit: 'шт'});
+  const line = {material_id: dowels, qty: 40};
+  const issues = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, site, cards, [line]).length;
+  };
+  expect(issues()).toBe(1);
+  createManualWriteoff(db, {...line, object_id: site}, deps);
+  expect(issues()).toBe(0);
+  buy(dowels, 50, 1_00);
+  expect(issues()).toBe(1);
 });

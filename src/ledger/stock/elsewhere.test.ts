@@ -147,7 +147,8 @@ function openOverdrawn(name: string) {
   createManualWriteoff(db, used, deps);
   /** All that is said of it, wherever that is. */
   const read = () => {
-    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    // Of what was never bought a form warns only the first time.
+    const cards = new Map(listMaterials(db).map(card => [card.id, {...card, stock_qty: 0}]));
     return [
       issuesOnObject(db, site, cards, [used]).map(issue => issue.text),
       collectInsights(db, new Date(deps.now())).map(({title, hint}) => `${title}. ${hint}`),

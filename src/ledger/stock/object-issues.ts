@@ -37,6 +37,7 @@ export function issuesOnObject(
       customer_on_object: placeQty(db, id, objectId).customer,
       awaited: awaited.includes(id),
       bought_for_nothing: bought.has(id),
+      unkept: material.avg_price <= 0 && material.stock_qty < 0 && !bought.has(id),
       brigade,
       warehouse: !objectId,
     };

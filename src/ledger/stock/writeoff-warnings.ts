@@ -15,6 +15,8 @@ export interface WriteoffMaterial {
   awaited?: boolean;
   /** Its purchases are in the books, and none has a price. */
   bought_for_nothing?: boolean;
+  /** It was used before without ever having been bought: the user keeps no account of it. */
+  unkept?: boolean;
   /** A crew object has no warehouse behind it. */
   brigade?: boolean;
   /** The warehouse itself is corrected. */
@@ -60,6 +62,7 @@ export function writeoffIssues(
       if (bought_for_nothing) return [{material_id, text: freeText(material)}];
     }
     const found = elsewhereOf(material, qty > stock_qty);
+    if (!found && material.unkept) return [];
     const text = found
       ? foundText(material, qty, found)
       : isUnpriced && !bought_for_nothing
