@@ -9,11 +9,13 @@ import {TextLink} from '#/ui/kit/TextLink';
 import {AppSwitch} from '#/ui/kit/Toggle';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {OutputEntry} from './output-state';
 import {withNewExtra, withSwap, withTypedWriteoff} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
+import {toolPriceText} from './writeoff-stock';
 
 type WriteoffSectionProps = {
   objectId: string;
@@ -139,6 +141,7 @@ export function ExtraWriteoffs({
   entry: OutputEntry;
   onNewMaterial: (line: number, name: string) => void;
 }) {
+  const db = useWorkspaceDb();
   const materials = [...writeoffs.materials.values()];
   const changeLines = (edit: (old: OutputEntry['extraWo']) => OutputEntry['extraWo']) =>
     change(old => ({...old, extraWo: edit(old.extraWo)}));
@@ -151,6 +154,7 @@ export function ExtraWriteoffs({
           line={line}
           materials={materials}
           objectId={objectId}
+          stockOf={material => toolPriceText(db, material, objectId)}
           missing={{verb: 'Завести', onPress: name => onNewMaterial(key, name)}}
           onChange={changed =>
             changeLines(lines =>

@@ -20,6 +20,7 @@ import {
   staleQuantities,
   toCountAnew,
   toolDoubts,
+  toolPriceText,
   writeoffWarnings,
 } from './writeoff-stock';
 
@@ -63,6 +64,7 @@ export function useOutputWriteoffs(
             : added
               ? `вместо этого вы добавили «${added.name}»`
               : (toCountAnew(line, material) ??
+                toolPriceText(db, material, objectId) ??
                 sourceLine(db, material, objectId, line.qty, returned)));
         const [lying] =
           material && !line.off ? lyingForMissing(db, material, objectId, returned) : [];

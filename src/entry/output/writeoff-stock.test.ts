@@ -24,6 +24,7 @@ import {
   stockLine,
   toCountAnew,
   toolDoubts,
+  toolPriceText,
   writeoffWarnings,
 } from './writeoff-stock';
 
@@ -353,4 +354,17 @@ test.each([
   const doubts = toolDoubts(materials, [{material_id: panel, qty}]);
   const told = doubts.map(text => text.replace(/^(«Щит»).* (\d+)\s(шт)\..*$/u, '$1 $2 $3'));
   expect(told).toEqual(named);
+});
+
+test.each([
+  ['the price of its purchase', {}, /^Заказчику в отчёт 8\s900\s₽, вся цена покупки\. .*карточке/],
+  ['the price on its card', {bill_price: 500_00}, /^Заказчику в отчёт 500\s₽$/],
+  ['nothing of its own', {bill_price: 0}, /^$/],
+  ['for what is used up', {is_reusable: false}, /^$/],
+])('the form tells what the customer pays for a tool: %s', (_, card, said) => {
+  const {db, object, crewObject, material, buy} = openBooks();
+  buy(material({name: 'Плиткорез', unit: 'шт', is_reusable: true, ...card}), 1, 8900_00);
+  const [cutter] = listMaterials(db);
+  expect(toolPriceText(db, cutter!, object()) ?? '').toMatch(said);
+  expect(toolPriceText(db, cutter!, crewObject())).toBeNull();
 });

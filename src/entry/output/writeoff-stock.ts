@@ -140,6 +140,18 @@ export const toolDoubts = (
     return `«${material.name}»: многоразовое считается на объекте один раз, а не ${pieces}. Чтобы вошло всё, заведите комплект одним материалом.`;
   });
 
+/** What the customer pays for a tool: its use costs the object only a share of that. */
+export function toolPriceText(
+  db: Database,
+  {is_reusable, bill_price, avg_price}: Material,
+  objectId: string,
+): string | null {
+  const price = bill_price ?? avg_price;
+  if (!is_reusable || price === 0 || isBrigadeObject(db, objectId)) return null;
+  const isOwn = bill_price !== null;
+  return `Заказчику в отчёт ${formatRub(price)}${isOwn ? '' : ', вся цена покупки. Другую задайте в карточке материала'}`;
+}
+
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
 
 /** What the place can give once an edit has given `back` what it took. */
