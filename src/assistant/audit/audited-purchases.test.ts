@@ -43,10 +43,25 @@ test.each<[string, price: number, {written?: string; before?: number}, isAsked: 
       : null;
     const doubts = slipDoubts(items, cards, edited, new Map([['cable', [68_00]]]));
     expect(doubts.map(doubt => doubt.replaceAll('\u00a0', ' '))).toEqual(
-      isAsked ? ['«Кабель»: 6 900 ₽ за м, а раньше было 68 ₽.'] : [],
+      isAsked
+        ? [
+            '«Кабель»: 6 900 ₽ за м, а раньше было 68 ₽. Если верно 6 900 ₽, ошибка в прежней закупке: исправьте её.',
+          ]
+        : [],
     );
   },
 );
+
+test.each([
+  ['the only earlier one', [9_50], true],
+  ['several that agree', [9_50, 9_60], false],
+])('a price ten times that of %s suspects the earlier purchase, too: %j, %s', (_, paid, isSaid) => {
+  const items = [{material_id: 'cable', qty: 100, price: 95_00}];
+  const cards = [{id: 'cable', name: 'Кабель', unit: 'м'}];
+  const [doubt] = slipDoubts(items, cards, null, new Map([['cable', paid]]));
+  expect(doubt).toContain('а раньше было 9,');
+  expect(doubt?.includes('ошибка в прежней закупке')).toBe(isSaid);
+});
 
 test.each<[string, number, written: string | undefined, paid: number[], isAsked: boolean]>([
   ['sacks', 3, undefined, [], true],

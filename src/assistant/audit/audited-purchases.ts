@@ -205,7 +205,12 @@ export function slipDoubts(
     const usual = likelyPrice(price, before, unit);
     const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
     if (usual !== null) {
-      return `${asked}, а раньше было ${formatRub(usual)}.${orOfPack(price, usual)}`;
+      // Of two prices nobody knows which is right.
+      const isEither = before.length === 1 && price > usual;
+      const other = isEither
+        ? ` Если верно ${formatRub(price)}, ошибка в прежней закупке: исправьте её.`
+        : orOfPack(price, usual);
+      return `${asked}, а раньше было ${formatRub(usual)}.${other}`;
     }
     const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
     if (isCoil && before.length === 0) return `${asked}.`;
