@@ -44,7 +44,7 @@ export interface WriteoffIssue {
 export function writeoffIssues(
   materials: readonly WriteoffMaterial[],
   lines: readonly WriteoffLine[],
-  elsewhereOf: (material: WriteoffMaterial, isShort: boolean) => string | null = () => null,
+  elsewhereOf?: (material: WriteoffMaterial, isShort: boolean) => string | null,
 ): WriteoffIssue[] {
   const totals = summedQty(lines.map(({material_id, qty}) => [material_id, qty]));
   const byId = new Map(materials.map(material => [material.id, material]));
@@ -61,13 +61,13 @@ export function writeoffIssues(
       if (!isUnpriced) return [];
       if (bought_for_nothing) return [{material_id, text: freeText(material)}];
     }
-    const found = elsewhereOf(material, qty > stock_qty);
+    const found = elsewhereOf?.(material, qty > stock_qty);
     if (!found && material.unkept) return [];
     const text = found
       ? foundText(material, qty, found)
       : isUnpriced && !bought_for_nothing
         ? unpricedText(material)
-        : shortText(material, qty);
+        : shortText(material, qty, elsewhereOf !== undefined && !material.warehouse);
     return [{material_id, text}];
   });
 }
@@ -84,11 +84,11 @@ function freeText({name}: WriteoffMaterial): string {
   return `«${name}»: в закупке цена 0\u00a0₽ - в себестоимость и отчёт материал войдёт бесплатно. Если цена известна, впишите её в закупку.`;
 }
 
-function shortText(material: WriteoffMaterial, qty: Quantity): string {
+function shortText(material: WriteoffMaterial, qty: Quantity, isNowhere: boolean): string {
   const lack = lackText(material, qty);
   return material.brigade
     ? `${lack}. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.`
-    : `${lack} - склад уйдёт в минус. Материал на другом объекте сначала переместите.`;
+    : `${lack} - склад уйдёт в минус. ${isNowhere ? 'На других объектах его нет: внесите чек или приход.' : 'Материал на другом объекте сначала переместите.'}`;
 }
 
 function lackText({name, unit, stock_qty, ...at}: WriteoffMaterial, qty: Quantity): string {
