@@ -214,10 +214,9 @@ test('material that lies on another house is brought from the form, and what was
   await button(page, 'Переместить сюда').click();
   const chosen = (name: string) => page.getByRole('radio', {name}).filter({visible: true}).first();
   for (const name of ['Кабель', 'Гараж']) await expect(chosen(name)).toBeChecked();
-  await page
-    .getByRole('textbox', {name: /^Количество/})
-    .filter({visible: true})
-    .fill('20');
+  const moved = page.getByRole('textbox', {name: /^Количество/}).filter({visible: true});
+  await expect(moved).toHaveValue('60');
+  await moved.fill('20');
   await button(page, 'Переместить').click();
 
   await button(page, 'Провести выработку').click();

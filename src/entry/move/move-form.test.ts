@@ -44,7 +44,8 @@ it('starts from the parameters, as far as their objects are there', () => {
     material_id: cable,
     from: house,
   });
-  expect(start({from: '', to: house})).toEqual({...empty, to: house});
+  expect(start({from: '', to: house, qty: '20'})).toEqual({...empty, to: house, qty: '20'});
+  expect(start({from: house, to: ''})).toEqual({...empty, from: house, to: null});
   expect(start({from: 'unknown', to: 'unknown'})).toEqual(empty);
 });
 

@@ -11,6 +11,8 @@ export interface MoveParams {
   materialId?: string;
   from?: string;
   to?: string;
+  /** As typed. */
+  qty?: string;
 }
 
 /** What the form starts from. */
@@ -23,7 +25,7 @@ export interface OpenedMove {
 /** Null when the move to edit is gone. */
 export function openMove(
   db: Database,
-  {editId, materialId, from, to}: MoveParams,
+  {editId, materialId, from, to, qty = ''}: MoveParams,
   today: string,
 ): OpenedMove | null {
   if (editId) {
@@ -33,8 +35,8 @@ export function openMove(
   const start = {
     material_id: materialId ?? null,
     from: askedPlace(db, from),
-    to: askedPlace(db, to) ?? undefined,
-    qty: '',
+    to: to === '' ? null : (askedPlace(db, to) ?? undefined),
+    qty,
   };
   return {edited: null, date: today, start};
 }

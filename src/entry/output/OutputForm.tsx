@@ -205,7 +205,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           {!isLocked && (
             <StockTiles
               objectId={objectId}
-              lines={writeoffs.lines}
+              lines={writeoffs.toTake}
               onNewMaterial={() => makeMaterial(null)}
             />
           )}

@@ -10,7 +10,7 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
-import {returnedMaterial, writeoffLines} from './output-writeoffs';
+import {linesToCheck, returnedMaterial, writeoffLines} from './output-writeoffs';
 import {
   availableAt,
   formWriteoffs,
@@ -42,7 +42,9 @@ export function useOutputWriteoffs(
   }, [db, version]);
   return useMemo(() => {
     const {norms, lines, byHand} = formWriteoffs(db, opened, {objectId, entry}, items, materials);
-    if (!objectId) return {materials, norms: [], lines, spent: [], lacking: [], warnings: []};
+    if (!objectId) {
+      return {materials, norms: [], lines, toTake: [], spent: [], lacking: [], warnings: []};
+    }
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     const again = takenTwice(spent, materials, lines);
@@ -71,6 +73,7 @@ export function useOutputWriteoffs(
         return {...line, material, source, lying};
       }),
       lines,
+      toTake: linesToCheck(lines, returned),
       spent: surelySpent(again),
       lacking: beyondStock(db, objectId, lines, items, id =>
         availableAt(db, id, objectId, returned.get(id)),

@@ -1,14 +1,16 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
+import {roundQty} from '#/domain';
 import {onOtherObjects} from '#/ledger/stock/elsewhere';
 import {availableForObject} from '#/ledger/stock/places';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 
 type StockTilesProps = {
   objectId: string;
-  /** What the form writes off. */
+  /** What the form has yet to take off the stock. */
   lines: readonly WriteoffLine[];
   /** The form takes the new material into its write-offs. */
   onNewMaterial: () => void;
@@ -46,10 +48,10 @@ export function StockTiles({objectId, lines, onNewMaterial}: StockTilesProps) {
 
 /** What is lacking here and lies on another object. */
 function lyingElsewhere(db: Database, objectId: string, lines: readonly WriteoffLine[]) {
-  return lines
-    .filter(({material_id, qty}) => qty > availableForObject(db, material_id, objectId))
-    .flatMap(({material_id: materialId}) => {
-      const [there] = onOtherObjects(db, objectId, materialId);
-      return there && there.free > 0 ? {materialId, from: there.object} : [];
-    })[0];
+  return lines.flatMap(({material_id: materialId, qty}) => {
+    const lacking = roundQty(qty - availableForObject(db, materialId, objectId));
+    const [there] = lacking > 0 ? onOtherObjects(db, objectId, materialId) : [];
+    if (!there || there.free <= 0) return [];
+    return {materialId, from: there.object, qty: qtyToInput(Math.min(lacking, there.free))};
+  })[0];
 }
