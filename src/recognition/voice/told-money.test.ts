@@ -65,6 +65,39 @@ test('of two payments each is known by its sum', () => {
   expect(left(since)).toEqual([garage, null]);
 });
 
+test('a payment for two objects is told until both have their part', () => {
+  const {db, deps, object} = openBooks();
+  const [flat, house] = ['Марина', 'Геннадий'].map(customer_name =>
+    object(`Объект ${customer_name}`, {customer_name}),
+  );
+  const words = 'Марина перевела пятьдесят тысяч за себя и за Геннадия';
+  const wentToEnter = {'paid 0': '2026-01-01T00:00:00.000Z'};
+  const left = (words: string) => {
+    const paid = [{words, sum: 50_000_00}];
+    const told = toldMoney(
+      db,
+      answered({paid}),
+      'paid',
+      {day: DAY, objectId: flat!},
+      {wentToEnter},
+    );
+    return told.map(({sum}) => sum);
+  };
+  const pay = (object_id: string, amount: number) =>
+    createCashOp(
+      db,
+      {kind: 'in', category: 'customer_payment', object_id, amount, op_date: DAY},
+      deps,
+    );
+  expect(left(words)).toEqual([50_000_00]);
+  pay(flat!, 25_645_43);
+  expect(left(words)).toEqual([24_354_57]);
+  // The sum was misheard.
+  expect(left('Марина перевела пятьдесят тысяч')).toEqual([]);
+  pay(house!, 24_354_57);
+  expect(left(words)).toEqual([]);
+});
+
 test('money for a crew is known for a payout to it', () => {
   const {db, deps} = openBooks();
   const ashot = {id: 'crew', name: 'Ашот', objects: ['site']};

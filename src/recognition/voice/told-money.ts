@@ -7,7 +7,7 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
-import {aboutSum, countedOn, kopecks} from '#/domain';
+import {aboutSum, countedOn, kopecks, sumKopecks} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -40,6 +40,8 @@ export interface ToldEntry extends ToldSum {
   like?: Entered;
   /** What he says that it was before. */
   corrects?: Entered;
+  /** What is still to be entered of a sum that was for several objects. */
+  left?: Money;
   /** Whom it pays: only a payout lowers what is owed to a crew. */
   crew?: string;
 }
@@ -61,6 +63,20 @@ function hasCome(
   const isOfSum = between(amount, ...aboutSum(sum ?? kopecks(0)));
   const isSpent = told === 'bought' ? and(eq(kind, 'out'), isOfSum) : undefined;
   return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isSpent));
+}
+
+/** «Перевела за себя и за Геннадия» is entered for each of them. */
+function leftOfShared(db: Database, {words, sum, is_expense}: ToldSum, since: string): Money {
+  if (!sum || sitesCalled(words, allSites(db)).length < 2) return 0;
+  const {created_at, purchase_id, amount, kind, deleted_at} = cashOps;
+  const isPart = and(isNull(purchase_id), eq(kind, is_expense ? 'out' : 'in'), lte(amount, sum));
+  const parts = db
+    .select({amount})
+    .from(cashOps)
+    .where(and(gt(created_at, since), isPart, isNull(deleted_at)))
+    .all();
+  const entered = sumKopecks(parts.map(part => part.amount));
+  return parts.length > 0 && entered < aboutSum(sum)[0] ? kopecks(sum - entered) : 0;
 }
 
 /** What went back to the shop makes an old purchase smaller. */
@@ -220,6 +236,8 @@ export function toldMoney(
     const since = wentToEnter[key];
     const others = said.flatMap((other, i) => (i === index ? [] : (other.sum ?? [])));
     const changesPurchase = rest.is_return || (told === 'bought' && was_sum !== null);
+    const left = since && told === 'paid' ? leftOfShared(db, {...rest, sum}, since) : 0;
+    if (left) return {...rest, sum: left, was_sum, key, left};
     const isDone =
       since &&
       (changesPurchase ? isPurchaseCorrected(db, since) : hasCome(db, told, since, sum, others));

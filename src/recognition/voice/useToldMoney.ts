@@ -103,7 +103,8 @@ export function useToldMoney(
   }, [db, result, said, object, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
-  const textOf = ({words, entered, like, corrects, advice}: ToldEntry & Form) => {
+  const textOf = ({words, left, entered, like, corrects, advice}: ToldEntry & Form) => {
+    if (left) return `«${words}»: осталось внести ${formatRub(left)}.`;
     if (entered) return `«${words}» - уже в учёте: ${inBooks(entered)}.`;
     if (corrects) return `«${words}». В учёте: ${inBooks(corrects)}.`;
     const similar = like ? ` Похожее есть: ${inBooks(like)}.` : '';

@@ -52,8 +52,9 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       },
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
+      // Whoever goes again enters the rest of it.
       goToEnter: (told: string) =>
-        change({wentToEnter: {...latest.current.wentToEnter, [told]: seedDeps.now()}}),
+        change({wentToEnter: {[told]: seedDeps.now(), ...latest.current.wentToEnter}}),
       /** Gives the draft with them; `isForObject` makes them the object's, too. */
       takeSpokenPrices: (isForObject: boolean) => {
         const said = new Set(unheededPrices(latest.current));
