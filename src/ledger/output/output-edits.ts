@@ -270,13 +270,19 @@ export function planOutputMove(
   const there = new Map(listObjectPrice(db, objectId).map(line => [line.work_type_id, line]));
   const ids = lines.map(line => line.object_work_id);
   const here = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
+  // The record may have been on another object since.
+  const toldIds = told.flatMap(({work_match}) => work_match ?? []);
+  const typeOf = new Map(
+    objectWorksByIds(db, toldIds).map(line => [line.object_work_id, line.work_type_id]),
+  );
   return lines.flatMap(({object_work_id, price}) => {
     const work = here.get(object_work_id);
     if (!work) return [];
     const {work_type_id, name, unit} = work;
     const target = there.get(work_type_id);
     const isSaid = told.some(
-      ({work_match, spoken_price}) => work_match === object_work_id && spoken_price === price,
+      ({work_match, spoken_price}) =>
+        typeOf.get(work_match ?? '') === work_type_id && spoken_price === price,
     );
     const isOwn = isSaid || price !== work.price;
     return {

@@ -720,7 +720,7 @@ test.each<[string, spoken: number, Partial<VoiceWorkLine>, object, right: number
   ['that the wrong one had', 300, {}, {}, [300, 300, 350]],
   ['that he has taken back', 400, {}, {}, [350, 300, 350]],
 ])('work moves to its right object at a told price %s', (_, spoken, answer, more, right) => {
-  const {db, deps, socket, garage, garageSocket, dictate, book} = openToldDays();
+  const {db, deps, house, socket, garage, garageSocket, dictate, book} = openToldDays();
   const spoken_price = spoken * 100;
   const works: Told = [[socket, 6, {spoken_price}]];
   if (Object.keys(more).length > 0) works.push([socket, 2, {spoken_price, ...more}]);
@@ -737,4 +737,9 @@ test.each<[string, spoken: number, Partial<VoiceWorkLine>, object, right: number
     return prices.find(line => line.object_work_id === id)!.price;
   });
   expect([moved!.total / 6, ...listed].map(sum => sum / 100)).toEqual(right);
+  // Back again.
+  deps.at('2026-03-10T12:00:00.000Z');
+  save(db, openOutput(db, {editId: moved!.id, siteId: house}, '2026-03-10')!, deps);
+  const again = listOutputs(db, house).find(({note}) => !note);
+  expect(again!.total).toBe(record.total);
 });
