@@ -262,7 +262,8 @@ function restOf(
   const empty = {items: [], photos: [], note: '', buys: []};
   const restOf = others.length > 0 ? object.id : undefined;
   const agreed = agreedPrices(draft);
-  return withWorks(db, {...empty, date, wentToEnter, writeoffs, restOf, agreed}, items, []);
+  const rest = {...empty, date, wentToEnter, writeoffs, restOf, agreed};
+  return withWorks(db, rest, items, [], object.id);
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

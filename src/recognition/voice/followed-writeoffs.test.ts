@@ -9,9 +9,9 @@ import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openDictation, storeDraft} from './dictation';
-import type {VoiceWorkLine} from './draft';
+import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {changedLine, included} from './draft';
-import {withWorks} from './followed-writeoffs';
+import {withUsual, withWorks, withWriteoff} from './followed-writeoffs';
 import {moveDictation} from './other-object';
 
 /** Laying forty metres, which takes a metre of the thin cable and a clip each by the norm. */
@@ -145,6 +145,20 @@ describe('what a day takes in place of a norm’s material', () => {
     const [byNorm, named] = first.start.writeoffs;
     book(first, {...first.start, writeoffs: [{...byNorm!, include: false}, named!]});
     expect(tell(11, 4).start.writeoffs).toMatchObject([{material_id: cable}, {material_id: frame}]);
+  });
+
+  it('is also taken for a work that is chosen later, unless he takes the norm’s back', () => {
+    const {db, house, socket, breaker, cable, brought, dictate} = openNormed();
+    const lying = brought('Кабель ВВГ', house);
+    const {start, heard} = dictate('2026-03-10T17:00:00.000Z', [[breaker, 5]], [])();
+    const choose = (draft: VoiceConfirmDraft, changed: Partial<VoiceWorkLine>) =>
+      withWorks(db, draft, changedLine(draft.items, 0, changed), heard, house);
+    const chosen = choose(start, {work_match: socket});
+    expect(chosen.writeoffs).toMatchObject([{material_id: lying, qty: '5'}]);
+    const back = withWriteoff(chosen.writeoffs, chosen.writeoffs[0]!.key, {material_id: cable});
+    const more = choose({...chosen, writeoffs: back}, {qty: '6'});
+    expect(more.writeoffs).toMatchObject([{material_id: cable, qty: '6'}]);
+    expect(withUsual(db, house, more)).toEqual(more.writeoffs);
   });
 
   it('stays on the object that the day has left', () => {

@@ -104,9 +104,11 @@ export function withUsual(
   const norms = normMaterials(db, volumes);
   if (norms.size === 0) return [...told];
   // On the object that a day has left, another one was usual.
-  const writeoffs = told.map(({usual, ...line}) =>
-    usual && usual === line.material_id && line.normOf ? {...line, material_id: line.normOf} : line,
-  );
+  const writeoffs = told.map(line => {
+    const {usual, material_id, normOf} = line;
+    const isUsual = usual && usual === material_id && normOf;
+    return isUsual ? {...line, material_id: normOf, usual: undefined} : line;
+  });
   const cards = new Map(listMaterials(db).map(material => [material.id, material]));
   const instead = usualInstead(db, objectId, draftWriteoffs(db, volumes), cards);
   const isNamed = (id: string) => writeoffs.some(line => line.material_id === id);
@@ -114,20 +116,23 @@ export function withUsual(
     const normOf = normBehind(line, writeoffs, norms);
     const taken = cards.get(instead[normOf ?? ''] ?? '');
     const isByNorm = taken && normOf === line.material_id && unitsAgree(taken.unit, line.unit);
-    if (!isByNorm || isNamed(taken.id)) return line;
+    // Whoever has taken the norm's own back means it.
+    if (!isByNorm || isNamed(taken.id) || line.usual) return line;
     return {...line, material_id: taken.id, usual: taken.id, normOf};
   });
 }
 
 /**
  * The draft with other works: their norms tell anew what nobody has said or typed. `heard` is the work
- * as it was recognised: what the answer left out for it stays out.
+ * as it was recognised: what the answer left out for it stays out. What is new for a work on the object `objectId` is
+ * what is usual there.
  */
 export function withWorks(
   db: Database,
   draft: VoiceConfirmDraft,
   items: readonly VoiceWorkLine[],
   heard: readonly WorkVolume[],
+  objectId?: string,
 ): VoiceConfirmDraft {
   const [before, now] = [workOf(draft.items), workOf(items)];
   if (sameData(before, now)) return {...draft, items};
@@ -164,7 +169,9 @@ export function withWorks(
       isAdded: true,
     });
   }
-  return {...draft, items, writeoffs};
+  const changed = {...draft, items, writeoffs};
+  if (!objectId || missing.length === 0) return changed;
+  return {...changed, writeoffs: withUsual(db, objectId, changed)};
 }
 
 /** Takes out what the books have already; the norms of those works go with them. */

@@ -20,7 +20,7 @@ import {changedLine, included, pricedAs, unheededPrices} from './draft';
 import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
-export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
+export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) {
   const db = useWorkspaceDb();
   const [draft, setDraft] = useState(start);
   const [isSaved, setSaved] = useState(hasDraft);
@@ -41,7 +41,7 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
       change,
       changeWork: (key: number, changed: Partial<VoiceWorkLine>) => {
         const items = changedLine(latest.current.items, key, changed);
-        change(withWorks(db, latest.current, items, heard));
+        change(withWorks(db, latest.current, items, heard, object.id));
       },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
         change({writeoffs: withWriteoff(latest.current.writeoffs, key, changed)}),
@@ -73,7 +73,7 @@ export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
         return latest.current;
       },
     };
-  }, [db, job.id, heard]);
+  }, [db, job.id, object.id, heard]);
   const {change} = edits;
 
   const field = useRuDate(start.date);
