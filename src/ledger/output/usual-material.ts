@@ -25,10 +25,17 @@ export function usualInstead(
   proposals: readonly DraftWriteoff[],
   cards: Cards,
 ): Record<string, string> {
+  // All norms of a work ask for the same few records.
+  const read = new Map<string, Recorded>();
+  const recordOf = (id: string) => {
+    const record = read.get(id) ?? readRecord(db, id);
+    read.set(id, record);
+    return record;
+  };
   return inPlaceOf(
     proposals,
     cards,
-    asked => likelyFor(db, objectId, asked, cards),
+    asked => likelyFor(db, objectId, asked, cards, recordOf),
     id => availableForObject(db, id, objectId),
   );
 }
@@ -57,20 +64,27 @@ export function inPlaceOf(
   return instead;
 }
 
+type Recorded = ReturnType<typeof readRecord>;
+
+function readRecord(db: Database, outputId: string) {
+  const saved = getOutputForEdit(db, outputId)!;
+  const used = summedQty(takenMaterial(saved).map(line => [line.material_id, line.qty]));
+  return {at: saved.output.created_at, used, byNorm: draftWriteoffs(db, saved.items)};
+}
+
 function likelyFor(
   db: Database,
   objectId: string,
   {material_id: id, ...asked}: DraftWriteoff,
   cards: Cards,
+  recordOf: (id: string) => Recorded,
 ): string[] {
   const lying = (since = '') => lyingAlike(db, objectId, {id, ...asked}, since);
   // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
-  for (const record of lastWorkWith(db, objectId, id)) {
-    const last = getOutputForEdit(db, record)!;
-    const used = summedQty(takenMaterial(last).map(line => [line.material_id, line.qty]));
+  for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).map(recordOf)) {
     // Whoever has taken the proposed one while the other lay there means it.
-    if (used.has(id)) return lying(last.output.created_at);
-    const before = takenInstead(used, draftWriteoffs(db, last.items), cards).get(id);
+    if (used.has(id)) return lying(at);
+    const before = takenInstead(used, byNorm, cards).get(id);
     if (before) return [before, ...lying()];
   }
   return lying();
