@@ -5,9 +5,10 @@ import type {listWarehouseByObject, StockLine} from '#/ledger/stock/warehouse';
 import {CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted, Title} from '#/ui/kit/Text';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {MemberMarks} from '#/widgets/crews/member-marks';
 import {whereabouts} from '#/widgets/places/place-options';
-import {lineQty} from './stock-texts';
+import {lineQty, takenFrom} from './stock-texts';
 
 /** The rows of a long screen: a card a place, with what lies there. */
 export function placeRows(
@@ -18,7 +19,7 @@ export function placeRows(
     return {...place, id, isOwners: marks.has(id)};
   });
   return [
-    ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}),
+    ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}, places),
     ...tellApart(places, place => marks.get(place.id)?.name ?? whereabouts(place)).flatMap(place =>
       placeCard({...place, empty: 'На объекте ничего нет.'}),
     ),
@@ -35,7 +36,10 @@ interface Place {
   empty: string;
 }
 
-function placeCard({id, isOwners = false, name, lines, empty}: Place): ReactElement[] {
+function placeCard(
+  {id, isOwners = false, name, lines, empty}: Place,
+  others: Parameters<typeof takenFrom>[1] = [],
+): ReactElement[] {
   return [
     <CardSlice key={`place-${id}`} first last={lines.length === 0}>
       <Title>{name}</Title>
@@ -43,27 +47,38 @@ function placeCard({id, isOwners = false, name, lines, empty}: Place): ReactElem
     </CardSlice>,
     ...lines.map((line, index) => (
       <CardSlice key={`${id}-${line.material_id}`} last={index === lines.length - 1}>
-        <PlaceLine line={line} from={id} isOwners={isOwners} />
+        <PlaceLine line={line} from={id} isOwners={isOwners} taken={takenFrom(line, others)} />
       </CardSlice>
     )),
   ];
 }
 
-type PlaceLineProps = {line: StockLine; from: string; isOwners: boolean};
+type PlaceLineProps = {
+  line: StockLine;
+  from: string;
+  isOwners: boolean;
+  taken: ReturnType<typeof takenFrom>;
+};
 
-function PlaceLine({line, from, isOwners}: PlaceLineProps) {
+function PlaceLine({line, from, isOwners, taken}: PlaceLineProps) {
   const {material_id: materialId, name, own} = line;
   const isShort = own < 0;
+  const short = taken
+    ? `в минусе - если взяли с объекта «${taken.name}», переместите сюда`
+    : 'в минусе - списали больше, чем было';
+  const move = taken
+    ? {materialId, from: taken.id, to: '', qty: qtyToInput(taken.qty)}
+    : {materialId, from};
   return (
     <ListItem
       title={name}
-      subtitle={isShort ? 'в минусе - списали больше, чем было' : null}
+      subtitle={isShort ? short : null}
       right={lineQty(line)}
       danger={isShort && from === ''}
       onPress={() =>
-        isOwners
+        isOwners || (isShort && !taken)
           ? router.push({pathname: '/material/[id]', params: {id: materialId}})
-          : router.push({pathname: '/move/new', params: {materialId, from}})
+          : router.push({pathname: '/move/new', params: move})
       }
     />
   );

@@ -36,6 +36,23 @@ export function lineQty({own, customer, unit}: StockLine): string {
   return `${qtyWithUnit(own + customer, unit)}${ofCustomer}`;
 }
 
+interface Place {
+  id: string;
+  name: string;
+  /** Nothing moves from there. */
+  isOwners: boolean;
+  lines: readonly StockLine[];
+}
+
+/** What the warehouse lacks was likely taken from an object, where the books still have it. */
+export function takenFrom({material_id, own}: StockLine, places: readonly Place[]) {
+  for (const {id, name, isOwners, lines} of own < 0 ? places : []) {
+    const lying = lines.find(line => line.material_id === material_id)?.own ?? 0;
+    if (!isOwners && lying > 0) return {id, name, qty: Math.min(-own, lying)};
+  }
+  return null;
+}
+
 /** A list that stands under its object's name leaves the name out. */
 export function buySubtitle(
   {qty, unit, object_name, due_date, note}: BuyRow,

@@ -1,8 +1,12 @@
 import {expect, it, test} from 'vitest';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {setSetting} from '#/db/settings';
+import {createMove} from '#/ledger/stock/moves';
+import {listWarehouseByObject} from '#/ledger/stock/warehouse';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {openBooks} from '../../../tests/books/books';
 import {groupSubtitle, isOpened, readOpened, saveOpened} from './material-groups';
-import {buySubtitle, lineQty, materialSubtitle} from './stock-texts';
+import {buySubtitle, lineQty, materialSubtitle, takenFrom} from './stock-texts';
 
 const plain = (text: string) => text.replaceAll('\u00a0', ' ');
 
@@ -77,4 +81,21 @@ test('a buy item says how much, where to, by when and what to mind', () => {
   } as const;
   expect(buySubtitle(item)).toBe('100\u00a0м · Дача · к 12.03.2026 · чёрный');
   expect(buySubtitle({...item, qty: null, due_date: null}, {underObject: true})).toBe('чёрный');
+});
+
+it('offers to bring what the warehouse lacks from the object where the books still have it', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [flat, shop, cable] = [object('Квартира'), object('Магазин'), material()];
+  buy(cable, 58, 70_00, flat);
+  createManualWriteoff(db, {material_id: cable, qty: 47.25, object_id: shop}, deps);
+  const offered = (isOwners = false) => {
+    const {general, objects} = listWarehouseByObject(db);
+    const places = objects.map(({object_id: id, ...place}) => ({...place, id, isOwners}));
+    return general.map(line => takenFrom(line, places));
+  };
+  expect(offered(true)).toEqual([null]);
+  expect(offered()).toEqual([{id: flat, name: 'Квартира', qty: 47.25}]);
+  const move = {material_id: cable, from_object_id: flat, to_object_id: null, qty: 47.25};
+  createMove(db, {...move, move_date: '2026-03-10'}, deps);
+  expect(offered()).toEqual([]);
 });
