@@ -787,3 +787,27 @@ test('an advance that was told for a crew takes the place of the expense that it
   );
   expect(spent).toEqual([{category: 'brigade_payout'}]);
 });
+
+test('a lump sum is added as one piece, and work done for nothing is booked so', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  const [cable] = heard.items;
+  const free = {...cable!, qty: 3, spoken_price: 0};
+  const rubbish = {...cable!, work_name: 'Вынос мусора', work_match: null, qty: 1, unit: ''};
+  standIn.model.script('voice_output', {
+    ...heard,
+    transcript: 'переложил три метра бесплатно, вынос мусора три тысячи',
+    items: [free, {...rubbish, spoken_price: 3000_00}],
+    ...{writeoffs: [], buys: [], warnings: []},
+  });
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await expectShown(page, 'Новая работа · 3 000 ₽/шт');
+  await button(page, 'Добавить').click();
+  await button(page, 'Провести выработку').click();
+  await answer(page, /вы сказали 0\s₽, в прайсе объекта 100\s₽/, 'Сказанная, только здесь');
+  await expectShown(page, 'Выручка 3 000 ₽');
+});
