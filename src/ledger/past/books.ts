@@ -160,8 +160,8 @@ export class CardBooks {
   }
 
   private settle(place: Place, came: PlaceQty, isAsSaid: boolean): void {
-    // What was never bought must have been the customer's.
-    if (this.average === null) this.settlePart(place, 'customer', came.customer, isAsSaid);
+    // What he has brought was used first: the user's own wasn't there.
+    this.settlePart(place, 'customer', came.customer, isAsSaid);
     this.settlePart(place, 'own', came.own, isAsSaid);
   }
 
@@ -174,7 +174,8 @@ export class CardBooks {
       owed = roundQty(owed - open);
       if (use.place !== place) continue;
       const isSaid = use.elsewhere || isAsSaid;
-      const qty = roundQty(Math.min(Math.max(open, isSaid ? use.said[part] : 0), left));
+      const due = part === 'own' ? open : Math.min(open, this.unpaidOf(use.id));
+      const qty = roundQty(Math.min(Math.max(due, isSaid ? use.said[part] : 0), left));
       // What it took of this then, it takes of nothing later.
       const told = isSaid ? qty : left;
       use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - told))};
@@ -243,6 +244,14 @@ export class CardBooks {
     const cost = {sum: qty * price, late: 0, priced: isTold ? null : record.priced, isTold};
     this.costs.set(record.id, cost);
     this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
+  }
+
+  /** What a purchase has paid for since, be it for another object, was the user's own. */
+  private unpaidOf(id: string): Quantity {
+    const owed = this.owed();
+    this.uses.push(...owed);
+    const cost = this.costs.get(id);
+    return roundQty(owed.reduce((sum, part) => sum + (part.cost === cost ? part.qty : 0), 0));
   }
 
   /** So much of it was the customer's. */

@@ -333,6 +333,79 @@ test.each([
   },
 );
 
+/** The material was bought before, and its own stock is used up; what was used on the object, and what it costs. */
+const OF_CUSTOMER: Record<string, [(books: EditBooks, site: string) => unknown, [number, number]]> =
+  {
+    'entered after the work that took it': [
+      ({buy, writeOff}, site) => {
+        writeOff(9, site);
+        buy(18, 0, site, {is_customer_supplied: true});
+      },
+      [9, 0],
+    ],
+    'entered after the work, of which the warehouse had some': [
+      ({buy, writeOff}, site) => {
+        buy(4, 100);
+        writeOff(9, site);
+        buy(18, 0, site, {is_customer_supplied: true});
+      },
+      [5, 400],
+    ],
+    'while the warehouse had enough': [
+      ({buy, writeOff}, site) => {
+        buy(9, 100);
+        writeOff(9, site);
+        buy(18, 0, site, {is_customer_supplied: true});
+      },
+      [0, 900],
+    ],
+    'after a receipt had settled the minus': [
+      ({buy, writeOff}, site) => {
+        writeOff(9, site);
+        buy(9, 100);
+        buy(18, 0, site, {is_customer_supplied: true});
+      },
+      [0, 900],
+    ],
+    'after a receipt for another object had paid for it': [
+      ({buy, writeOff, object}, site) => {
+        writeOff(9, site);
+        buy(9, 200, object('Дача'));
+        buy(18, 0, site, {is_customer_supplied: true});
+      },
+      [0, 1800],
+    ],
+    'to another object': [
+      ({buy, writeOff, object}, site) => {
+        writeOff(9, site);
+        buy(18, 0, object('Дача'), {is_customer_supplied: true});
+      },
+      [0, 900],
+    ],
+    'and the quantity was corrected': [
+      ({db, deps, cable, buy, writeOff, later}, site) => {
+        const used = writeOff(9, site);
+        buy(18, 0, site, {is_customer_supplied: true});
+        later();
+        updateWriteoff(db, used, {material_id: cable, qty: 10, object_id: site}, deps);
+      },
+      [10, 0],
+    ],
+  };
+
+test.each(Object.entries(OF_CUSTOMER))(
+  'the customer has brought what was bought before, too: %s',
+  (_, [happens, [customer_qty, cost]]) => {
+    const books = editBooks();
+    const site = books.object();
+    books.buy(10, 100);
+    books.writeOff(10);
+    happens(books, site);
+    expect(books.booked().at(-1)).toMatchObject({customer_qty, cost});
+    expectPlacesMatchCards(books.db);
+  },
+);
+
 test('what the customer has brought can be deleted, though it was used before', () => {
   const {db, deps, cable, object, buy, writeOff, later, at, booked} = editBooks();
   const site = object();

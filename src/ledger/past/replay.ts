@@ -98,10 +98,7 @@ class Replay {
     if (isThere(lay) && this.ground.isCrews(record)) return books.enter(record);
     const free = card.freeAt(record.place);
     const own = Math.min(record.own, Math.max(0, free.own));
-    const customer =
-      card.average === null
-        ? Math.min(record.customer, Math.max(0, free.customer))
-        : record.customer;
+    const customer = Math.min(record.customer, Math.max(0, free.customer));
     const late = {
       own: roundQty(record.own - own),
       customer: roundQty(record.customer - customer),
