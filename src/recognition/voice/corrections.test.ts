@@ -657,6 +657,7 @@ test.each([
   ['called like it', 'Шпаклёвка финишная', {}, false, 50],
   ['that its norm asks for, however much it was', 'Эмаль', {goes: 0.25}, false, 50],
   ['that both norms ask for, by its own', 'Эмаль', {goes: 0.25, stays: 1}, false, 6],
+  ['that both have saved on, in proportion', 'Эмаль', {goes: 2, stays: 8}, false, 30],
   ['called like the other work', 'Розетка белая', {}, false, 0],
   ['that the norm of the other work asks for', 'Шпаклёвка', {stays: 1}, false, 0],
   ['of which nothing tells, if he says so', 'Эмаль', {}, true, 50],

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
-import {namesOf, qtyOn, roundQty, summedQty} from '#/domain';
+import type {Quantity} from '#/domain';
+import {namesOf, qtyOn, roundQty, summedQty, totalQty} from '#/domain';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
@@ -56,13 +57,21 @@ export function shareMaterial(
   }
   const left = summedQty(used.map(line => [line.material_id, line.qty]));
   const shares = asked.map((own, i) => {
-    const isAskedLater = (id: string) => asked.slice(i + 1).some(part => part.has(id));
     const taken = Array.from(left, ([material_id, there]) => {
-      const qty = isAskedLater(material_id) ? Math.min(there, own.get(material_id) ?? 0) : there;
+      const asks = asked.slice(i).map(part => ({qty: part.get(material_id) ?? 0}));
+      const [wanted, all] = [own.get(material_id) ?? 0, totalQty(asks)];
+      const qty = all > wanted ? shareOf(there, wanted, all) : there;
       left.set(material_id, roundQty(there - qty));
       return {material_id, qty};
     });
     return taken.filter(({qty}) => qty > 0);
   });
   return {shares, unclear};
+}
+
+/** Of less than the works ask for, each has its part; nobody uses half a box. */
+function shareOf(there: Quantity, wanted: Quantity, all: Quantity): Quantity {
+  if (there >= all) return wanted;
+  const share = (there * wanted) / all;
+  return Number.isInteger(there) ? Math.round(share) : roundQty(share);
 }
