@@ -237,7 +237,10 @@ const CASES: [Act, Act, Partial<Story>][] = [
   [
     '3 sinks',
     'the object of the work',
-    {output: {note: 'Санузел', total: 12000, qty: [3], used: [[3, 300]]}, moved: ['output']},
+    {
+      output: {note: 'Санузел', total: 12000, qty: [3], used: [[3, 300]]},
+      ...{moved: ['output'], siphons: 7},
+    },
   ],
   [
     'a tap, too',
@@ -383,6 +386,25 @@ test.each<[Act, Act, Act, Partial<Story>]>([
     expect(story(desk)).toEqual(story(phone));
   },
 );
+
+test('work that was moved and then corrected takes what the other device has used along just once', async () => {
+  const {devices, acts, story} = await openDevices();
+  const {phone, desk} = devices;
+  const edits: [Phone, Act][] = [
+    [desk, 'the object of the work'],
+    [phone, '3 sinks'],
+    [desk, 'the day'],
+  ];
+  for (const [hour, [device, one]] of edits.entries()) {
+    device.deps.at(`2026-05-04T1${hour}:00:00.000Z`);
+    acts[one](device);
+  }
+  for (const device of [phone, desk, phone, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+  }
+  expect(story(phone)).toMatchObject({outputs: 1, moved: ['output'], siphons: 7});
+  expect(story(desk)).toEqual(story(phone));
+});
 
 test('what three devices have corrected of one work stands', async () => {
   const {devices, acts, story, secondPhone} = await openDevices();

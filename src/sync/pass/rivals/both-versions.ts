@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
 import {teamApplied} from '#/db/schema/team';
-import {groupBy} from '#/domain';
+import {groupBy, totalQty} from '#/domain';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
 import type {CashInput} from '#/ledger/money/cash';
@@ -23,7 +23,7 @@ interface Content {
   fields: readonly string[];
   /** By table, what the record's lines say, each column by itself; `kind` tells them apart. */
   lines?: Record<string, (id: string) => SQL>;
-  correct: (tx: Database, id: string, said: Saying, deps: ServiceDeps) => unknown;
+  correct: (tx: Database, id: string, said: Saying, deps: ServiceDeps, before: Saying) => unknown;
 }
 
 const photosOf = (table: string, link: string) => (id: string) => sql`
@@ -46,21 +46,31 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
         FROM writeoffs WHERE output_id = ${id} GROUP BY 1 ORDER BY min(rowid)`,
       output_photos: photosOf('output_photos', 'output_id'),
     },
-    correct(tx, id, said, deps) {
+    correct(tx, id, said, deps, before) {
       const saved = getOutputForEdit(tx, id)!;
-      const {object_id, work_date, note} = said as Pick<Output, 'object_id' | 'work_date' | 'note'>;
-      const works = linesByWork(tx, object_id);
-      const items = linesIn(said, 'output_items').map(({kind, qty, price}) => {
-        return {object_work_id: works.get(kind) ?? '', qty, price: price ?? undefined};
-      });
+      const {work_date, note} = said as Pick<Output, 'work_date' | 'note'>;
+      const used = materialIn(said, 'writeoffs');
       const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
-      const input = {
-        ...{object_id, work_date, note, items},
-        photo_uris: linesIn(said, 'output_photos').map(({kind}) => kind),
-        writeoffs: [...materialIn(said, 'writeoffs'), ...tools],
-        allow_removed_work_ids: items.map(line => line.object_work_id),
-      };
-      updateOutput(tx, id, input, deps);
+      // What it has used besides was taken where it stood before the move, and goes along from there.
+      const isTakenThere = used.some(({material_id, qty}) => {
+        const taken = saved.writeoffs.filter(line => line.material_id === material_id);
+        return qty > totalQty(taken);
+      });
+      const places = [...(isTakenThere ? [before.object_id] : []), said.object_id] as string[];
+      let version = id;
+      for (const object_id of new Set(places)) {
+        const works = linesByWork(tx, object_id);
+        const items = linesIn(said, 'output_items').map(({kind, qty, price}) => {
+          return {object_work_id: works.get(kind) ?? '', qty, price: price ?? undefined};
+        });
+        const input = {
+          ...{object_id, work_date, note, items},
+          photo_uris: linesIn(said, 'output_photos').map(({kind}) => kind),
+          writeoffs: [...used, ...tools],
+          allow_removed_work_ids: items.map(line => line.object_work_id),
+        };
+        version = updateOutput(tx, version, input, deps);
+      }
     },
   },
   purchases: {
@@ -182,6 +192,6 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
   const fields = Object.keys({...before, ...both});
   const isSaid = fields.every(field => both[field] === ours[field]);
   return (tx, deps) => {
-    if (!isSaid) content.correct(tx, stands, both, deps);
+    if (!isSaid) content.correct(tx, stands, both, deps, before);
   };
 }

@@ -177,10 +177,10 @@ export class RivalVersions {
     let moment = Date.parse(this.deps.now());
     for (const {entity, lost, at, clash, correct} of this.pairs.splice(0)) {
       // What an edit has made of a record is found by its moment, which no other may have.
-      moment = Math.max(moment, Date.parse(at)) + 1;
-      const now = new Date(moment).toISOString();
+      moment = Math.max(moment, Date.parse(at));
+      const now = () => new Date(++moment).toISOString();
       try {
-        tx.transaction(edit => correct(edit, {...this.deps, now: () => now}));
+        tx.transaction(edit => correct(edit, {...this.deps, now}));
       } catch (error) {
         if (!(error instanceof DomainError)) throw error;
         if (clash) throw new ClashError(clash);
@@ -206,7 +206,10 @@ export class RivalVersions {
     places?: TouchedPlaces,
   ): void {
     const link = sql.identifier(entity === 'outputs' ? 'output_id' : 'id');
-    const moments = [loser.goneAt, ...loser.versions.flatMap(({deleted_at}) => deleted_at ?? [])];
+    const endsOf = ({versions}: Outcome) => versions.flatMap(({deleted_at}) => deleted_at ?? []);
+    // What went with an earlier version of the winner has its successor.
+    const own = endsOf(winner);
+    const moments = [loser.goneAt, ...endsOf(loser)].filter(at => !own.includes(at));
     const ids = tx
       .values<[string]>(
         sql`SELECT id FROM stock_moves
