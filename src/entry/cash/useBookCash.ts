@@ -136,7 +136,7 @@ export function useBookCash(): (input: CashInput) => void {
       if (refundsAmong(db, [input]).length > 0)
         return ask(
           'Это возврат заказчику?',
-          `Примерно столько он заплатил вперёд. Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом аванс остался бы, и следующий отчёт посчитался бы оплаченным.`,
+          `Если вернули ему ${formatRub(amount)}, уменьшу его платёж: с расходом они остались бы его авансом, и за следующий отчёт он заплатил бы меньше.`,
           {
             text: 'Да, уменьшить платёж',
             onPress: () => book(tx => returnToCustomer(tx, input, seedDeps)),

@@ -36,6 +36,10 @@ test.each<[string, Partial<CashInput>, boolean]>([
   ['money that came in', {kind: 'in'}, false],
   ['before he had paid', {op_date: '2026-03-09'}, false],
   ['of no object', {object_id: null}, false],
+  ['his change', {amount: 800_00, note: 'Сдачу восемьсот ей отдала'}, true],
+  ['change before he had paid', {op_date: '2026-03-09', note: 'отдал сдачу'}, false],
+  ['change of more than he had paid', {amount: 21_000_00, note: 'отдал сдачу'}, false],
+  ['what the handing over has cost', {amount: 800_00, note: 'Уборка на сдачу объекта'}, false],
 ])('an expense looks like a refund of what was paid ahead: %s', (_, change, expected) => {
   const {db, site} = openOverpaid();
   const op = {...EXPENSE, object_id: site, ...change};

@@ -21,10 +21,10 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {CashInput, CashOp} from './cash';
 import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} from './cash';
 
-type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id'>;
+type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
 
-/** What the customers of these objects had paid ahead by the end of a day. */
-function readAdvances(db: Database, objectIds: readonly string[]) {
+/** What the customers of these objects had paid by the end of a day: the largest payment, and what was ahead. */
+function readPaid(db: Database, objectIds: readonly string[]) {
   const isThere = isOneOf(outputs.object_id, objectIds);
   const work = groupBy(
     db
@@ -43,21 +43,25 @@ function readAdvances(db: Database, objectIds: readonly string[]) {
     payment => payment.object_id!,
   );
   const reports = billedReportsByObject(db, objectIds);
-  return (objectId: string, day: string): Money => {
+  return (objectId: string, day: string): {largest: Money; advance: Money} => {
+    const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
     const {debt} = objectFinanceBilled(
       (work.get(objectId) ?? []).filter(({date}) => date <= day),
       (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day),
       [],
-      (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day),
+      paid,
     );
-    return Math.max(0, -debt);
+    return {largest: Math.max(0, ...paid.map(({amount}) => amount)), advance: Math.max(0, -debt)};
   };
 }
 
+/** Without the verb it may be the day on which the work is handed over: «уборка на сдачу объекта». */
+const CHANGE_GIVEN = /сдач.*(отда|верну)|(отда|верну).*сдач/i;
+
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
- * paid ahead, or that in round figures. As an expense it leaves his advance standing, and the next bill would count
- * as paid.
+ * paid ahead, or that in round figures, or what the note calls the change of a payment. As an expense it leaves his
+ * advance standing, and the next bill would count as paid.
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
   const expenses = ops.flatMap(op => {
@@ -65,11 +69,12 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
     return isOther && op.object_id ? [{op, objectId: op.object_id}] : [];
   });
   if (expenses.length === 0) return [];
-  const advanceOn = readAdvances(db, [...new Set(expenses.map(({objectId}) => objectId))]);
+  const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
-    const advance = advanceOn(objectId, op.op_date);
+    const {largest, advance} = paidBy(objectId, op.op_date);
+    const isChange = CHANGE_GIVEN.test(op.note ?? '') && op.amount < largest;
     const rest = Math.abs(advance - op.amount);
-    return isWorthReminding(advance) && isSmallRest(rest, advance) ? [op] : [];
+    return isChange || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
   });
 }
 
