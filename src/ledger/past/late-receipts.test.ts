@@ -3,6 +3,7 @@ import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {writeoffs} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteMove, moveAllFromObject, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -405,6 +406,26 @@ test.each(Object.entries(OF_CUSTOMER))(
     expectPlacesMatchCards(books.db);
   },
 );
+
+test('work that is given the material anew takes what the customer has brought since', () => {
+  const {db, deps, cable, object, priced, work, buy, writeOff, later, booked} = editBooks();
+  const site = object();
+  buy(10, 100);
+  writeOff(10);
+  later();
+  const line = priced(site);
+  const first = work(site, line, {writeoffs: [{material_id: cable, qty: 20}]});
+  buy(40, 0, site, {is_customer_supplied: true});
+  const save = (id: string, qty: number) => {
+    later();
+    const writeoffs = [{material_id: cable, qty}];
+    return updateOutput(db, id, {...asSaved(getOutputForEdit(db, id)!), writeoffs}, deps);
+  };
+  const without = save(first, 0);
+  expect(booked()).toHaveLength(1);
+  save(without, 21);
+  expect(booked().at(-1)).toMatchObject({customer_qty: 21, cost: 0});
+});
 
 test('what the customer has brought can be deleted, though it was used before', () => {
   const {db, deps, cable, object, buy, writeOff, later, at, booked} = editBooks();
