@@ -179,7 +179,8 @@ class Replay {
       return {...is, cost: was.cost};
     }
     // What two prices don't explain stays in the cost of what lay there: other devices know other purchases.
-    const lay = before.isTold && isTold ? roundQty(ownOf(was) - before.late) : 0;
+    const isOwn = this.before.taken.get(was.id)!.customer === was.customer;
+    const lay = before.isTold && isTold && isOwn ? roundQty(ownOf(was) - before.late) : 0;
     const unexplained = was.cost - nearestKopeck(before.sum);
     const left = was.cost > 0 && lay > 0 ? (unexplained * (ownOf(is) - late)) / lay : 0;
     return {...is, cost: Math.max(0, nearestKopeck(sum + left)), priced};

@@ -53,7 +53,7 @@ function usedWithout(tx: Database, object: string, materials: readonly string[])
       sql`SELECT here.material_id FROM material_stock here
       JOIN material_stock owing ON owing.material_id = here.material_id AND owing.object_id IS NULL
       WHERE here.object_id = ${object} AND ${isOneOf(sql`here.material_id`, materials)}
-        AND here.deleted_at IS NULL AND here.own_qty > 0
+        AND here.deleted_at IS NULL AND (here.own_qty > 0 OR here.customer_qty > 0)
         AND owing.deleted_at IS NULL AND owing.own_qty < 0 AND EXISTS (
           SELECT 1 FROM writeoffs w
           WHERE w.material_id = here.material_id AND w.object_id = ${object} AND NOT w.elsewhere
