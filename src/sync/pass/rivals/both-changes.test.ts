@@ -387,24 +387,45 @@ test.each<[Act, Act, Act, Partial<Story>]>([
   },
 );
 
-test('work that was moved and then corrected takes what the other device has used along just once', async () => {
-  const {devices, acts, story} = await openDevices();
-  const {phone, desk} = devices;
-  const edits: [Phone, Act][] = [
-    [desk, 'the object of the work'],
-    [phone, '3 sinks'],
-    [desk, 'the day'],
-  ];
-  for (const [hour, [device, one]] of edits.entries()) {
-    device.deps.at(`2026-05-04T1${hour}:00:00.000Z`);
-    acts[one](device);
-  }
-  for (const device of [phone, desk, phone, desk]) {
-    expect(await device.sync()).toMatchObject({kind: 'done'});
-  }
-  expect(story(phone)).toMatchObject({outputs: 1, moved: ['output'], siphons: 7});
-  expect(story(desk)).toEqual(story(phone));
-});
+test.each<[string, ['phone' | 'desk', Act | null][]]>([
+  [
+    'corrected after the move',
+    [
+      ['desk', 'the object of the work'],
+      ['phone', '3 sinks'],
+      ['desk', 'the day'],
+      ['phone', null],
+    ],
+  ],
+  [
+    'corrected again by the other device',
+    [
+      ['phone', 'the object of the work'],
+      ['desk', '3 sinks'],
+      ['desk', null],
+      ['phone', 'a tap, too'],
+      ['phone', null],
+      ['desk', 'no photo'],
+    ],
+  ],
+])(
+  'moved work takes what two devices say that it has used along just once: %s',
+  async (_, steps) => {
+    const {devices, acts, story} = await openDevices();
+    const {phone, desk} = devices;
+    const last = [desk, phone, desk, phone].map(device => [device, null] as const);
+    const all = [...steps.map(([name, act]) => [devices[name], act] as const), ...last];
+    for (const [minute, [device, act]] of all.entries()) {
+      device.deps.at(
+        new Date(Date.parse('2026-05-04T10:00:00.000Z') + minute * 60_000).toISOString(),
+      );
+      if (act) acts[act](device);
+      else expect(await device.sync(true)).toMatchObject({kind: 'done'});
+    }
+    expect(story(phone)).toMatchObject({outputs: 1, moved: ['output'], siphons: 7});
+    expect(story(desk)).toEqual(story(phone));
+  },
+);
 
 test('what three devices have corrected of one work stands', async () => {
   const {devices, acts, story, secondPhone} = await openDevices();

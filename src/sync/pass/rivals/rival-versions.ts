@@ -206,16 +206,19 @@ export class RivalVersions {
     places?: TouchedPlaces,
   ): void {
     const link = sql.identifier(entity === 'outputs' ? 'output_id' : 'id');
-    const endsOf = ({versions}: Outcome) => versions.flatMap(({deleted_at}) => deleted_at ?? []);
-    // What went with an earlier version of the winner has its successor.
-    const own = endsOf(winner);
-    const moments = [loser.goneAt, ...endsOf(loser)].filter(at => !own.includes(at));
+    const moments = [loser.goneAt, ...loser.versions.flatMap(({deleted_at}) => deleted_at ?? [])];
+    // What the winner has taken along itself is there.
+    const along = carriedWith(
+      tx,
+      winner.versions.map(({id}) => id),
+    );
     const ids = tx
       .values<[string]>(
         sql`SELECT id FROM stock_moves
           WHERE ${isOneOf(sql`deleted_at`, moments)} AND NOT ${isOneOf(sql`created_at`, moments)}
             AND (material_id, to_object_id) IN (SELECT material_id, object_id FROM writeoffs
-              WHERE ${isOneOf(sql`${link}`, winner.standing)})`,
+              WHERE ${isOneOf(sql`${link}`, winner.standing)})
+            AND material_id NOT IN (SELECT material_id FROM stock_moves WHERE ${isOneOf(sql`id`, along)})`,
       )
       .flat();
     followInWarehouse(tx, 'stock_moves', ids, this.deps, () =>
