@@ -331,6 +331,12 @@ test.each<[string, added: string, qty: string, bought: number, taken: [string, n
   const day = {object_id: house, work_date: '2026-03-10', items, writeoffs};
   const editId = createOutput(db, day, deps);
   expect(read({editId})).toEqual(taken);
+  // What was recorded in a quantity of its own was used, too.
+  const typed = [{material_id: idOf('1,5'), qty: 30}];
+  expect(read({editId: createOutput(db, {...day, writeoffs: typed}, deps)})).toEqual([
+    ['1,5', 30],
+    [added, Number(qty)],
+  ]);
 });
 
 test('what the norm takes already and is added by hand, too, is named', () => {

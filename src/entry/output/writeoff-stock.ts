@@ -54,7 +54,10 @@ export function formWriteoffs(
   const proposals = draftWriteoffs(db, items);
   const usual = isRecorded || !objectId ? {} : usualInstead(db, objectId, proposals, materials);
   const woSwap = {...usual, ...entry.woSwap};
-  const own = proposals.filter(line => !(line.material_id in woSwap));
+  // Another quantity than the norm's was typed for what was really used.
+  const isGuess = ({material_id: id, qty}: DraftWriteoff) =>
+    !(id in woSwap) && (!(id in entry.wo) || readQty(entry.wo[id]!).value === qty);
+  const own = proposals.filter(isGuess);
   const byHand = objectId ? addedInstead(db, opened, objectId, own, entry, materials) : {};
   const replaced = Object.fromEntries(Object.keys(byHand).map(id => [id, true]));
   const choices = {...entry, woSwap, woOff: {...replaced, ...entry.woOff}};
