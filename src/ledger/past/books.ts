@@ -206,13 +206,13 @@ export class CardBooks {
     }
     for (const [place, lying] of other.places) add(this.places, place, lying);
     for (const [place, held] of other.held) add(this.held, place, held);
+    this.count(other.total);
     // What one card lacked on an object may have lain there on the other.
     for (const place of this.objects()) this.settle(place, this.at(place), false);
     for (const [object, share] of other.shares) this.share(object, share);
     const unserved = new Map([...this.unserved, ...other.unserved].map(use => [use.place, use]));
     this.unserved = [...unserved.values()].filter(({place}) => this.shares.get(place) === 0);
     this.bought = roundQty(this.bought + other.bought);
-    this.count(other.total);
     // What was used before its card had a price gets that of the other one.
     this.serveWaiting(use => unpaid.includes(use));
   }

@@ -407,6 +407,23 @@ test.each(Object.entries(OF_CUSTOMER))(
   },
 );
 
+test.each([true, false])(
+  'the customer has brought under another name what was bought before: that name stays, %s',
+  isKept => {
+    const {db, deps, cable, object, material, buy, writeOff, later, booked} = editBooks();
+    const [site, twin] = [object(), material({name: 'Кабель ВВГ'})];
+    buy(10, 100);
+    writeOff(19, site);
+    const items = [{material_id: twin, qty: 18, price: 0}];
+    buy(1, 1, site, {is_customer_supplied: true, items});
+    later();
+    const [kept, dropped] = isKept ? [twin, cable] : [cable, twin];
+    mergeMaterials(db, kept, dropped, deps);
+    expect(booked()).toMatchObject([{customer_qty: 9, cost: 1000}]);
+    expectPlacesMatchCards(db);
+  },
+);
+
 test('work that is given the material anew takes what the customer has brought since', () => {
   const {db, deps, cable, object, priced, work, buy, writeOff, later, booked} = editBooks();
   const site = object();
