@@ -222,6 +222,18 @@ test('gloves that were bought are known by the expense that their receipt has le
   expect(told('клей', since)).toBeUndefined();
 });
 
+test('a purchase that was told without a sum is done once its receipt has left an expense', () => {
+  const {db, deps} = openBooks();
+  const told = answered({bought: [{words: 'взяла расходку'}]});
+  const wentToEnter = {'bought 0': '2026-01-01T00:00:00.000Z'};
+  const left = () => toldMoney(db, told, 'bought', ON_SITE, {wentToEnter}).length;
+  const spent = {kind: 'out', op_date: DAY, amount: 640_00} as const;
+  createCashOp(db, {...spent, category: 'fuel'}, deps);
+  expect(left()).toBe(1);
+  createCashOp(db, {...spent, category: 'other', note: 'Перчатки'}, deps);
+  expect(left()).toBe(0);
+});
+
 test('petrol is no silicone that was paid with the same sum', () => {
   const {db, material, buy} = openBooks();
   buy(material({name: 'Силикон'}), 5, 300_00, null, {doc_date: DAY});

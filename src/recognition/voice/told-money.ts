@@ -57,10 +57,10 @@ function hasCome(
   const isOther = isOneOf(purchases.total, others);
   const isBought = and(gt(purchases.created_at, since), not(isOther));
   if (told === 'bought' && hasLive(db, purchases, isBought)) return true;
-  const {created_at, purchase_id, amount, kind} = cashOps;
+  const {created_at, purchase_id, amount, kind, category} = cashOps;
   const isMeant = and(isNull(purchase_id), not(isOneOf(amount, others)));
   // Fuel that was paid for since is no glue.
-  const isOfSum = between(amount, ...aboutSum(sum ?? kopecks(0)));
+  const isOfSum = sum ? between(amount, ...aboutSum(sum)) : eq(category, 'other');
   const isSpent = told === 'bought' ? and(eq(kind, 'out'), isOfSum) : undefined;
   return hasLive(db, cashOps, and(gt(created_at, since), isMeant, isSpent));
 }
