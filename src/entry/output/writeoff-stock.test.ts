@@ -363,8 +363,12 @@ test.each([
 });
 
 test.each([
-  ['the price of its purchase', {}, /^Заказчику в отчёт 8\s900\s₽, вся цена покупки\. .*карточке/],
-  ['the price on its card', {bill_price: 500_00}, /^Заказчику в отчёт 500\s₽$/],
+  [
+    'the price of its purchase',
+    {},
+    /^Заказчику в отчёт один раз за объект: 8\s900\s₽, вся цена покупки\. .*карточке/,
+  ],
+  ['the price on its card', {bill_price: 500_00}, /^Заказчику в отчёт один раз за объект: 500\s₽$/],
   ['nothing of its own', {bill_price: 0}, /^$/],
   ['for what is used up', {is_reusable: false}, /^$/],
 ])('the form tells what the customer pays for a tool: %s', (_, card, said) => {

@@ -152,7 +152,7 @@ export function toolPriceText(
   const price = bill_price ?? avg_price;
   if (!is_reusable || price === 0 || isBrigadeObject(db, objectId)) return null;
   const isOwn = bill_price !== null;
-  return `Заказчику в отчёт ${formatRub(price)}${isOwn ? '' : ', вся цена покупки. Другую задайте в карточке материала'}`;
+  return `Заказчику в отчёт один раз за объект: ${formatRub(price)}${isOwn ? '' : ', вся цена покупки. Другую задайте в карточке материала'}`;
 }
 
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
