@@ -40,6 +40,9 @@ test.each<[string, Partial<CashInput>, boolean]>([
   ['change before he had paid', {op_date: '2026-03-09', note: 'отдал сдачу'}, false],
   ['change of more than he had paid', {amount: 21_000_00, note: 'отдал сдачу'}, false],
   ['what the handing over has cost', {amount: 800_00, note: 'Уборка на сдачу объекта'}, false],
+  ['cleaning before that', {amount: 800_00, note: 'Отдал за уборку перед сдачей'}, false],
+  ['cleaning for that', {amount: 800_00, note: 'Отдал за уборку на сдачу объекта'}, false],
+  ['change that a shop gave', {amount: 800_00, note: 'Перчатки, сдачу вернули'}, false],
 ])('an expense looks like a refund of what was paid ahead: %s', (_, change, expected) => {
   const {db, site} = openOverpaid();
   const op = {...EXPENSE, object_id: site, ...change};

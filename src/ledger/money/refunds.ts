@@ -55,8 +55,8 @@ function readPaid(db: Database, objectIds: readonly string[]) {
   };
 }
 
-/** Without the verb it may be the day on which the work is handed over: «уборка на сдачу объекта». */
-const CHANGE_GIVEN = /сдач.*(отда|верну)|(отда|верну).*сдач/i;
+/** No change is what a shop gives back, nor the day of handing over: «отдал за уборку на сдачу объекта». */
+const CHANGE_GIVEN = /(?<!на )сдачу.*(отда|верну(?!ли))|(отда|верну(?!ли)).*(?<!на )сдачу/i;
 
 /**
  * Those of the operations that look like a customer's money given back: on his object went out what he had
