@@ -192,10 +192,14 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
 
 /** Who creates an object is asked about its namesakes, of which another device may not have heard yet. */
 function readObjectTwins(db: Database): AuditData['objectTwins'] {
-  if (!hadOtherDevice(db)) return [];
+  const all = listObjects(db);
+  if (twinsAmong(all).length === 0 || !hadOtherDevice(db)) return [];
   const owners = objectOwners(db);
-  const own = listObjects(db).filter(({id}) => !owners.has(id));
-  const namesakes = groupBy(own.reverse(), ({name}) => zoneKey(name));
+  return twinsAmong(all.filter(({id}) => !owners.has(id)));
+}
+
+function twinsAmong(objects: readonly BuildingObject[]): AuditData['objectTwins'] {
+  const namesakes = groupBy([...objects].reverse(), ({name}) => zoneKey(name));
   return [...namesakes.values()].flatMap(([first, ...later]) =>
     later
       .map(({created_at, ...twin}) => ({...twin, date: localDay(created_at)}))
