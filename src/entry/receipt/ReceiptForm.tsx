@@ -123,6 +123,7 @@ function FilledReceipt({
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
+  const hasGoods = taken.some(({target}) => target !== 'expense');
   const isCorrection = taken.length === 0 && lines.some(({corrects}) => corrects);
   const printed = result.total || null;
   const sum = paidFor(taken, printed);
@@ -182,7 +183,9 @@ function FilledReceipt({
       ))}
       foot={
         <>
-          {!isCorrection && <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} />}
+          {!isCorrection && (
+            <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} hasGoods={hasGoods} />
+          )}
           {beforeSave}
           <SaveButton
             title={isCorrection ? 'Готово' : 'Провести приход'}
@@ -231,16 +234,18 @@ type TotalsProps = {
   /** The document's own total, where it has one. */
   printed: Money | null;
   fromCustomer: boolean;
+  /** Petrol and delivery alone are spent as other things. */
+  hasGoods: boolean;
 };
 
-function Totals({sum, printed, fromCustomer}: TotalsProps) {
+function Totals({sum, printed, fromCustomer, hasGoods}: TotalsProps) {
   return (
     <Card>
       <Row label="Сумма позиций" value={sum === null ? '-' : formatRub(sum)} strong />
       {printed !== null && (
         <Row label="Итог по чеку" value={formatRub(printed)} danger={sum !== printed} />
       )}
-      <CashNote paidBy={fromCustomer ? 'customer' : 'user'} />
+      {(hasGoods || fromCustomer) && <CashNote paidBy={fromCustomer ? 'customer' : 'user'} />}
     </Card>
   );
 }

@@ -89,11 +89,10 @@ export function expenseOf(
   amount: Money,
   {place, docDate}: {place: string | null; docDate: string},
 ): CashInput[] {
-  const other = isFuel(note) ? 'fuel' : 'other';
-  const spent = isTool(note)
-    ? ({category: 'tools', object_id: null} as const)
-    : ({category: other, object_id: place} as const);
-  return amount > 0 ? [{kind: 'out', op_date: docDate, amount, note, ...spent}] : [];
+  if (amount <= 0) return [];
+  const category = isTool(note) ? 'tools' : isFuel(note) ? 'fuel' : 'other';
+  const object_id = category === 'tools' ? null : place;
+  return [{kind: 'out', op_date: docDate, amount, note, category, object_id}];
 }
 
 function purchaseLine(line: ReceiptLine): PurchaseLine {

@@ -73,8 +73,8 @@ export const lyingFor = (
   material: Pick<Material, 'id' | 'name' | 'unit'>,
 ) => alikeMaterials(material.name, countedAlike(db, objectId, material, true));
 
-/** That comes before what `elsewhere` says, which leads him away. */
-export function usedInstead(
+/** What lies on the object comes before what `elsewhere` has `found`, which leads him away. */
+export function adviceOnLying(
   db: Database,
   objectId: string,
   material: Pick<Material, 'id' | 'name' | 'unit'>,

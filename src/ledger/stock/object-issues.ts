@@ -3,7 +3,7 @@ import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
 import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
-import {usedInstead} from './lying-stock';
+import {adviceOnLying} from './lying-stock';
 import type {Material} from './materials';
 import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
@@ -47,6 +47,6 @@ export function issuesOnObject(
     const found = elsewhere(db, objectId, material);
     if (!objectId || material.stock_qty > 0) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, material);
-    return asThis ?? usedInstead(db, objectId, material, found);
+    return asThis ?? adviceOnLying(db, objectId, material, found);
   });
 }

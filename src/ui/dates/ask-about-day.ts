@@ -10,7 +10,7 @@ const EFFECTS = {
 /** A receipt is photographed within weeks: one that seems older was mostly misread. */
 const OLDEST_PAPER = 31;
 
-export interface DayOnObject {
+interface DayOnObject {
   /** When the paper was that the day was read on. */
   photographed?: string | null;
   /** Long before what else was entered there. */
