@@ -13,9 +13,11 @@ export interface CalledAlso {
 
 export const namesOf = ({name, other_names = []}: CalledAlso): string[] => [name, ...other_names];
 
-/** The words that are searched for, ready to be compared with many names. */
+/** The words that are searched for, ready to be compared with many names. «16а» finds «16 А». */
 export function searchedWords(query: string): string[] {
-  return typeable(query).split(/\s+/).filter(Boolean);
+  return typeable(query)
+    .split(/\s+|(?<=\d)(?=[а-яa-wyz])/)
+    .filter(Boolean);
 }
 
 /** «Розетка», «розеток» and «розетки» share what is before it. */

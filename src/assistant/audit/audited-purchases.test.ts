@@ -80,10 +80,12 @@ test.each<[string, number, written: string | undefined, paid: number[], isAsked:
 
 test.each([
   ['Клемма WAGO (уп. 50 шт)', 1, 1],
+  ['Клемма', 1, 1],
   ['Клемма WAGO (уп. 50 шт)', 50, 0],
   ['Набор бит 10 шт', 1, 0],
 ])('a first purchase of «%s», %d of it, brings %d question', (name, qty, asked) => {
-  const items = [{material_id: 'new', qty, price: 1450_00}];
+  const written_name = name === 'Клемма' ? 'Клемма WAGO (50шт)' : name;
+  const items = [{material_id: 'new', qty, price: 1450_00, written_name}];
   const doubts = slipDoubts(items, [{id: 'new', name, unit: 'шт'}], null, new Map());
   expect(doubts).toHaveLength(asked);
 });

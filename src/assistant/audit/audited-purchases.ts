@@ -196,7 +196,7 @@ export function slipDoubts(
   paid: ReadonlyMap<string, readonly Money[]>,
 ): string[] {
   return newlyPriced(items, edited).flatMap(line => {
-    const {qty, price, material_id: own, written_unit, new_material} = line;
+    const {qty, price, material_id: own, written_unit, written_name, new_material} = line;
     const card = new_material ?? materials.find(({id}) => id === own);
     // What still counts in sacks is asked about for that.
     if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
@@ -216,7 +216,7 @@ export function slipDoubts(
     if (isCoil && before.length === 0) return `${asked}.`;
     // Without an earlier price only the name can tell.
     const isSure = before.length > 0 || isMeasure(written_unit ?? '');
-    const pack = isSure ? null : packSize(name, unit);
+    const pack = isSure ? null : (packSize(name, unit) ?? packSize(written_name ?? '', unit));
     if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
     const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
     const packs = countsAs('шт', unit) ? 'уп.' : 'шт';

@@ -102,7 +102,7 @@ function purchaseLine(line: ReceiptLine): PurchaseLine {
   forRow(name, () => lineAmountToStore(figures.qty, figures.price));
   return target === 'new'
     ? {new_material: {name, unit, is_consumable: consumable}, ...figures, written_unit}
-    : {material_id: target, ...figures, written_unit};
+    : {material_id: target, ...figures, written_unit, written_name: name};
 }
 
 /** A paper may name nothing but a drill, which makes no purchase. */

@@ -204,10 +204,9 @@ function AddWork({line, change, objectId, onAdded, propose, askAfter}: AddWorkPr
     );
   }
   const ownWork = {
-    title:
-      spoken === null
-        ? 'Новая работа в прайс объекта'
-        : `Новая работа · ${formatRub(spoken)}${unit && `/${unit}`} - добавить в прайс объекта?`,
+    title: spoken
+      ? `Новая работа · ${formatRub(spoken)}${unit && `/${unit}`} - добавить в прайс объекта?`
+      : 'Новая работа в прайс объекта',
     hint: 'Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить.',
     offerDefault: true,
   };

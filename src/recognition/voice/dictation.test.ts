@@ -155,6 +155,19 @@ describe('opening', () => {
     expect(unheededPrices(open().start).map(({listed}) => listed)).toEqual(asked);
   });
 
+  it('asks which price holds for free work that had to be added to the price list first', () => {
+    const {db, id, result, open} = dictated();
+    const items = result.items.map(item => ({...item, work_match: null, spoken_price: 0}));
+    const transcript = 'звонок починил бесплатно';
+    db.update(llmJobs)
+      .set({result_json: JSON.stringify({...result, transcript, items})})
+      .where(eq(llmJobs.id, id))
+      .run();
+    const [line] = open().start.items;
+    const added = {...line!, include: true, ...chosenWork(line!, {id: 'new', price: 500_00})};
+    expect(unheededPrices({items: [added]})).toHaveLength(1);
+  });
+
   it('goes on with a draft, and makes up for what an older one lacks', () => {
     const {db, deps, id, open, edited} = dictated();
     const draft = {...edited({work: {qty: '7'}, buyQty: '1'}), date: '2026-03-01'};

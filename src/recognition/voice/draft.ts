@@ -150,7 +150,7 @@ export function recognisedDraft(
     const work = works.find(({id}) => id === item.work_match);
     const work_match = work?.id ?? null;
     // Models write 0 for what nobody has said, too.
-    const isFree = work && item.qty > 0 && !item.is_correction && FREE.test(result.transcript);
+    const isFree = item.qty > 0 && !item.is_correction && FREE.test(result.transcript);
     const spoken = isFree ? item.spoken_price : item.spoken_price || null;
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
