@@ -53,7 +53,11 @@ function MergeCard({material, save}: MergeMaterialProps) {
   const db = useWorkspaceDb();
   const [{targets, recounted}] = useDbQuery(
     () => {
-      const others = byFrequency(nameableMaterials(db), materialFrequency(db), other => other.id);
+      const others = byFrequency(
+        nameableMaterials(db),
+        materialFrequency(db, null),
+        other => other.id,
+      );
       return {
         targets: mergeTargets(material, others),
         recounted: recountedPurchase(db, material, others),

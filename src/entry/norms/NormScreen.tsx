@@ -50,7 +50,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   const frequentFirst = useMemo(
     () =>
       tellApart(
-        byFrequency(works, workFrequency(db), ({id}) => id),
+        byFrequency(works, workFrequency(db, null), ({id}) => id),
         work => work.unit,
       ),
     [db, works],

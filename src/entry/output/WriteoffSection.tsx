@@ -143,6 +143,7 @@ export function ExtraWriteoffs({
 }) {
   const db = useWorkspaceDb();
   const materials = [...writeoffs.materials.values()];
+  const taken = new Set(writeoffs.lines.map(line => line.material_id));
   const changeLines = (edit: (old: OutputEntry['extraWo']) => OutputEntry['extraWo']) =>
     change(old => ({...old, extraWo: edit(old.extraWo)}));
   return (
@@ -155,6 +156,7 @@ export function ExtraWriteoffs({
           materials={materials}
           objectId={objectId}
           stockOf={material => toolPriceText(db, material, objectId)}
+          taken={taken}
           missing={{verb: 'Завести', onPress: name => onNewMaterial(key, name)}}
           onChange={changed =>
             changeLines(lines =>

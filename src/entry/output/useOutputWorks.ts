@@ -39,7 +39,7 @@ export function useOutputWorks(state: OutputState, {mode, saved, edited}: Opened
       ),
       recorded: new Set(move?.works ?? savedWorks),
       proposed: objectId ? proposedWorkIds(db, objectId) : new Set<string>(),
-      uses: workFrequency(db),
+      uses: workFrequency(db, objectId),
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last two say when to read again
   }, [db, saved, objectId, move, version, reading]);

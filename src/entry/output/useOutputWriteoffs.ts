@@ -3,7 +3,6 @@ import {parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
-import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -35,11 +34,11 @@ export function useOutputWriteoffs(
   const db = useWorkspaceDb();
   // The user may buy or move material on another screen and come back.
   const version = useTableVersion(STOCK_TABLES);
-  const materials = useMemo(() => {
-    const listed = byFrequency(listMaterials(db), materialFrequency(db), ({id}) => id);
-    return new Map(listed.map(material => [material.id, material]));
+  const materials = useMemo(
+    () => new Map(listMaterials(db).map(material => [material.id, material])),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
-  }, [db, version]);
+    [db, version],
+  );
   return useMemo(() => {
     const {norms, lines, byHand} = formWriteoffs(db, opened, {objectId, entry}, items, materials);
     if (!objectId) {

@@ -13,6 +13,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {fixedDeps, memoryDb} from '../../../tests/support';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {byFrequency, materialFrequency, workFrequency} from './usage-frequency';
 
 const NOW = new Date('2026-03-10T12:00:00+03:00');
@@ -64,7 +65,7 @@ it('adds the write-offs and the purchases of a material', () => {
   writeOff(cable, '2026-01-08T09:00:00.000Z');
   writeOff(cable, '2026-03-02T09:00:00.000Z', true);
   buy(clip, '2026-01-08');
-  expect([...materialFrequency(db, NOW)]).toEqual([[cable, 3]]);
+  expect([...materialFrequency(db, null, NOW)]).toEqual([[cable, 3]]);
 });
 
 it('counts the output lines of a work type over all objects', () => {
@@ -102,7 +103,31 @@ it('counts the output lines of a work type over all objects', () => {
       })
       .run();
   }
-  expect([...workFrequency(db, NOW)]).toEqual([[workType.id, 2]]);
+  expect([...workFrequency(db, null, NOW)]).toEqual([[workType.id, 2]]);
+});
+
+it('puts what is done on an object before what is often done elsewhere', () => {
+  const {db, deps, object, material, workType, priced, work} = openWorkBooks();
+  const [office, flat] = [object(), object()];
+  const [chase, socket, cable, dowel] = [
+    workType('Штроба'),
+    workType('Розетка'),
+    material(),
+    material(),
+  ];
+  const [chased, placed] = [priced(office, 100, chase), priced(flat, 100, socket)];
+  for (let day = 0; day < 3; day++)
+    work(office, chased, {writeoffs: [{material_id: cable, qty: 1}]});
+  work(flat, placed, {writeoffs: [{material_id: dowel, qty: 1}]});
+  const now = new Date(deps.now());
+  const first = (objectId: string) => [
+    byFrequency([chase, socket], workFrequency(db, objectId, now), id => id)[0],
+    byFrequency([cable, dowel], materialFrequency(db, objectId, now), id => id)[0],
+  ];
+  expect([first(office), first(flat)]).toEqual([
+    [chase, cable],
+    [socket, dowel],
+  ]);
 });
 
 it('puts the most used first and leaves the others in their order', () => {

@@ -1,4 +1,5 @@
-import {and, count, eq, gte, isNull} from 'drizzle-orm';
+import type {Column} from 'drizzle-orm';
+import {and, count, eq, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {
   objectWorks,
@@ -18,12 +19,20 @@ export type UsageCounts = ReadonlyMap<string, number>;
 
 const firstCountedDay = (now: Date): string => dayFrom(toIsoDate(now), -FREQUENCY_DAYS);
 
+/** What is done on an object once comes before all that is often done elsewhere. */
+const usesOn = (column: Column, objectId: string | null) =>
+  sql<number>`sum(CASE WHEN ${column} = ${objectId} THEN 1000 ELSE 1 END)`;
+
 // A cross join keeps SQLite to the order of the tables: from the few newest records to their lines.
 
-/** How many output lines of the last two months name each work type, on whatever object. */
-export function workFrequency(db: Database, now = new Date()): UsageCounts {
+/** How many output lines of the last two months name each work type, above all on that object. */
+export function workFrequency(
+  db: Database,
+  objectId: string | null,
+  now = new Date(),
+): UsageCounts {
   const rows = db
-    .select({id: objectWorks.work_type_id, uses: count()})
+    .select({id: objectWorks.work_type_id, uses: usesOn(outputs.object_id, objectId)})
     .from(outputs)
     .crossJoin(outputItems)
     .crossJoin(objectWorks)
@@ -41,17 +50,21 @@ export function workFrequency(db: Database, now = new Date()): UsageCounts {
   return new Map(rows.map(row => [row.id, row.uses]));
 }
 
-/** How often each material was written off or bought in the last two months. */
-export function materialFrequency(db: Database, now = new Date()): UsageCounts {
+/** How often each material was written off or bought in the last two months, above all on that object. */
+export function materialFrequency(
+  db: Database,
+  objectId: string | null,
+  now = new Date(),
+): UsageCounts {
   const since = firstCountedDay(now);
   const writtenOff = db
-    .select({id: writeoffs.material_id, uses: count()})
+    .select({id: writeoffs.material_id, uses: usesOn(writeoffs.object_id, objectId)})
     .from(writeoffs)
     .where(and(isNull(writeoffs.deleted_at), gte(writeoffs.created_at, since)))
     .groupBy(unindexed(writeoffs.material_id))
     .all();
   const bought = db
-    .select({id: purchaseItems.material_id, uses: count()})
+    .select({id: purchaseItems.material_id, uses: usesOn(purchases.object_id, objectId)})
     .from(purchases)
     .crossJoin(purchaseItems)
     .where(

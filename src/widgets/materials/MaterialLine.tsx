@@ -26,6 +26,7 @@ type MaterialLineProps = {
   /** Tells what there is of the material. */
   stockOf?: (material: Material) => string | null;
   missing?: MissingName;
+  taken?: ReadonlySet<string>;
   remove?: {label: string; onPress: () => void};
   /** What else the line asks for, such as its price. */
   children?: ReactNode;
@@ -39,6 +40,7 @@ export function MaterialLine({
   head,
   stockOf,
   missing,
+  taken,
   remove,
   children,
 }: MaterialLineProps) {
@@ -59,6 +61,7 @@ export function MaterialLine({
         onChange={material_id => onChange({material_id})}
         objectId={objectId}
         missing={missing}
+        taken={taken}
       />
       {stock && <Muted>{stock}</Muted>}
       <View style={styles.qty}>

@@ -20,6 +20,8 @@ type MaterialPickerProps = {
   missing?: MissingName;
   /** A name that was said: materials like it come first. */
   said?: string;
+  /** What the record has already: it is searched for, and not offered. */
+  taken?: ReadonlySet<string>;
 };
 
 const TEXTS = {
@@ -29,12 +31,14 @@ const TEXTS = {
   notFound: 'Не нашлось - проверьте название или заведите новый материал.',
 };
 
-const readings = new WeakMap<Database, () => UsageCounts>();
+const readings = new WeakMap<Database, {on: string | null; read: () => UsageCounts}>();
 
 /** A receipt has a picker on each line, and one reading of two months' records serves them all. */
-function sharedFrequency(db: Database): UsageCounts {
-  const read = readings.get(db) ?? keptReading(db, now => materialFrequency(db, now));
-  readings.set(db, read);
+function sharedFrequency(db: Database, on: string | null): UsageCounts {
+  const last = readings.get(db);
+  if (last?.on === on) return last.read();
+  const read = keptReading(db, now => materialFrequency(db, on, now));
+  readings.set(db, {on, read});
   return read();
 }
 
@@ -43,9 +47,10 @@ export function MaterialPicker({
   value,
   onChange,
   label = 'Материал',
-  objectId,
+  objectId = null,
   missing,
   said = '',
+  taken,
 }: MaterialPickerProps) {
   const db = useWorkspaceDb();
   const hidden = useMemo(() => hiddenBrigadeMaterials(db, objectId), [db, objectId]);
@@ -54,15 +59,13 @@ export function MaterialPicker({
     const here = materials.filter(({id}) => !hidden.has(id) || id === value);
     return tellApart(here, ({id, unit}) => (handedOver.has(id) ? 'от заказчика' : unit));
   }, [materials, hidden, handedOver, value]);
-  const counts = useMemo(() => sharedFrequency(db), [db]);
-  const ordered = useMemo(
-    () =>
-      likeFirst(
-        said,
-        byFrequency(offered, counts, item => item.id),
-      ),
-    [offered, counts, said],
-  );
+  const counts = useMemo(() => sharedFrequency(db, objectId), [db, objectId]);
+  const ordered = useMemo(() => {
+    const frequent = byFrequency(offered, counts, item => item.id);
+    const isTaken = ({id}: NamedItem) => id !== value && taken?.has(id);
+    const rest = frequent.filter(item => !isTaken(item));
+    return likeFirst(said, [...rest, ...frequent.filter(isTaken)]);
+  }, [offered, counts, said, taken, value]);
   return (
     <ItemPicker
       items={ordered}

@@ -341,7 +341,7 @@ export const READS: Record<string, Read> = {
     ],
   },
   'output: works and material used most': {
-    run: ({db}) => [workFrequency(db, today), materialFrequency(db, today)],
+    run: ({db}) => [workFrequency(db, null, today), materialFrequency(db, null, today)],
     sql: () => [
       `select w.work_type_id, count(*) from outputs o cross join output_items i on i.output_id = o.id cross join object_works w on w.id = i.object_work_id where o.${live} and work_date >= '2026-01-31' group by 1`,
       `select w.material_id, count(*) from outputs o cross join writeoffs w on w.output_id = o.id where o.${live} and work_date >= '2026-01-31' group by 1`,
