@@ -121,13 +121,11 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
  */
 function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhead['items'] {
   const {said_at} = entered;
-  const [here, there] = [volumes(entered), volumes(record)];
+  const here = volumes(entered);
   const toldAt = told ?? record.created_at;
   const isLater = said_at !== undefined && toldAt > said_at;
-  const further = isLater ? toldAsFurther(record) : [];
-  const works = record.items.filter(
-    ({object_work_id: id}) => here.has(id) && !further.includes(id),
-  );
+  const there = isLater ? withoutFurther(record) : volumes(record);
+  const works = record.items.filter(({object_work_id: id}) => here.has(id) && there.get(id)! > 0);
   const isSame = ({object_work_id: id}: WorkVolume) => here.get(id) === there.get(id);
   const sides = [record.items, entered.items];
   if (daysMeant(entered).includes(record.work_date)) {
@@ -191,9 +189,20 @@ function recordsOf(db: Database, entered: NewWork) {
 const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
   moment !== undefined && created_at > moment;
 
-/** The works that he called more of what he had told before. */
-const toldAsFurther = (record: Pick<Output, 'llm_raw'>): string[] =>
-  toldWorks(record).flatMap(line => (line.is_further && line.work_match) || []);
+/** What he called more of what he had told before, by work. */
+const toldAsFurther = (record: Pick<Output, 'llm_raw'>): Sums =>
+  summedQty(
+    toldWorks(record).flatMap(({is_further, work_match, qty}) =>
+      is_further && work_match ? [[work_match, qty] as const] : [],
+    ),
+  );
+
+function withoutFurther(record: WorkAhead): Sums {
+  const further = toldAsFurther(record);
+  return new Map(
+    [...volumes(record)].map(([id, qty]) => [id, roundQty(qty - (further.get(id) ?? 0))]),
+  );
+}
 
 export function recordedWork(db: Database, entered: NewWork): RecordedWork | null {
   const found = recordsOf(db, entered);
@@ -267,7 +276,7 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     .where(and(isWanted, sql`(${object_id}, ${date}, ${amount}) in ${ofOneSum}`))
     .orderBy(created_at)
     .all()
-    .filter(record => toldAsFurther(record).length === 0);
+    .filter(record => toldAsFurther(record).size === 0);
   const alike = groupBy(records, ({object_id, date, amount, works}) =>
     [object_id, date, amount, works].join(),
   );

@@ -54,8 +54,10 @@ export function inPlaceOf(
     const found = likely(asked).find(id => {
       const card = cards.get(id);
       const qty = card && !known.has(id) ? qtyOn(card, asked) : null;
-      // A norm only guesses, and the last of it goes with the rest of the work.
-      return qty !== null && thereIs(id) >= qty / 2;
+      if (qty === null) return false;
+      // A norm only guesses, and the last of it goes with the rest of the work, unless there is enough of its own.
+      const isOwnThere = thereIs(asked.material_id) >= asked.qty;
+      return thereIs(id) >= (isOwnThere ? qty : qty / 2);
     });
     if (!found) continue;
     known.add(found);

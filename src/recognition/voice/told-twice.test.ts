@@ -75,6 +75,15 @@ test('what was done on top stays when the rest, told again, is left out', () => 
   expect(included(left.items).map(({qty}) => qty)).toEqual(['7']);
 });
 
+test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
+  const {db, socket, dictate, asked, book} = openToldDays();
+  const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
+  const evening: Told = [[socket, 2], [socket, 3, {is_further: true}]]; // prettier-ignore
+  book(dictate('2026-03-10T16:00:00.000Z', evening, [])());
+  const day = noon();
+  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
+});
+
 test('two portions of a day may be booked in any order; the whole day told later has both', () => {
   const {deps, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 14]], []);
