@@ -15,6 +15,7 @@ test.each([
   ['Автомат модульный 16 А', 'автомат 16а', true],
   ['Гофра 20 мм', 'гофра 20мм', true],
   ['Кабель ВВГ 3×2,5', '3х2,5', true],
+  ['Шпаклёвка финишная', 'шпатлёвка', true],
   ['Клеммы', 'кабель', false],
 ])('«%s» is found by «%s»: %s', (name, query, isFound) => {
   expect(holdsWords(name, searchedWords(query))).toBe(isFound);

@@ -14,7 +14,7 @@ const SHORTEST_READ = 3;
 /** Shops print the usual fire class with every such cable, «ВВГ-нг(А)-LS»; whoever says its name leaves it out. */
 const USUAL_FIRE_CLASS = /-?нг(?: ?[([]а[)\]])?(?![а-я])/g;
 
-/** The text, in small letters, with its Latin words as Cyrillic ones; numbers stay as they are. */
+/** The text, in small letters, with its Latin words as Cyrillic ones, and putty in one of its two spellings. */
 export function inOneAlphabet(text: string): string {
   // «PP-R» is one mark.
   const joined = text.replace(/([a-z])-(?=[a-z](?![a-zа-я]))/g, '$1');
@@ -23,5 +23,5 @@ export function inOneAlphabet(text: string): string {
     const letters = isRead ? READS : LOOKS;
     return word.replace(/[a-z]/g, letter => letters[LATIN.indexOf(letter)]!.trim() || letter);
   });
-  return read.replace(USUAL_FIRE_CLASS, 'нг');
+  return read.replace(USUAL_FIRE_CLASS, 'нг').replaceAll('шпатл', 'шпакл');
 }

@@ -74,6 +74,7 @@ export function normalizeWorkName(name: string): string {
   return name
     .toLowerCase()
     .replaceAll('ё', 'е')
+    .replaceAll('шпатл', 'шпакл')
     .replace(LIST_NUMBER, ' ')
     .replace(TIMES, '$1х')
     .replace(SEPARATORS, ' ')
