@@ -25,7 +25,7 @@ test.each([
 });
 
 test.each([
-  ['misheard', 12, 60, ['«Розетка»: 60 шт, а больше 12 шт за день ещё не выходило.']],
+  ['misheard', 12, 60, ['«Розетка»: 60 шт, а больше 12 шт за раз ещё не выходило.']],
   ['a long day of it', 12, 40, []],
   ['more than ever, but little beside other days', 6, 25, []],
 ])(
@@ -47,6 +47,20 @@ test.each([
   },
 );
 
+test('asks about a digit too many in one room by the rooms before, of which he does three a day', () => {
+  const {db, deps, object} = openBooks();
+  const object_id = object();
+  const chase = {name: 'Штроба', unit: 'м', price: 350_00} as const;
+  const object_work_id = addObjectWork(db, object_id, chase, deps);
+  const room = (at: number, qty: number) => ({
+    ...{object_id, work_date: `2026-03-0${1 + Math.floor(at / 3)}`, note: `Кабинет ${at}`},
+    ...{writeoffs: [], items: [{object_work_id, qty}]},
+  });
+  [9, 14, 12, 10, 13, 11].forEach((qty, at) => createOutput(db, room(at, qty), deps));
+  const doubts = (qty: number) => volumeDoubts(db)(room(7, qty)).length;
+  expect([90, 30].map(doubts)).toEqual([1, 0]);
+});
+
 test.each<[string, days: number[], note: string | null, entered: number, isAsked: boolean]>([
   ['a digit too many', [20, 30, 25], null, 300, true],
   ['a long day', [20, 30, 25], null, 90, false],
@@ -67,8 +81,6 @@ test.each<[string, days: number[], note: string | null, entered: number, isAsked
   days.forEach((qty, at) => createOutput(db, day(at, qty, 'кухня'), deps));
   const doubts = volumeDoubts(db)(day(days.length, entered, note));
   expect(doubts.map(text => text.replaceAll(/\s/g, ' '))).toEqual(
-    isAsked
-      ? ['«Штукатурка»: 300 м² на 150 000 ₽, а больше 15 000 ₽ за день ещё не выходило.']
-      : [],
+    isAsked ? ['«Штукатурка»: 300 м² на 150 000 ₽, а больше 15 000 ₽ за раз ещё не выходило.'] : [],
   );
 });
