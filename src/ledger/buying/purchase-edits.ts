@@ -26,6 +26,7 @@ import {placesBefore} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
 import {placeInOrder} from '#/ledger/past/records';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
+import {leaveUsed} from '#/ledger/stock/given-material';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -270,7 +271,7 @@ function postInstead(
   for (const version of versions) assertOwnWarehouse(tx, version);
   const newIds: string[] = [];
   const lines = [...olds, ...versions.map(({input}) => input)].flatMap(({items}) => items);
-  changePast(tx, materialsOf(lines), deps, () => {
+  const changed = changePast(tx, materialsOf(lines), deps, () => {
     for (const old of olds) retirePurchase(tx, old, deps);
     for (const {old, input} of versions) {
       const {created_at, entered_at} = old.purchase;
@@ -284,6 +285,9 @@ function postInstead(
     return {gone: olds.map(({purchase}) => purchase.id), stands: newIds};
   });
   for (const id of newIds) settlePlaces(tx, id, deps);
+  for (const {old, input} of versions) {
+    if (!samePlace(old.purchase.object_id, input.object_id)) leaveUsed(tx, changed, input, deps);
+  }
   for (const {old, input} of versions) takeExpensesAlong(tx, old.purchase, input.object_id, clock);
   const gone = olds.map(({purchase}) => purchase);
   for (const {id} of gone) takeVersionsAlong(tx, 'purchase', id);

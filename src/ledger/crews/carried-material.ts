@@ -31,26 +31,39 @@ export function carriedWith(db: Database, recordIds: readonly string[]): string[
 }
 
 /**
- * The material was there when the work was first entered, which doesn't travel. For moves, or write-offs that tell
- * of them, that have come from another device.
+ * The material was there when the work was first entered, which doesn't travel, unless it was bought later. For moves,
+ * or write-offs that tell of them, that have come from another device.
  */
 export function placeCarried(tx: Database, entity: 'stock_moves' | 'writeoffs', ids: SQL): void {
   const came = sql.raw(entity === 'stock_moves' ? 'm.id' : 'used.id');
   tx.run(sql`
     UPDATE stock_moves SET entered_at = carried.at
-    FROM (SELECT m.id, used.entered_at AS at FROM ${WITH_WORK} WHERE ${came} IN (${ids})) carried
+    FROM (
+      SELECT m.id, max(coalesce(used.entered_at, used.created_at), coalesce((
+        SELECT min(coalesce(p.entered_at, p.created_at))
+        FROM purchases p JOIN purchase_items i ON i.purchase_id = p.id
+        WHERE p.object_id = m.from_object_id AND i.material_id = m.material_id AND i.deleted_at IS NULL), '')) AS at
+      FROM ${WITH_WORK} WHERE ${came} IN (${ids})) carried
     WHERE stock_moves.id = carried.id AND entered_at IS NULL`);
 }
 
-/** Whether the move follows a crew's word. */
+/** Of moves that were made for a work or a write-off, whether that stands, be it in another version. */
+export function usesStanding(db: Database, moveIds: readonly string[]): Map<string, boolean> {
+  const found = db.values<[string, number]>(sql`
+    SELECT m.id, max(EXISTS (SELECT 1 FROM writeoffs now
+      WHERE now.material_id = m.material_id AND now.deleted_at IS NULL
+        AND coalesce(now.entered_at, now.created_at) = coalesce(used.entered_at, used.created_at)))
+    FROM ${WITH_WORK} WHERE ${isOneOf(sql`m.id`, moveIds)} GROUP BY 1`);
+  return new Map(found.map(([id, stands]) => [id, stands === 1]));
+}
+
+/** Whether the move follows a crew's word: it had been handed the material. */
 export function isCarriedForCrew(db: Database, moveId: string): boolean {
-  const records = db
-    .values<[string]>(
-      sql`SELECT coalesce(used.output_id, used.id) FROM ${WITH_WORK} WHERE m.id = ${moveId}`,
+  return db
+    .values<[string, string]>(
+      sql`SELECT coalesce(used.output_id, used.id), m.material_id FROM ${WITH_WORK} WHERE m.id = ${moveId}`,
     )
-    .flat();
-  const origins = records.length > 0 && recordOrigins(db, records);
-  return origins && [...origins.values()].some(({member_id}) => member_id !== null);
+    .some(([record, material]) => givenUsedFor(db, record).used.has(material));
 }
 
 /** What the crew's record has used of the owner's material that it was handed, by material; and where. */

@@ -5,7 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {DAY_MS, groupBy, qtyWithUnit, roundQty, totalQty} from '#/domain';
-import {isCarriedForCrew} from '#/ledger/crews/carried-material';
+import {isCarriedForCrew, usesStanding} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {
@@ -50,25 +50,25 @@ interface Before {
 /**
  * Runs an act that changes what was entered earlier, and then makes the books what they would be had
  * it been so from the start: later records of these materials may take from elsewhere, or cost
- * something else. The act itself moves stock as any entry or its undoing does.
+ * something else. The act itself moves stock as any entry or its undoing does. Gives back what has changed so.
  */
 export function changePast(
   tx: Database,
   materialIds: readonly string[],
   deps: ServiceDeps,
   act: () => Reordered,
-): void {
+): Replayed['changed'] {
   const before = [...new Set(materialIds)].map((id): Before => {
     return {card: materialForRevert(tx, id), places: placesOf(tx, id)};
   });
   const {gone = [], stands = [], were = []} = act();
-  if (before.length === 0) return;
+  if (before.length === 0) return [];
   const left = groupBy([...recordsOf(tx, gone), ...were], record => record.material_id);
   const came = groupBy(recordsOf(tx, stands), record => record.material_id);
-  for (const material of before) {
+  return before.flatMap(material => {
     const {id} = material.card;
-    follow(tx, material, left.get(id) ?? [], came.get(id) ?? [], deps);
-  }
+    return follow(tx, material, left.get(id) ?? [], came.get(id) ?? [], deps);
+  });
 }
 
 function follow(
@@ -77,14 +77,18 @@ function follow(
   left: readonly StockRecord[],
   came: readonly StockRecord[],
   deps: ServiceDeps,
-): void {
+): Replayed['changed'] {
   const {card} = before;
-  if (isAlike(left, came)) return saveCard(tx, card.id, addUp([]), card.avg_price, deps);
+  if (isAlike(left, came)) {
+    saveCard(tx, card.id, addUp([]), card.avg_price, deps);
+    return [];
+  }
   const replayed = replayInstead(tx, before, left, came);
   if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
   const moved: Places = new Map([[null, {own: bookedForOthers(left, came), customer: 0}]]);
   saveChanged(tx, replayed, moved, deps);
   saveCard(tx, card.id, moved, replayed.average, deps);
+  return replayed.changed;
 }
 
 /** Of records that stand, `came` does so instead of what has `left`. */
@@ -240,6 +244,7 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
     record.kind === 'used' && record.output_id ? [record.id, record.output_id] : [record.id];
   let origins: ReturnType<typeof recordOrigins> | undefined;
   let moments: Map<string, readonly StockRecord[]> | undefined;
+  let needed: ReadonlyMap<string, boolean> | undefined;
   // All at once, since there may be years of them.
   const originOf = (record: StockRecord) => {
     origins ??= recordOrigins(tx, records.flatMap(idsOf));
@@ -254,6 +259,11 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
         return isHandoverMove(tx, record.id) || isCarriedForCrew(tx, record.id);
       }
       return originOf(record) !== undefined;
+    },
+    isNeeded({id}) {
+      const moves = () => records.flatMap(record => (record.kind === 'moved' ? record.id : []));
+      needed ??= usesStanding(tx, moves());
+      return needed.get(id);
     },
     handed(record) {
       const used = {own: 0, customer: 0};

@@ -23,6 +23,8 @@ export interface Ground {
   isCrewObject: (place: Place) => boolean;
   /** Accepted from a crew, or carried to or from one: what it took is the crew's word. */
   isCrews: (record: Used | Moved) => boolean;
+  /** Whether the work or write-off stands for which it was carried, if it was for one: it comes and goes with that. */
+  isNeeded: (record: Moved) => boolean | undefined;
   /** What a crew had been handed there of what it used. */
   handed: (record: Used) => PlaceQty;
 }
@@ -130,9 +132,14 @@ class Replay {
   private move(record: Moved): Moved {
     const {from, asked, elsewhere} = record;
     const isUnknown = from === null && elsewhere === 1;
-    if (isUnknown || this.isAsBefore(record, from) || this.ground.isCrews(record)) return record;
+    const isNeeded = this.ground.isNeeded(record);
+    const isSettled = isNeeded === undefined || isNeeded === record.qty > 0;
+    if (isUnknown || (isSettled && this.isAsBefore(record, from)) || this.ground.isCrews(record)) {
+      return record;
+    }
     const [, now] = this.booksOf(record);
-    return {...record, qty: Math.min(asked, Math.max(0, now.freeAt(from).own))};
+    const free = isNeeded === false ? 0 : Math.max(0, now.freeAt(from).own);
+    return {...record, qty: Math.min(asked, free)};
   }
 
   private use(record: Used): Used {

@@ -1,6 +1,9 @@
+import {desc} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideId} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
+import {writeoffs} from '#/db/schema/ledger';
 import {groupBy, localDay, roundQty, totalQty} from '#/domain';
 import {carriedWith, givenUsedFor} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
@@ -9,13 +12,13 @@ import type {Past} from '#/ledger/past/corrections';
 import {addUp} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {lyingSince, recordsAt, recordsOf} from '#/ledger/past/history';
-import {inOrder} from '#/ledger/past/records';
+import {inOrder, placeInOrder} from '#/ledger/past/records';
 import {ancestors} from '#/ledger/trash/versions';
 import {reusableOf} from './materials';
-import type {StockMove} from './moves';
+import type {MoveHistory, StockMove} from './moves';
 import {carryBack, getMove, insertMove} from './moves';
 import type {PlaceId} from './places';
-import {freeOwn} from './places';
+import {freeOwn, placeQty} from './places';
 import type {Writeoff, WriteoffInput} from './writeoff-booking';
 import {previewWriteoff} from './writeoff-booking';
 
@@ -75,9 +78,30 @@ interface Standing<Line> {
   lines: readonly Line[];
 }
 
+interface Way {
+  from: string;
+  to: PlaceId;
+  date: string;
+}
+
+const sideDeps = (deps: ServiceDeps) => ({...deps, newId: () => sideId(deps)});
+
 /** Other devices know nothing of an object that isn't shared: between it and a shared one lies the warehouse. */
 const wayTo = (tx: Database, from: string, to: PlaceId) =>
   to && isObjectShared(tx, from) === isObjectShared(tx, to) ? to : null;
+
+/** As soon as so much lay there. */
+function carry(
+  tx: Database,
+  {material_id, from, to, qty, date}: Pick<StockMove, 'material_id' | 'qty'> & Way,
+  {entered_at, ...history}: MoveHistory & {entered_at: string},
+  deps: ServiceDeps,
+): string {
+  const to_object_id = wayTo(tx, from, to);
+  const move = {material_id, from_object_id: from, to_object_id, qty, move_date: date};
+  const since = lyingSince(tx, {material_id, place: from, qty}, entered_at);
+  return insertMove(tx, move, deps, {...history, entered_at: since});
+}
 
 /**
  * What work has used on the wrong object goes along to its right one, or it would lie there as if nobody had used
@@ -104,11 +128,13 @@ function carryUsed(
       if (qty <= 0) return [];
       lacking = roundQty(lacking - qty);
       const {entered_at, elsewhere} = same[0].history ?? {};
-      const lying = {material_id, place: from_object_id, qty};
-      const history = {elsewhere, entered_at: lyingSince(tx, lying, entered_at ?? deps.now())};
-      const to_object_id = wayTo(tx, from_object_id, object_id);
-      const move = {material_id, from_object_id, to_object_id, qty, move_date: date};
-      return insertMove(tx, move, deps, history);
+      const history = {elsewhere, entered_at: entered_at ?? deps.now()};
+      return carry(
+        tx,
+        {material_id, from: from_object_id, to: object_id, qty, date},
+        history,
+        deps,
+      );
     });
   });
 }
@@ -129,7 +155,7 @@ export function carryAlong<Line extends Used>(
   const gone = carried.map(move => move.id);
   const {object_id, date, lines} = used;
   const {object_id: from_object_id, used: given} = givenUsedFor(tx, id);
-  const besides = {...deps, newId: () => sideId(deps)};
+  const besides = sideDeps(deps);
   const others = {...used, lines: lines.filter(line => !given.has(line.material_id))};
   const stands = carryUsed(tx, written, carried, others, besides);
   if (!from_object_id || from_object_id === object_id) return {gone, stands, lines};
@@ -148,6 +174,50 @@ export function carryAlong<Line extends Used>(
     return isAll ? {...line, taken: {customer: 0, objectOwn: qty}} : line;
   });
   return {gone, stands, lines: taking};
+}
+
+/**
+ * A purchase has gone from a wrong object to its right one. What was used of it there is carried back, as far as the
+ * warehouse owes it since: as for work that moves, and with it from then on. `changed` tells what the correction has
+ * done to the uses. Part of the caller's transaction.
+ */
+export function leaveUsed(
+  tx: Database,
+  changed: ReturnType<typeof changePast>,
+  {object_id: from, doc_date: date}: {object_id?: PlaceId; doc_date: string},
+  deps: ServiceDeps,
+): void {
+  if (!from) return;
+  const took = new Map(
+    changed.flatMap(([was]) => (was.kind === 'used' ? [[was.id, was.own]] : [])),
+  );
+  const uses = tx
+    .select()
+    .from(writeoffs)
+    .where(isOneOf(writeoffs.id, [...took.keys()]))
+    .orderBy(desc(writeoffs.created_at))
+    .all();
+  const tools = reusableOf(tx, uses);
+  const lacking = uses.filter(
+    ({id, material_id, object_id, object_own_qty}) =>
+      object_id && object_own_qty < took.get(id)! && !tools.includes(material_id),
+  );
+  const materials = lacking.map(use => use.material_id);
+  changePast(tx, materials, deps, () => {
+    const owed = new Map(materials.map(id => [id, -placeQty(tx, id, null).own]));
+    const stands = lacking.flatMap(use => {
+      const {material_id, object_id: to, created_at, elsewhere} = use;
+      const [lost, owes] = [took.get(use.id)! - use.object_own_qty, owed.get(material_id)!];
+      // What the warehouse of another device owes, only that one knows.
+      const lacks = elsewhere ? lost : Math.min(lost, owes);
+      const qty = roundQty(Math.min(lacks, freeOwn(tx, material_id, from)));
+      if (qty <= 0) return [];
+      if (!elsewhere) owed.set(material_id, roundQty(owes - qty));
+      const history = {created_at, elsewhere, entered_at: placeInOrder(use)};
+      return carry(tx, {material_id, from, to, qty, date}, history, sideDeps(deps));
+    });
+    return {stands};
+  });
 }
 
 /** When the crew has it all in its hands again. Part of the caller's transaction. */

@@ -60,7 +60,9 @@ function assertMovable(available: Quantity, qty: Quantity, orElse = () => ''): v
   }
 }
 
-interface MoveHistory extends Partial<Pick<StockMove, 'elsewhere' | 'entered_at'>> {
+export interface MoveHistory extends Partial<
+  Pick<StockMove, 'created_at' | 'elsewhere' | 'entered_at'>
+> {
   agreed?: boolean;
 }
 
@@ -73,7 +75,7 @@ export function insertMove(
   db: Database,
   input: MoveInput,
   deps: ServiceDeps,
-  {agreed = false, elsewhere = false, entered_at = null}: MoveHistory = {},
+  {agreed = false, elsewhere = false, entered_at = null, created_at}: MoveHistory = {},
 ): string {
   const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
   if (!isIsoDate(move_date)) throw new DomainError(WRONG_DATE);
@@ -90,6 +92,7 @@ export function insertMove(
   addToPlace(db, material_id, to, {own: qty}, deps);
   const move = {
     ...stamp(deps),
+    ...(created_at && {created_at}),
     material_id,
     from_object_id: from || null,
     to_object_id: to || null,

@@ -1,0 +1,130 @@
+import {expect, test} from 'vitest';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
+import {placeQty} from '#/ledger/stock/places';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import type {Device} from '../../../tests/sync/three-devices';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from './purchase-edits';
+
+const DAY = '2026-05-04';
+
+type Name = 'phone' | 'desk';
+
+/** Work on the first of three objects has used 4 of the 10 kg that the phone bought for it. */
+async function usedOfPurchase(user: Name, isUsedFirst: boolean) {
+  const phone = await openSyncingBooks();
+  const {site, object, material, priced, buy} = phone;
+  const sites = [site, object('Парковая'), object('Садовая')];
+  const grout = material({name: 'Затирка', unit: 'кг'});
+  const line = priced('Затирка швов', 300);
+  const desk = await phone.secondPhone();
+  const devices: Record<Name, Device> = {phone, desk};
+  let minutes = 0;
+  const later = ({deps}: Device) =>
+    deps.at(new Date(Date.parse(`${DAY}T10:00:00.000Z`) + ++minutes * 60_000).toISOString());
+  const act = async (who: Name, does: (device: Device) => void) => {
+    later(devices[who]);
+    does(devices[who]);
+    for (const device of [phone, desk, phone, desk]) {
+      later(device);
+      expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+    }
+  };
+  const standing = ({db}: Device, table: string) =>
+    column(db, `SELECT id FROM ${table} WHERE deleted_at IS NULL`)[0]!;
+  await act('phone', () => undefined);
+  const steps = [
+    () => act('phone', () => void buy(grout, 10, 100, site)),
+    () =>
+      act(user, ({db, deps}) => {
+        const items = [{object_work_id: line, qty: 1}];
+        const writeoffs = [{material_id: grout, qty: 4}];
+        createOutput(db, {object_id: site, work_date: DAY, items, writeoffs}, deps);
+      }),
+  ];
+  for (const step of isUsedFirst ? steps.reverse() : steps) await step();
+  return {
+    purchase: (who: Name, to: number, qty = 10) =>
+      act(who, device => {
+        const {db, deps} = device;
+        const id = standing(device, 'purchases');
+        const {purchase, items} = getPurchaseForEdit(db, id)!;
+        const lines = items.map(item => ({...item, qty}));
+        updatePurchase(db, id, {...purchase, object_id: sites[to], items: lines}, deps);
+      }),
+    work: (who: Name, to: number, qty = 4) =>
+      act(who, device => {
+        const {db, deps} = device;
+        const id = standing(device, 'outputs');
+        const {output, items} = getOutputForEdit(db, id)!;
+        const object_id = sites[to]!;
+        const moves = output.object_id === object_id ? [] : planOutputMove(db, items, object_id);
+        const writeoffs = [{material_id: grout, qty}];
+        updateOutput(db, id, {...output, object_id, items, writeoffs}, deps, moves);
+      }),
+    deleteWork: (who: Name) =>
+      act(who, device => deleteOutput(device.db, standing(device, 'outputs'), device.deps)),
+    deletePurchase: (who: Name) =>
+      act(who, device => deletePurchase(device.db, standing(device, 'purchases'), device.deps)),
+    restore: (who: Name) =>
+      act(who, ({db, deps}) => void restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps)),
+    lies: () =>
+      [phone, desk].map(({db}) => [null, ...sites].map(place => placeQty(db, grout, place).own)),
+  };
+}
+
+type Books = Awaited<ReturnType<typeof usedOfPurchase>>;
+type Act = (books: Books) => Promise<void>;
+
+const moves: Act = ({purchase}) => purchase('phone', 1);
+
+test.each<[string, Act[], lies: number[], user?: Name, isUsedFirst?: boolean]>([
+  ['nothing else', [], [0, 6, 0]],
+  ['nothing else, as used by the desk', [], [0, 6, 0], 'desk'],
+  ['nothing else, as used before it was bought', [], [0, 6, 0], 'phone', true],
+  ['a move back', [({purchase}) => purchase('phone', 0)], [6, 0, 0]],
+  ['a move back by the desk', [({purchase}) => purchase('desk', 0)], [6, 0, 0], 'phone', true],
+  ['a move on', [({purchase}) => purchase('desk', 2)], [0, 0, 6], 'desk'],
+  [
+    'a move back and forth',
+    [({purchase}) => purchase('phone', 0), ({purchase}) => purchase('desk', 1)],
+    [0, 6, 0],
+  ],
+  ['another quantity', [({purchase}) => purchase('desk', 1, 12)], [0, 8, 0]],
+  ['a move of the work there', [({work}) => work('phone', 1)], [0, 6, 0]],
+  ['a move of the work elsewhere', [({work}) => work('desk', 2)], [0, 6, 0]],
+  ['a correction of the work', [({work}) => work('phone', 0, 3)], [0, 7, 0]],
+  ['the deletion of the work', [({deleteWork}) => deleteWork('desk')], [0, 10, 0]],
+  [
+    'the deletion of the work and its return',
+    [({deleteWork}) => deleteWork('desk'), ({restore}) => restore('desk')],
+    [0, 6, 0],
+  ],
+  [
+    'the deletion of the work and another quantity',
+    [({deleteWork}) => deleteWork('phone'), ({purchase}) => purchase('phone', 1, 12)],
+    [0, 12, 0],
+  ],
+  [
+    'the deletion of both',
+    [({deleteWork}) => deleteWork('phone'), ({deletePurchase}) => deletePurchase('desk')],
+    [0, 0, 0],
+  ],
+])(
+  'what was used of a purchase stays used where it was once that moves to another object, and after %s',
+  async (_, acts, lies, user = 'phone', isUsedFirst = false) => {
+    const books = await usedOfPurchase(user, isUsedFirst);
+    for (const act of [moves, ...acts]) await act(books);
+    expect(books.lies()).toEqual([
+      [0, ...lies],
+      [0, ...lies],
+    ]);
+  },
+);
