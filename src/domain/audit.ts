@@ -64,6 +64,8 @@ interface AuditMaterial {
   unit: string;
   /** Without what customers have brought. */
   stock_qty: Quantity;
+  /** Set where the warehouse owes some, whatever lies on objects. */
+  warehouse_qty?: Quantity;
   is_reusable: boolean;
   /** Live purchase lines and write-offs; what has no twin needs no count. */
   refs: number;
@@ -231,23 +233,28 @@ function objectTwin({id, name, date}: AuditData['objectTwins'][number]): AuditFi
   };
 }
 
+const TAKEN_FROM_OBJECT =
+  'Со склада списали больше, чем там было, а на объектах этот материал ещё лежит. Если взяли оттуда, переместите на склад, сколько взяли.';
+
 function negativeStock({materials, elsewhere, returned}: AuditData): AuditFinding[] {
   const own = materials.filter(is => !is.is_reusable && !is.is_handed_over);
   const came = elsewhere ? 'пришло на это устройство' : 'пришло';
   return own
-    .filter(({stock_qty}) => stock_qty < 0)
+    .filter(({stock_qty, warehouse_qty = 0}) => stock_qty < 0 || warehouse_qty < 0)
     .map(material => {
-      const {id, name, stock_qty, unit} = material;
+      const {id, name, stock_qty, warehouse_qty, unit} = material;
+      const isOnObjects = stock_qty >= 0;
+      const qty = isOnObjects ? warehouse_qty! : stock_qty;
       const found = returned.get(id) ?? underOtherName([material], own) ?? elsewhere;
       const advice =
         found ?? `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
       return {
         id: `neg:${id}`,
-        amount: stock_qty,
+        amount: qty,
         kind: 'negative_stock',
         severity: elsewhere ? 'warn' : 'error',
-        title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
-        detail: `Списали больше, чем ${came}. ${advice}.`,
+        title: `Минус на складе: «${name}» ${qtyWithUnit(qty, unit)}`,
+        detail: isOnObjects ? TAKEN_FROM_OBJECT : `Списали больше, чем ${came}. ${advice}.`,
         target: {screen: 'material', id},
       };
     });

@@ -17,6 +17,7 @@ import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
+import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {expectRefused} from '../../../tests/books/books';
@@ -270,6 +271,24 @@ describe('what the audit looks over', () => {
     spend(other, '2026-03-11');
     spend(house, '2026-03-12');
     expect(missed()).toEqual(['2026-03-11']);
+  });
+
+  it('names what the warehouse owes also while more of it lies on an object', () => {
+    const {db, deps, object, cable, buy, writeOff} = editBooks();
+    const [house, other] = [object('Дом'), object('Дача')];
+    buy(10, 100, house);
+    writeOff(4, other);
+    const found = () => auditFindings(db).filter(({kind}) => kind === 'negative_stock');
+    expect(found()).toMatchObject([
+      {
+        amount: -4,
+        title: 'Минус на складе: «Кабель» \u22124\u00a0м',
+        detail: expect.stringContaining('переместите на склад') as string,
+      },
+    ]);
+    const way = {from_object_id: house, to_object_id: null, move_date: '2026-03-10'};
+    createMove(db, {material_id: cable, qty: 4, ...way}, deps);
+    expect(found()).toEqual([]);
   });
 
   it('asks for no receipt of what went back to the shop after its use', () => {

@@ -5,6 +5,7 @@ import type {RecordTable} from '#/db/has-rows';
 import {
   cashOps,
   materials,
+  materialStock,
   objects as buildings,
   objectWorks,
   purchaseItems,
@@ -163,13 +164,25 @@ function references(
 function readMaterials(db: Database): AuditData['materials'] {
   const handedOver = hiddenBrigadeMaterials(db, null);
   const {id, name, unit, is_reusable} = materials;
+  const {material_id, object_id, own_qty} = materialStock;
+  const owed = db
+    .select({material_id, own_qty})
+    .from(materialStock)
+    .where(and(isNull(object_id), lt(own_qty, 0), isNull(materialStock.deleted_at)))
+    .all();
+  const warehouse = new Map(owed.map(row => [row.material_id, row.own_qty]));
   const cards = db
     .select({id, name, unit, stock_qty: OWN_QTY, is_reusable})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))
     .all()
-    .map(card => ({...card, is_handed_over: handedOver.has(card.id), refs: 0}));
+    .map(card => ({
+      ...card,
+      warehouse_qty: warehouse.get(card.id),
+      is_handed_over: handedOver.has(card.id),
+      refs: 0,
+    }));
   const twins = [...new Set(duplicates(cards).flat())];
   const ids = twins.map(twin => twin.id);
   const bought = references(db, purchaseItems, purchaseItems.material_id, ids);
