@@ -9,6 +9,8 @@ import {typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {askAboutLeftBehind} from '#/recognition/voice/left-behind';
+import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -60,7 +62,11 @@ export function useOutputPosting(
       return sites.flatMap((site, i) => correctedSince(db, site, before[i]!));
     },
     // With a price that had been told for the wrong one.
-    corrected => askAbout(corrected, () => leave('/')),
+    corrected => {
+      const done = () => askAbout(corrected, () => leave('/'));
+      if (!edited || !state.move || !state.objectId) return done();
+      askAboutLeftBehind(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
+    },
   );
   const askToPost = () => {
     const entered = outputInput(state, works.lines, writeoffs.lines, null);

@@ -1,0 +1,76 @@
+import {expect, test} from 'vitest';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {createCashOp, listCashOps} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
+import {listOutputs} from '#/ledger/output/outputs';
+import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
+import {expectPlacesMatchCards} from '../../../tests/books/books';
+import {openToldDays} from '../../../tests/books/told-days';
+import {askAboutLeftBehind} from './left-behind';
+
+const WISH = {material_match: null, qty: null, unit: null, who: 'self', due_date: null, note: null};
+
+/** A day that was told on the house, with all that he entered of it, in so many rooms. */
+function toldOnHouse(rooms: readonly string[] = ['']) {
+  const books = openToldDays();
+  const {db, deps, house, garage, socket, dictate, book, material, buy} = books;
+  const glue = material({name: 'Клей', unit: 'кг'});
+  const told = {
+    paid: [
+      {words: 'заказчик отдал двадцать пять', sum: 25_000_00},
+      {words: 'за мусор отдал три', sum: 3000_00, is_expense: true},
+    ],
+    bought: [{words: 'клей купил на две', sum: 2000_00}],
+    buys: ['Гофра ', 'Щит'].map(name => ({...WISH, name})),
+  };
+  const works = rooms.map((room): [string, number, object] => [socket, 2, {room}]);
+  const day = dictate('2026-03-10T16:00:00.000Z', works, [[glue, 4, {unit: 'кг'}]], told)();
+  deps.at('2026-03-10T16:05:00.000Z');
+  book(day);
+  const at = {object_id: house, op_date: '2026-03-10'};
+  const payment = {...at, kind: 'in', category: 'customer_payment'} as const;
+  createCashOp(db, {...payment, amount: 25_000_00}, deps);
+  // Another one of the day.
+  createCashOp(db, {...payment, amount: 10_000_00}, deps);
+  createCashOp(db, {...at, kind: 'out', category: 'other', amount: 3000_00, note: 'мусор'}, deps);
+  buy(glue, 10, 200_00, house);
+  const moveFirst = () => {
+    deps.at('2026-03-10T18:00:00.000Z');
+    const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
+    const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
+    const moves = planOutputMove(db, items, garage);
+    updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
+    const attempt = (write: () => void) => (write(), true);
+    askAboutLeftBehind(db, output, garage, {deps, attempt, done: () => {}});
+    const {id, message = '', buttons} = currentDialog() ?? {};
+    const [, ...asked] = message.replaceAll('\u00a0', ' ').split('\n• ');
+    if (id) closeDialog(id, buttons![0]);
+    return asked;
+  };
+  return {...books, glue, moveFirst};
+}
+
+test('what was told with work on the wrong object goes along to the right one', () => {
+  const {db, house, garage, glue, at, moveFirst} = toldOnHouse();
+  expect(moveFirst()).toEqual([
+    'Оплата заказчика 25 000 ₽',
+    'Прочее 3 000 ₽',
+    'Закупка 2 000 ₽',
+    'Купить: Гофра',
+    'Купить: Щит',
+  ]);
+  expect([house, garage].map(id => getObjectFinance(db, id).received)).toEqual([
+    10_000_00, 25_000_00,
+  ]);
+  expect(listCashOps(db, {objectId: house})).toHaveLength(1);
+  expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 6, 0]);
+  expectPlacesMatchCards(db);
+  expect(listOpenBuy(db).map(({object_id}) => object_id)).toEqual([garage, garage]);
+});
+
+test('it stays as long as other work of that telling does', () => {
+  const {moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
+  expect(moveFirst()).toEqual([]);
+  expect(moveFirst()).toHaveLength(5);
+});
