@@ -247,11 +247,11 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
           const rubles = 1 + dice.upTo(5000);
           return [{...fields, amount: String(rubles)}, now => ({...now, amount: rubles * 100})];
         },
-        save({edited, report}, fields) {
+        save({edited, start}, fields) {
           updateCashOp(
             db,
             edited!.id,
-            entered(readCash(fields, parseRuDate(fields.date), report)),
+            entered(readCash(fields, parseRuDate(fields.date), start)),
             deps,
           );
         },

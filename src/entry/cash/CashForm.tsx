@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {CashCategory} from '#/domain';
-import {CASH_KINDS, formatRub, parseRubles} from '#/domain';
+import {CASH_KINDS, formatPeriod, formatRub, parseRubles} from '#/domain';
 import {useNewObject} from '#/entry/object/created-object';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -33,6 +33,7 @@ import {SaveButton} from '#/widgets/places/SaveButton';
 import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
 import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
 import type {OpenedCash} from './open-cash';
+import {billsToPay} from './open-cash';
 import {useBookCash} from './useBookCash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
@@ -46,10 +47,13 @@ const ELSEWHERE = {
 export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
-  const {edited, report} = opened;
+  const {edited, start} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const [unsettled] = useDbQuery(() => unsettledObjects(db), [db, opened], {still: true});
   const {kind, amount, place, note} = entry;
+  const [bills] = useDbQuery(() => (edited ? billsToPay(db, edited) : []), [db, edited], {
+    still: true,
+  });
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const category = categoryOn(entry.category, isOwners);
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
@@ -64,7 +68,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   if (kind === 'out' && !edited && hasCrews) offered.push('brigade_payout');
   const Elsewhere = edited || !category ? undefined : ELSEWHERE[category];
 
-  const input = readCash({...entry, category}, date.iso, report);
+  const input = readCash({...entry, category}, date.iso, start);
   const missing = category ? 'Выберите объект, за который заплатили.' : 'Выберите категорию.';
   const isMissing = !category || (category === 'customer_payment' && !place);
   const book = useBookCash();
@@ -92,7 +96,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           label="Направление"
           options={DIRECTIONS}
           value={kind}
-          onChange={next => form.change(old => turned(old, next, opened.start))}
+          onChange={next => form.change(old => turned(old, next, start))}
         />
         <Choice
           label="Категория"
@@ -132,6 +136,17 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             />
             {category === 'customer_payment' && !place && (
               <Button title="Новый объект" icon="plus" kind="secondary" onPress={makeObject} />
+            )}
+            {category === 'customer_payment' && place === start.place && bills.length > 0 && (
+              <Choice
+                label="За отчёт"
+                options={[
+                  {value: '', label: 'Не указан'},
+                  ...bills.map(bill => ({value: bill.id, label: formatPeriod(bill)})),
+                ]}
+                value={entry.report ?? ''}
+                onChange={chosen => change({report: chosen || null})}
+              />
             )}
             {isOwners && (
               <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>

@@ -1,11 +1,12 @@
 import {expect, it} from 'vitest';
+import {reportPayments} from '#/ledger/bills/billing';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
-import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, getCashOp, listCashOps, updateCashOp} from '#/ledger/money/cash';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import type {CashEntry} from './cash-form';
 import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
-import {newCash, openCash} from './open-cash';
+import {billsToPay, newCash, openCash} from './open-cash';
 
 const TODAY = '2026-03-10';
 
@@ -13,7 +14,7 @@ it('starts as a payment of the customer on an object, else as an expense', () =>
   const {db, object, crewObject} = openBooks();
   const [house, owners] = [object(), crewObject()];
   const start = (objectId?: string) => newCash(db, {objectId}, TODAY).start;
-  const expense = {kind: 'out', category: 'fuel', amount: '', place: null, note: ''};
+  const expense = {kind: 'out', category: 'fuel', amount: '', place: null, note: '', report: null};
   expect(start()).toEqual(expense);
   expect(start('unknown')).toEqual(expense);
   expect(start(owners)).toEqual({...expense, place: owners});
@@ -32,8 +33,8 @@ it('leaves open what a told expense was for, where it may have gone to a crew', 
   expect([category('за мусор'), category('на бензин')]).toEqual(['other', 'fuel']);
   saveBrigadeMap(db, buildBrigadeMap([{id: 'crew', name: 'Ашот', objects: ['house']}]), deps);
   expect([category('рабочим аванс'), category('на бензин')]).toEqual([null, 'fuel']);
-  const {start: entry, report} = start('рабочим аванс');
-  expect(readCash(entry, TODAY, report)).toBeNull();
+  const {start: entry} = start('рабочим аванс');
+  expect(readCash(entry, TODAY, entry)).toBeNull();
 });
 
 it('offers what fits the direction and the object', () => {
@@ -58,13 +59,13 @@ it.each<[opened: Side, chosen: Side, CashEntry['kind'], after: Side]>([
   // A press too many on a saved one leaves no other behind.
   [side('in', 'other'), FUEL, 'in', side('in', 'other')],
 ])('opened as %o and standing at %o, turns to "%s" as %o', (opened, chosen, kind, after) => {
-  const entry = {...chosen, amount: '5', place: 'house', note: ''};
+  const entry = {...chosen, amount: '5', place: 'house', note: '', report: null};
   expect(turned(entry, kind, opened)).toEqual({...entry, ...after});
 });
 
 it('is ready with an amount above zero, a date, and the object of a payment', () => {
-  const entry: CashEntry = {kind: 'out', category: 'fuel', amount: '10,5', place: null, note: ''};
-  const none = {objectId: null, reportId: null};
+  const none = {place: null, note: '', report: null};
+  const entry: CashEntry = {kind: 'out', category: 'fuel', amount: '10,5', ...none};
   expect(readCash(entry, TODAY, none)).toMatchObject({amount: 1050, object_id: null});
   expect(readCash({...entry, amount: '1000+500'}, TODAY, none)?.amount).toBe(150_000);
   expect(readCash(entry, null, none)).toBeNull();
@@ -80,17 +81,42 @@ it('leaves the report of a payment that goes over to another object', () => {
   const {db, deps, object} = openBooks();
   const [house, garage] = [object('Дом'), object('Гараж')];
   const fresh = newCash(db, {objectId: house, amount: '1500,5', reportId: 'report'}, TODAY);
-  const id = createCashOp(db, readCash(fresh.start, TODAY, fresh.report)!, deps);
+  const id = createCashOp(db, readCash(fresh.start, TODAY, fresh.start)!, deps);
   expect(getCashOp(db, id)).toMatchObject({amount: 150_050, report_id: 'report'});
 
   const opened = openCash(db, id);
   if ('refusal' in opened) throw new Error(opened.refusal);
-  const saved = (place: string) => readCash({...opened.start, place}, opened.date, opened.report)!;
+  const saved = (place: string) => readCash({...opened.start, place}, opened.date, opened.start)!;
   expect(saved(house)).toMatchObject({amount: 150_050, report_id: 'report', op_date: TODAY});
   expect(saved(garage).report_id).toBeNull();
 
   updateCashOp(db, id, saved(garage), deps);
   expect(openCash(db, id)).toEqual({refusal: 'Операция уже удалена'});
+});
+
+it('moves a payment to another bill of its object', () => {
+  const {db, deps, object, report, payment} = openBilledBooks('2026-05-05T09:00:00.000Z');
+  const house = object();
+  const bill = (month: string) =>
+    report(house, [`2026-${month}-01`, `2026-${month}-28`], {
+      sent_at: `2026-${month}-28T09:00:00.000Z`,
+      total_billed: 500_000,
+    });
+  const paidOf = (id: string) => reportPayments(db, house).get(id)!.paid;
+  const february = bill('02');
+  payment(house, 500_000, february);
+  const open = () => {
+    const opened = openCash(db, listCashOps(db)[0]!.id);
+    if ('refusal' in opened) throw new Error(opened.refusal);
+    return {...opened, bills: billsToPay(db, opened.edited!).map(({id}) => id)};
+  };
+  // There is no other that it may be for.
+  expect(open().bills).toEqual([]);
+  const march = bill('03');
+  const {edited, start, bills} = open();
+  expect(bills).toEqual([march, february]);
+  updateCashOp(db, edited!.id, readCash({...start, report: march}, TODAY, start)!, deps);
+  expect([february, march].map(paidOf)).toEqual([0, 500_000]);
 });
 
 it('asks for what its report still waits for, whatever it did when the form was opened', () => {

@@ -12,6 +12,8 @@ export interface CashEntry {
   /** The object, null for none. */
   place: string | null;
   note: string;
+  /** The bill that a customer pays; without one, the oldest. */
+  report: string | null;
 }
 
 /** What the user may choose; `isOwners`: the chosen object is another owner's, who pays himself. */
@@ -41,17 +43,11 @@ export function categoryOn(category: CashCategory | null, isOwners: boolean): Ca
   return isOwners && category === 'customer_payment' ? 'other' : category;
 }
 
-/** A report and the object it was made for. */
-export interface PaidReport {
-  objectId: string | null;
-  reportId: string | null;
-}
-
-/** Null while something is missing. A payment moved to another object no longer pays `report`. */
+/** Null while something is missing. A payment moved from the object where it `began` no longer pays a bill there. */
 export function readCash(
-  {kind, category, amount: typed, place, note}: CashEntry,
+  {kind, category, amount: typed, place, note, report}: CashEntry,
   op_date: string | null,
-  report: PaidReport,
+  began: Pick<CashEntry, 'place'>,
 ): CashInput | null {
   const amount = readAmount(typed).value ?? 0;
   if (!category || amount <= 0 || !op_date) return null;
@@ -62,7 +58,7 @@ export function readCash(
     amount,
     op_date,
     object_id: place,
-    report_id: place === report.objectId ? report.reportId : null,
+    report_id: place === began.place ? report : null,
     note,
   };
 }

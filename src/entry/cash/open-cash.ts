@@ -3,11 +3,12 @@ import {DomainError} from '#/db/domain-error';
 import {kopecksToInput} from '#/domain';
 import {worksWithCrews} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {reportPayments} from '#/ledger/bills/billing';
+import type {CountedReport} from '#/ledger/bills/billing';
+import {readReportsInForce, reportPayments} from '#/ledger/bills/billing';
 import type {CashOp} from '#/ledger/money/cash';
 import {getCashOp} from '#/ledger/money/cash';
 import {askedPlace} from '#/ledger/objects/place-to-store';
-import type {CashEntry, PaidReport} from './cash-form';
+import type {CashEntry} from './cash-form';
 
 /** The parameters of the route. */
 export interface CashParams {
@@ -28,7 +29,6 @@ export interface OpenedCash {
   edited: CashOp | null;
   date: string;
   start: CashEntry;
-  report: PaidReport;
 }
 
 export function newCash(
@@ -48,8 +48,18 @@ export function newCash(
     amount: unpaidOf(db, objectId, reportId) ?? amount,
     place: objectId,
     note,
+    report: reportId ?? null,
   };
-  return {edited: null, date: date ?? today, start, report: {objectId, reportId: reportId ?? null}};
+  return {edited: null, date: date ?? today, start};
+}
+
+/** The bills that the saved payment may have been for, where there are several: those still open, and its own. */
+export function billsToPay(db: Database, {object_id, report_id}: CashOp): CountedReport[] {
+  if (!object_id) return [];
+  const payments = reportPayments(db, object_id);
+  const bills = readReportsInForce(db, [object_id]);
+  const isMeant = ({id}: CountedReport) => id === report_id || payments.get(id)!.status !== 'paid';
+  return bills.length > 1 ? bills.filter(isMeant) : [];
 }
 
 /** What the report still waits for, which another payment may have changed since the form was asked for. */
@@ -79,7 +89,6 @@ function openedForEdit(edited: CashOp, corrected?: string): OpenedCash {
   return {
     edited,
     date: op_date,
-    start: {kind, category, amount, place: object_id, note: note ?? ''},
-    report: {objectId: object_id, reportId: report_id},
+    start: {kind, category, amount, place: object_id, note: note ?? '', report: report_id},
   };
 }
