@@ -35,16 +35,16 @@ test('closed objects are unsettled while their customer owes for work, billed or
   expect(unsettledObjects(db)).toHaveLength(3);
 });
 
-test.each<[string, paid: number, on: 'new' | 'owing' | 'billed', isAsked: boolean]>([
-  ['on an object that owes nothing', 48_640_00, 'new', true],
-  ['without its kopecks', 48_639_50, 'new', true],
-  ['on one that owes another sum', 48_640_00, 'billed', true],
-  ['on the object that owes it', 48_640_00, 'owing', false],
-  ['for one of its own bills', 7_310_00, 'billed', false],
-  ['a sum that nobody owes', 48_700_00, 'new', false],
-  ['a round one, as paid ahead', 30_000_00, 'new', false],
-  ['a sum that two others owe', 3_170_00, 'new', false],
-])('a payment is just what another object owes: %s', (_, amount, on, isAsked) => {
+test.each<[string, paid: number, on: 'new' | 'owing' | 'billed', other: string | null]>([
+  ['on an object that owes nothing', 48_640_00, 'new', 'Дача'],
+  ['without its kopecks', 48_639_50, 'new', 'Дача'],
+  ['on one that owes another sum', 48_640_00, 'billed', 'Дача'],
+  ['on the object that owes it', 48_640_00, 'owing', null],
+  ['for one of its own bills', 7_310_00, 'billed', null],
+  ['a sum that nobody owes', 48_700_00, 'new', null],
+  ['a round one', 30_000_00, 'new', 'Склад'],
+  ['a sum that two others owe', 3_170_00, 'new', null],
+])('a payment is just what another object owes: %s', (_, amount, on, other) => {
   const {db, object, work, report} = openBilledBooks('2026-04-05T09:00:00.000Z');
   const owing = (name: string, ...totals: number[]) => {
     const site = object(name);
@@ -63,6 +63,5 @@ test.each<[string, paid: number, on: 'new' | 'owing' | 'billed', isAsked: boolea
   owing('Склад', 30_000_00);
   for (const name of ['Гараж', 'Котельная']) owing(name, 3_170_00);
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-04-05'} as const;
-  const found = owedOnOther(db, {...payment, amount, object_id: sites[on]});
-  expect(found).toBe(isAsked ? 'Дача' : null);
+  expect(owedOnOther(db, {...payment, amount, object_id: sites[on]})).toBe(other);
 });

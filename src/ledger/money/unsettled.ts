@@ -18,12 +18,9 @@ export function unsettledObjects(db: Database): string[] {
   });
 }
 
-/** What is paid ahead is a multiple of it. */
-const ADVANCE_STEP = 500_00;
-
 /** The only object on which just that much is owed, where a payment is to stand on another one. */
 export function owedOnOther(db: Database, {category, amount, object_id}: CashInput): string | null {
-  if (category !== 'customer_payment' || !object_id || amount % ADVANCE_STEP === 0) return null;
+  if (category !== 'customer_payment' || !object_id) return null;
   const owing = [...customerAccounts(db)].flatMap(([id, {owner, due, received}]) =>
     owner === undefined && Math.abs(due - received - amount) <= MONEY_TOLERANCE ? id : [],
   );

@@ -103,7 +103,7 @@ export function askAboutLeftBehind(
     [`Вы рассказали это вместе с работой, а записано оно на ${from}:`, ...texts].join('\n• '),
     [
       {text: 'Перенести', onPress},
-      {text: `Оставить на ${from}`, style: 'cancel', onPress: done},
+      {text: 'Оставить', style: 'cancel', onPress: done},
     ],
   );
 }
