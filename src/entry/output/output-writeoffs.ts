@@ -3,6 +3,7 @@ import {NOTHING_TAKEN, qtyOn, roundQty, summedQty, takenBy} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
+import {placeInOrder} from '#/ledger/past/records';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
@@ -117,6 +118,8 @@ export interface Returned {
   qty: Quantity;
   /** Of this, what is taken again from where it came. */
   again: WriteoffAllocation;
+  /** Where the record stands in the order of entries, unless it goes to another object. */
+  at?: string;
 }
 
 export const NOTHING_RETURNED: Returned = {qty: 0, again: NOTHING_TAKEN};
@@ -128,10 +131,11 @@ export function returnedMaterial(
 ): Map<string, Returned> {
   // What lay on another object stays there, but work takes along what it has used.
   const isHere = writeoffs.every(line => line.object_id === objectId);
+  const at = writeoffs.map(placeInOrder)[0];
   return new Map(
     Array.from(takenBy(writeoffs), ([id, taken]) => {
       const {customer, objectOwn, warehouse} = taken;
-      if (isHere) return [id, {qty: roundQty(customer + objectOwn + warehouse), again: taken}];
+      if (isHere) return [id, {qty: roundQty(customer + objectOwn + warehouse), again: taken, at}];
       const again = {...NOTHING_TAKEN, objectOwn: goesAlong ? objectOwn : 0};
       return [id, {qty: roundQty(again.objectOwn + warehouse), again}];
     }),

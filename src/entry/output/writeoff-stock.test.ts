@@ -1,6 +1,7 @@
 import {expect, it, test} from 'vitest';
+import {takenBy} from '#/domain';
 import {beyondStock, correctedMaterial} from '#/ledger/output/corrected-material';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -8,7 +9,9 @@ import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
+import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {openBooks} from '../../../tests/books/books';
+import {editBooks} from '../../../tests/books/edited-books';
 import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
@@ -76,6 +79,38 @@ it('tells where the material comes from once the edit is booked', () => {
   expect(source(12)).toBe('с объекта 10\u00a0м · со склада 2\u00a0м - не хватает');
   expect(source(null)).toBe('всего 10\u00a0м');
   expect(source(0, new Map())).toBe('всего 0\u00a0м');
+});
+
+type Came = [whose: 'own' | 'customer' | 'stock', qty: number][];
+
+// prettier-ignore
+test.each<[string, before: Came, since: Came, source: string]>([
+  ['the customer has brought some since', [['own', 20]], [['customer', 30]], 'с объекта 12 м'],
+  ['some lay there, and he has brought more', [['own', 10]], [['customer', 30]], 'заказчика 2 м (0 ₽) · с объекта 10 м'],
+  ['nothing lay there before he brought it', [], [['customer', 30]], 'заказчика 12 м (0 ₽)'],
+  ['nothing lay there before it was bought', [], [['own', 11]], 'с объекта 11 м · со склада 1 м'],
+  ['the warehouse had some', [['stock', 30]], [['customer', 30]], 'со склада 12 м'],
+  ['his lay there', [['customer', 11], ['own', 20]], [], 'заказчика 11 м (0 ₽) · с объекта 1 м'],
+])('corrected work says where its material will have come from: %s', (_, before, since, source) => {
+  const {db, deps, object, priced, work, cable, later, buy} = editBooks();
+  const house = object();
+  const bring = (came: Came) => {
+    for (const [whose, qty] of came) {
+      const input = {is_customer_supplied: whose === 'customer'};
+      buy(qty, input.is_customer_supplied ? 0 : 100, whose === 'stock' ? null : house, input);
+    }
+  };
+  bring(before);
+  later();
+  const id = work(house, priced(house), {writeoffs: [{material_id: cable, qty: 10}]});
+  bring(since);
+  const {output, items, writeoffs} = getOutputForEdit(db, id)!;
+  const said = sourceLine(db, listMaterials(db)[0]!, house, 12, returnedMaterial(writeoffs, house));
+  later();
+  const corrected = {...output, items, writeoffs: [{material_id: cable, qty: 12}]};
+  const booked = getOutputForEdit(db, updateOutput(db, id, corrected, deps))!;
+  expect(sourceText(takenBy(booked.writeoffs).get(cable)!, 'м')).toBe(said.replace(' - не хватает', ''));
+  expect(said.replaceAll('\u00a0', ' ')).toContain(source);
 });
 
 it('names the customer’s material that may be meant, but for another unit', () => {

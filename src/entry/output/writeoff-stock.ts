@@ -4,7 +4,12 @@ import {countsAs, formatRub, qtyWithUnit, roundQty, summedQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
-import {normOffByDefault, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
+import {
+  normOffByDefault,
+  normedWork,
+  staleQtyText,
+  takenThen,
+} from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {inPlaceOf, usualInstead} from '#/ledger/output/usual-material';
@@ -201,7 +206,12 @@ export function sourceLine(
   const back = returned.get(id) ?? NOTHING_RETURNED;
   const available = availableAt(db, id, objectId, back);
   if (qty === null || qty <= 0) return `всего ${qtyWithUnit(available, unit)}`;
-  const taken = previewWriteoff(db, id, objectId, qty, back.again);
+  const {at, again} = back;
+  const isOther = qty !== roundQty(again.customer + again.objectOwn + again.warehouse);
+  const taken =
+    at && isOther && !isBrigadeObject(db, objectId)
+      ? takenThen(db, id, objectId, qty, {at, again})
+      : previewWriteoff(db, id, objectId, qty, again);
   const source = sourceText(taken, unit) + (qty > available ? ' - не хватает' : '');
   return sourceOrLying(db, objectId, material, taken, source);
 }

@@ -1,7 +1,8 @@
 import type {Database} from '#/db/database';
-import type {CalledAlso, Quantity} from '#/domain';
+import type {CalledAlso, Quantity, WriteoffAllocation} from '#/domain';
 import {
   alikeMaterials,
+  allocateWriteoff,
   isAboutSame,
   likeFirst,
   qtyOn,
@@ -9,11 +10,12 @@ import {
   roundQty,
   summedQty,
 } from '#/domain';
+import {placesBefore} from '#/ledger/past/history';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {lyingAs, onOtherObject} from '#/ledger/stock/elsewhere';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials, reusableOf} from '#/ledger/stock/materials';
-import {availableForObject} from '#/ledger/stock/places';
+import {availableForObject, objectPlaceStock} from '#/ledger/stock/places';
 import {isInUse} from '#/ledger/stock/reusable';
 import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
 import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
@@ -76,6 +78,33 @@ export function staleQtyText(
     : '';
   const byNorm = norm === undefined ? '' : `, а по норме нужно ${qtyWithUnit(norm, unit)}`;
   return `«${name}»: объём работ изменился, списание осталось прежним - ${qtyWithUnit(qty, unit)}${asBefore || byNorm}.`;
+}
+
+/**
+ * Where a record takes so much from once it is corrected: from what lay there when it was entered, and where it lacked
+ * some then, from what has come there since. An edit gives back what it took `before`.
+ */
+export function takenThen(
+  db: Database,
+  material_id: string,
+  objectId: string,
+  qty: Quantity,
+  {at, again: before}: {at: string; again: WriteoffAllocation},
+): WriteoffAllocation {
+  const lay = placesBefore(db, material_id, at);
+  const {own = 0, customer = 0} = lay.get(objectId) ?? {};
+  const first = allocateWriteoff({objectOwn: own, objectCustomer: customer}, qty);
+  const lacking = roundQty(first.warehouse - Math.max(0, lay.get(null)?.own ?? 0));
+  if (lacking <= 0) return first;
+  const now = objectPlaceStock(db, material_id, objectId);
+  const objectCustomer = now.objectCustomer + before.customer - first.customer;
+  const objectOwn = now.objectOwn + before.objectOwn - first.objectOwn;
+  const since = allocateWriteoff({...now, objectCustomer, objectOwn}, lacking);
+  return {
+    customer: roundQty(first.customer + since.customer),
+    objectOwn: roundQty(first.objectOwn + since.objectOwn),
+    warehouse: roundQty(first.warehouse - since.customer - since.objectOwn),
+  };
 }
 
 type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>;
