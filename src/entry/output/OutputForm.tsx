@@ -2,12 +2,11 @@ import {router} from 'expo-router';
 import {useCallback} from 'react';
 import {parseRuDate, toIsoDate} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
-import {intoLine, takeCreatedMaterial} from '#/widgets/materials/created-material';
+import {intoLine} from '#/widgets/materials/created-material';
+import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {useNewObject} from '#/entry/object/created-object';
-import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
@@ -62,7 +61,15 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
-  const record = edited && ({entity: 'outputs', id: edited.output.id} as const);
+  const record =
+    edited &&
+    ({
+      kind: 'output',
+      entity: 'outputs',
+      id: edited.output.id,
+      objectId: edited.output.object_id,
+      date: edited.output.work_date,
+    } as const);
   const refusal = useCrewRefusal(record, objectId);
   const isLocked = refusal !== null;
   const movable = useMovableObjects(objects, edited !== null, edited?.output.object_id);
@@ -86,18 +93,13 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   );
   const makeObject = useNewObject(choose);
 
-  const askForMaterial = useAskedRecord(
-    takeCreatedMaterial,
+  const makeMaterial = useNewMaterial(
     useCallback(
       (id: string, line: number | null) =>
         changeEntry(old => ({...old, extraWo: intoLine(old.extraWo, id, line, withNewExtra)})),
       [changeEntry],
     ),
   );
-  const makeMaterial = (line: number | null, name = '') => {
-    askForMaterial(line);
-    router.push({pathname: '/material/new', params: {back: '1', name}});
-  };
 
   const askToMove = (id: string) => {
     if (!edited || !attempt(() => requireVolumes(works.refused))) return;
@@ -155,26 +157,10 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     works.total !== null &&
     parseRuDate(entry.date) !== null;
   const isEmptied = edited !== null && works.items.length + works.refused.length === 0;
-  const deletion = edited && !isLocked && (
-    <DeleteRecordButton
-      kind="output"
-      id={edited.output.id}
-      objectId={edited.output.object_id}
-      date={edited.output.work_date}
-    />
-  );
+  const deletion = record && !isLocked && <DeleteRecordButton {...record} />;
   return (
     <Screen>
-      {edited && record ? (
-        <RecordHead
-          objectId={edited.output.object_id}
-          date={edited.output.work_date}
-          record={record}
-          refusal={refusal}
-        />
-      ) : (
-        <CrewRefusal refusal={refusal} />
-      )}
+      <RecordHead record={record} refusal={refusal} />
       <JobRecording jobId={typedJob} />
       <Locked when={isLocked}>
         <OutputHead

@@ -9,7 +9,7 @@ import {typedFromMemory} from '#/ledger/output/recorded-work';
 import {beyondSpent} from '#/ledger/output/spent-without-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
-import {askAboutLeftBehind} from '#/recognition/voice/left-behind';
+import {askAboutToldBeside} from '#/recognition/voice/told-beside';
 import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
 import {leave} from '#/ui/navigation/leave';
@@ -65,7 +65,7 @@ export function useOutputPosting(
     corrected => {
       const done = () => askAbout(corrected, () => leave('/'));
       if (!edited || !state.move || !state.objectId) return done();
-      askAboutLeftBehind(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
+      askAboutToldBeside(db, edited.output, state.objectId, {deps: seedDeps, attempt, done});
     },
   );
   const askToPost = () => {

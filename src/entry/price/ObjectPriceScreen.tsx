@@ -94,7 +94,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
     changePrices(() => setObjectWorkPrice(db, lineId, price, seedDeps));
   const rename = (lineId: string, name: string) => {
     const row = rows.find(({object_work_id}) => object_work_id === lineId);
-    return row !== undefined && attempt(() => renameWorkType(db, row.work_type_id, name, seedDeps));
+    if (row) attempt(() => renameWorkType(db, row.work_type_id, name, seedDeps));
   };
   const newWorks = useNewWorks(async work => {
     const line = await askAfter(id, () =>

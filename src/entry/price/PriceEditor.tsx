@@ -22,14 +22,14 @@ type PriceEditorProps = ScreenOptions & {
   lines: readonly EditorLine[];
   /** Tells whether the price was taken. */
   onSave: (lineId: string, price: Money) => boolean;
-  onRemove?: (line: EditorLine) => void;
-  onRename?: (lineId: string, name: string) => boolean;
+  onRemove: (line: EditorLine) => void;
+  onRename: (lineId: string, name: string) => void;
   /** Whom a new name concerns. */
-  renameHint?: string;
+  renameHint: string;
   /** Stands at the top. */
   children?: ReactNode;
   /** Rows of the same list, between `children` and the lines. */
-  above?: readonly ReactElement[];
+  above: readonly ReactElement[];
   foot?: ReactNode;
 };
 
@@ -42,7 +42,7 @@ export function PriceEditor({
   onRemove,
   onRename,
   renameHint,
-  above = [],
+  above,
   ...screen
 }: PriceEditorProps) {
   const [open, setOpen] = useState<OpenField | null>(null);
@@ -61,13 +61,13 @@ export function PriceEditor({
   };
   const takeName = ({id, name}: EditorLine, text: string): boolean => {
     setOpen(null);
-    if (text.trim() !== name) onRename?.(id, text);
+    if (text.trim() !== name) onRename(id, text);
     return true;
   };
   const rows = lines.map((line, index) => {
     const {id, name, unit, price, hint, action} = line;
     const typing = open?.lineId === id ? open.field : null;
-    const remove = onRemove && afterTyping(() => onRemove(line));
+    const remove = afterTyping(() => onRemove(line));
     const edit = (field: OpenField['field']) => afterTyping(() => setOpen({lineId: id, field}));
     const hold = {onLongPress: remove, delayLongPress: LONG_PRESS_MS};
     return (
@@ -89,10 +89,10 @@ export function PriceEditor({
                   onDone={text => takeName(line, text)}
                   finishTyping={finishTyping}
                 />
-                {renameHint && <Muted>{renameHint}</Muted>}
+                <Muted>{renameHint}</Muted>
               </>
             ) : (
-              <WorkName name={name} rename={onRename && {...hold, onPress: edit('name')}} />
+              <WorkName name={name} {...hold} onPress={edit('name')} />
             )}
             <Muted>{[perUnit(unit), hint].filter(Boolean).join(' · ')}</Muted>
             {action && typing !== 'price' && (
@@ -112,15 +112,13 @@ export function PriceEditor({
           ) : (
             <View style={styles.price}>
               <Price name={name} price={price} onPress={edit('price')} />
-              {remove && (
-                <IconButton
-                  quiet
-                  icon="trash-2"
-                  label={`Убрать «${name}»`}
-                  onPress={remove}
-                  style={styles.bin}
-                />
-              )}
+              <IconButton
+                quiet
+                icon="trash-2"
+                label={`Убрать «${name}»`}
+                onPress={remove}
+                style={styles.bin}
+              />
             </View>
           )}
         </Pressable>
@@ -187,13 +185,13 @@ function InlineInput({name, initial, onDone, onLeft, finishTyping, ...input}: In
 
 type WorkNameProps = {
   name: string;
-  rename?: {onPress: () => void; onLongPress?: () => void; delayLongPress: number};
+  onPress: () => void;
+  onLongPress: () => void;
+  delayLongPress: number;
 };
 
-function WorkName({name, rename}: WorkNameProps) {
+function WorkName({name, ...rename}: WorkNameProps) {
   const palette = usePalette();
-  const text = <Text style={[type.body, {color: palette.ink}]}>{name}</Text>;
-  if (!rename) return text;
   return (
     <Pressable
       {...rename}
@@ -201,7 +199,7 @@ function WorkName({name, rename}: WorkNameProps) {
       aria-label={`Переименовать «${name}»`}
       style={({pressed}) => [styles.name, pressed && styles.pressed]}
     >
-      {text}
+      <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
     </Pressable>
   );
 }

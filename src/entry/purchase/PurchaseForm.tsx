@@ -6,7 +6,6 @@ import {formatRub, parseQty} from '#/domain';
 import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
-import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import type {Following} from '#/ledger/buying/following-records';
@@ -84,7 +83,15 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     {still: true},
   );
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
-  const record = edited && ({entity: 'purchases', id: edited.purchase.id} as const);
+  const record =
+    edited &&
+    ({
+      kind: 'purchase',
+      entity: 'purchases',
+      id: edited.purchase.id,
+      objectId: edited.purchase.object_id,
+      date: edited.purchase.doc_date,
+    } as const);
   const refusal = useCrewRefusal(record, entry.place);
   const isLocked = refusal !== null;
   const movable = useMovableObjects(objects, edited !== null, edited?.purchase.object_id);
@@ -162,18 +169,8 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
 
   return (
     <Screen>
-      {edited && record && (
-        <>
-          <PurchaseSummary saved={edited} materials={materials} isLocked={isLocked} />
-          <RecordHead
-            objectId={edited.purchase.object_id}
-            date={edited.purchase.doc_date}
-            record={record}
-            refusal={refusal}
-          />
-        </>
-      )}
-      {!edited && <CrewRefusal refusal={refusal} />}
+      {edited && <PurchaseSummary saved={edited} materials={materials} isLocked={isLocked} />}
+      <RecordHead record={record} refusal={refusal} />
       {opened.doubt && (
         <WarnCard>
           <Body>{`${opened.doubt}. Проведите приход, только если его ещё нет в учёте.`}</Body>
@@ -266,14 +263,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         refusal={refusal}
         onPress={saveEntry}
       />
-      {edited && !isLocked && (
-        <DeleteRecordButton
-          kind="purchase"
-          id={edited.purchase.id}
-          objectId={edited.purchase.object_id}
-          date={edited.purchase.doc_date}
-        />
-      )}
+      {record && !isLocked && <DeleteRecordButton {...record} />}
       {edited && !movable.isFixed && atOnePrice(edited.items).length > 1 && (
         <SplitPurchase
           saved={edited}

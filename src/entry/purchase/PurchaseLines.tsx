@@ -1,4 +1,3 @@
-import {router} from 'expo-router';
 import {useCallback} from 'react';
 import type {Material} from '#/ledger/stock/materials';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -6,8 +5,7 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Title} from '#/ui/kit/Text';
 import {readAmount} from '#/ui/numbers/typed-numbers';
-import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
-import {takeCreatedMaterial} from '#/widgets/materials/created-material';
+import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import type {PurchaseEntryLine} from './purchase-form';
 import {withMaterial, withNewLine} from './purchase-form';
@@ -25,17 +23,12 @@ type PurchaseLinesProps = {
 
 /** What was bought, and the ways to a further line and to a new material. */
 export function PurchaseLines({lines, materials, havePrices, onChange}: PurchaseLinesProps) {
-  const askForMaterial = useAskedRecord(
-    takeCreatedMaterial,
+  const makeMaterial = useNewMaterial(
     useCallback(
       (id: string, line: number | null) => onChange(old => withMaterial(old, id, line)),
       [onChange],
     ),
   );
-  const makeMaterial = (line: number | null, name = '') => {
-    askForMaterial(line);
-    router.push({pathname: '/material/new', params: {back: '1', name}});
-  };
   const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
     onChange(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   const removeLine = (key: number) => ({

@@ -13,20 +13,12 @@ import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation/leave';
 import {deleteWithUndo} from '#/ui/undo/pending-delete';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
-import type {RecordKind} from './deletion';
+import type {StoredRecord} from './deletion';
 import {deleteRecord, recordLabel} from './deletion';
 import {openCrewsRecord, TO_CREWS_RECORD} from './FromCrew';
 
-type DeleteRecordButtonProps = {
-  kind: RecordKind;
-  id: string;
-  objectId: string | null;
-  /** The record's day. */
-  date?: string;
-};
-
 /** Deletes the record of an edit screen, which closes at once; for a while it can be brought back. */
-export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButtonProps) {
+export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
   const db = useWorkspaceDb();
   const {appAlert} = useWorkspaceActions();
   const closing = useClosing();
@@ -39,7 +31,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
     requested.current = true;
     deleteWithUndo(
       `${kind}-${id}`,
-      date ? `${label} за ${formatDate(date)}` : label,
+      `${label} за ${formatDate(date)}`,
       // Runs when this screen is gone, so a refusal must not depend on it.
       () => void attempt(() => deleteRecord(db, kind, id, seedDeps)),
       () => {},
@@ -49,7 +41,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
   const ask = () => {
     // Refused after the five seconds, the record would come back to somebody who has gone on.
     if (!attempt(() => rehearse(db, tx => deleteRecord(tx, kind, id, seedDeps)))) return;
-    const warning = date ? sentReportWarning(db, objectId, date) : null;
+    const warning = sentReportWarning(db, objectId, date);
     const pay = crewPay(db, id);
     const bought = kind === 'purchase' && getPurchaseForEdit(db, id);
     const income = bought && incomeFor(db, bought.purchase);

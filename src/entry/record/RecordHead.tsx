@@ -2,29 +2,33 @@ import {useMemo} from 'react';
 import {BrigadeRecordStatus} from '#/crews/records/BrigadeRecordStatus';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import type {CrewRecord} from '#/ledger/crews/guards';
-import {Muted} from '#/ui/kit/Text';
+import {Body, Muted} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {CrewRefusal} from './CrewRefusal';
+import type {StoredRecord} from './deletion';
 import {FromCrew} from './FromCrew';
 
 type RecordHeadProps = {
-  objectId: string | null;
-  /** The day under which the record is stored, whatever the form says by now. */
-  date: string;
-  /** Set for the kinds that a crew member sends to an owner. */
-  record?: CrewRecord;
-  refusal?: string | null;
+  /** Null for a new one. */
+  record: (StoredRecord & CrewRecord) | null;
+  /** Of the object's owner. */
+  refusal: string | null;
 };
 
-/** What to know before a stored record is changed, or that it can't be. */
-export function RecordHead({objectId, date, record, refusal}: RecordHeadProps) {
+/** What to know before a stored record is changed, or that nothing can be entered here. */
+export function RecordHead({record, refusal}: RecordHeadProps) {
   const db = useWorkspaceDb();
+  const {objectId, date = ''} = record ?? {};
   const warning = useMemo(() => sentReportWarning(db, objectId, date), [db, objectId, date]);
   return (
     <>
-      {record && <BrigadeRecordStatus {...record} />}
+      {record && <BrigadeRecordStatus entity={record.entity} id={record.id} />}
       {record && <FromCrew id={record.id} />}
-      <CrewRefusal refusal={refusal} />
+      {refusal && (
+        <WarnCard>
+          <Body>{refusal}</Body>
+        </WarnCard>
+      )}
       {warning && <Muted>{warning}</Muted>}
     </>
   );

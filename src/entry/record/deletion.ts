@@ -11,6 +11,15 @@ import {recordNow} from '#/ledger/trash/versions';
 /** Those of the feeds' events: a list hides the one named "{kind}-{id}". */
 export type RecordKind = 'output' | 'purchase' | 'cash' | 'writeoff' | 'move' | 'use';
 
+/** A record as it is stored, whatever its form says by now. */
+export interface StoredRecord {
+  kind: RecordKind;
+  id: string;
+  /** Of a kind that no report holds, none. */
+  objectId: string | null;
+  date: string;
+}
+
 interface Kind {
   label: string;
   remove: (db: Database, id: string, deps: ServiceDeps) => void;

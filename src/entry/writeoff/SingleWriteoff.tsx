@@ -4,7 +4,6 @@ import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {parseQty} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
-import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {listObjects} from '#/ledger/objects/objects';
@@ -65,7 +64,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
 
-  const record = edited && ({entity: 'writeoffs', id: edited.id} as const);
+  const record = edited && ({...edited, entity: 'writeoffs'} as const);
   const refusal = useCrewRefusal(record, place);
   const movable = useMovableObjects(objects, edited !== null, edited?.objectId);
 
@@ -101,16 +100,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const title = isUse ? 'Отметить использование' : 'Списать';
   return (
     <Screen>
-      {edited && record ? (
-        <RecordHead
-          objectId={edited.objectId}
-          date={edited.date}
-          record={record}
-          refusal={refusal}
-        />
-      ) : (
-        <CrewRefusal refusal={refusal} />
-      )}
+      <RecordHead record={record} refusal={refusal} />
       <Locked when={refusal !== null}>
         {(material || edited?.kind !== 'use') && (
           <Card>

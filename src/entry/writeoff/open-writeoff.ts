@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {forgottenWorkId, writeoffDay} from '#/domain';
+import type {StoredRecord} from '#/entry/record/deletion';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import {lyingStock} from '#/ledger/stock/lying-stock';
 import {getUse} from '#/ledger/stock/reusable';
@@ -15,17 +16,9 @@ import {withDate} from '#/widgets/forms/form-state';
 import type {WriteoffEntry} from './writeoff-form';
 import {proposedLines, lyingLines} from './writeoff-form';
 
-/** The stored record that the form changes. */
-interface EditedWriteoff {
-  kind: 'writeoff' | 'use';
-  id: string;
-  objectId: string | null;
-  date: string;
-}
-
 /** What the form starts from, read once. */
 export interface OpenedWriteoff {
-  edited: EditedWriteoff | null;
+  edited: StoredRecord | null;
   /** What the edited record took off the stock, and gives back once it is saved. */
   taken: readonly Writeoff[];
   date: string;
@@ -70,7 +63,7 @@ export function bookLying(
 export type ProposedWriteoffs = ReturnType<ReturnType<typeof readProposed>>;
 
 function openedForEdit(
-  edited: EditedWriteoff,
+  edited: StoredRecord,
   entry: Pick<WriteoffEntry, 'material_id' | 'qty'>,
   taken: readonly Writeoff[] = [],
 ): OpenedWriteoff {

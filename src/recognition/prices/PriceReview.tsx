@@ -25,7 +25,7 @@ type PriceReviewProps = {
   onCancel: () => void;
   files?: SourceNames;
   describe?: DescribeRow;
-  saveTitle?: string;
+  saveTitle: string;
   cancelTitle?: string;
   /** What the host would save besides the rows. */
   extraCount?: number;
@@ -35,7 +35,7 @@ type PriceReviewProps = {
    * Keeps the save button in view: nobody scrolls past a thousand cards for it. Above it stands the
    * way to what has no answer yet, so the host hands the scroller to its `LongScreen`.
    */
-  pinSave?: boolean;
+  pinSave: boolean;
   /** Stands below the pinned save button. */
   wayOn?: ReactNode;
   /** With another number the cards forget what was typed in them. */
@@ -65,12 +65,12 @@ export function PriceReview({
   onCancel,
   files,
   describe,
-  saveTitle = 'Сохранить',
+  saveTitle,
   cancelTitle = 'Отмена',
   extraCount = 0,
   toSave = countChanges,
   beforeActions,
-  pinSave = false,
+  pinSave,
   wayOn,
   round = 0,
   children,

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import type {ComponentProps, ReactElement} from 'react';
-import {useCallback, useMemo, useState} from 'react';
+import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
@@ -22,8 +22,7 @@ import {Body, Muted, Title, Warning} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useAskedRecord} from '#/widgets/forms/useAskedRecord';
-import {takeCreatedMaterial} from '#/widgets/materials/created-material';
+import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {AgreedSumNote} from '#/widgets/forms/AgreedSumNote';
@@ -125,14 +124,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     const take = () => bringByCustomer(db, object.id, draft, material_id!, day, seedDeps);
     if (attempt(take)) readStock();
   };
-  const askForMaterial = useAskedRecord(takeCreatedMaterial, form.takeMaterial);
-  const makeMaterial = useCallback(
-    (line: number | null, name = '') => {
-      askForMaterial(line);
-      router.push({pathname: '/material/new', params: {back: '1', name}});
-    },
-    [askForMaterial],
-  );
+  const makeMaterial = useNewMaterial(form.takeMaterial);
   return (
     <Screen>
       <Card>

@@ -7,7 +7,7 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
-import {askAboutLeftBehind} from './left-behind';
+import {askAboutToldBeside} from './told-beside';
 
 const WISH = {material_match: null, qty: null, unit: null, who: 'self', due_date: null, note: null};
 
@@ -42,7 +42,7 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     const moves = planOutputMove(db, items, garage);
     updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
     const attempt = (write: () => void) => (write(), true);
-    askAboutLeftBehind(db, output, garage, {deps, attempt, done: () => {}});
+    askAboutToldBeside(db, output, garage, {deps, attempt, done: () => {}});
     const {id, message = '', buttons} = currentDialog() ?? {};
     const [, ...asked] = message.replaceAll('\u00a0', ' ').split('\n• ');
     if (id) closeDialog(id, buttons![0]);

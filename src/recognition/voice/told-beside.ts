@@ -18,7 +18,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Entered} from './told-money';
 import {toldMoney} from './told-money';
 
-interface LeftBehind {
+interface ToldBeside {
   money: Entered[];
   wishes: BuyRow[];
 }
@@ -27,10 +27,10 @@ interface LeftBehind {
  * What was told in one breath with work that has left its object, and still stands there: the wrong customer has paid,
  * and the right one owes. As long as other work of that telling is there, it may belong there.
  */
-function leftBehind(
+function toldBeside(
   db: Database,
   {llm_raw, object_id}: Pick<Output, 'llm_raw' | 'object_id'>,
-): LeftBehind {
+): ToldBeside {
   const [job] = jobsAnswered(db, [{llm_raw}]).get(llm_raw) ?? [];
   const told = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
   const isOfTelling = and(eq(outputs.llm_raw, llm_raw ?? ''), eq(outputs.object_id, object_id));
@@ -55,7 +55,7 @@ function leftBehind(
 
 function takeAlong(
   tx: Database,
-  {money, wishes}: LeftBehind,
+  {money, wishes}: ToldBeside,
   object_id: string,
   deps: ServiceDeps,
 ): void {
@@ -79,13 +79,13 @@ interface Answering {
 }
 
 /** Once the work stands on its right object; `done` after the answer, or if there is nothing to ask. */
-export function askAboutLeftBehind(
+export function askAboutToldBeside(
   db: Database,
   output: Pick<Output, 'llm_raw' | 'object_id'>,
   objectId: string,
   {deps, attempt, done}: Answering,
 ): void {
-  const left = leftBehind(db, output);
+  const left = toldBeside(db, output);
   const texts = [
     ...left.money.map(({category, purchase_id, amount}) => {
       return `${purchase_id ? 'Закупка' : cashCategoryLabel(category!)} ${formatRub(amount)}`;
