@@ -3,6 +3,7 @@ import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {formatDate, formatRub, kopecks} from '#/domain';
+import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {CategoryDot} from '#/entry/feed/CategoryDot';
 import {cashMark} from '#/entry/feed/feed-marks';
 import type {CashOp} from '#/ledger/money/cash';
@@ -110,19 +111,16 @@ function CashLine({op, names}: {op: CashOp; names: CashMonth['names']}) {
       {...cashLine(op, names)}
       leading={<CategoryDot mark={cashMark(op.category)} />}
       rightTone={op.kind === 'in' ? 'plus' : 'neutral'}
-      onPress={() => openOp(op)}
+      // The payment of a purchase changes with the purchase only.
+      onPress={() =>
+        router.push(
+          op.purchase_id
+            ? purchaseRoute(op.purchase_id)
+            : {pathname: '/cash/new', params: {editId: op.id}},
+        )
+      }
     />
   );
-}
-
-/** The payment of a purchase changes with the purchase only. */
-function openOp({id, purchase_id, object_id}: CashOp): void {
-  if (purchase_id) {
-    const params = {editId: purchase_id, ...(object_id && {objectId: object_id})};
-    router.push({pathname: '/purchase/new', params});
-  } else {
-    router.push({pathname: '/cash/new', params: {editId: id}});
-  }
 }
 
 const styles = StyleSheet.create({

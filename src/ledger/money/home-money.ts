@@ -21,6 +21,7 @@ import {
   openDebts,
   roundQty,
   sumKopecks,
+  totalQty,
   wholeDue,
 } from '#/domain';
 import {workByObject, workInReports, workOutsideReportsIn} from '#/ledger/bills/billed-work';
@@ -93,7 +94,8 @@ export interface HomeMoney extends PeriodMoney, OpenBalances {}
 
 interface ZeroCostWriteoff {
   id: string;
-  own: Quantity;
+  /** Of the user's own. */
+  qty: Quantity;
   cost: Money;
   material: {id: string; name: string; unit: string; avg_price: Money};
 }
@@ -128,7 +130,7 @@ function readZeroCost(db: Database): ZeroCostWriteoff[] {
     .all()
     .map(({id, qty, customer_qty, material}) => {
       const own = roundQty(qty - customer_qty);
-      return {id, own, cost: Math.round(own * material.avg_price), material};
+      return {id, qty: own, cost: Math.round(own * material.avg_price), material};
     })
     .filter(({cost}) => cost > 0) // a crumb that is worth nothing has its right cost
     .filter(({cost}) => isWithinLimit(cost));
@@ -136,24 +138,16 @@ function readZeroCost(db: Database): ZeroCostWriteoff[] {
 
 /** The dearest material first. */
 export function zeroCostWriteoffs(db: Database): ZeroCostGroup[] {
-  const groups = new Map<string, ZeroCostGroup>();
-  for (const {id, own, cost, material} of readZeroCost(db)) {
-    const {id: material_id, name, unit, avg_price: avg} = material;
-    const group = groups.get(material_id) ?? {
-      material_id,
-      name,
-      unit,
-      ids: [],
-      ownQty: 0,
-      avg,
-      total: 0,
+  const groups = groupBy(readZeroCost(db), ({material}) => material.id);
+  return Array.from(groups.values(), same => {
+    const {id: material_id, name, unit, avg_price: avg} = same[0].material;
+    return {
+      ...{material_id, name, unit, avg},
+      ids: same.map(({id}) => id),
+      ownQty: totalQty(same),
+      total: sumKopecks(same.map(({cost}) => cost)),
     };
-    groups.set(material_id, group);
-    group.ids.push(id);
-    group.ownQty = roundQty(group.ownQty + own);
-    group.total = kopecks(group.total + cost);
-  }
-  return [...groups.values()].sort((a, b) => b.total - a.total);
+  }).sort((a, b) => b.total - a.total);
 }
 
 /** Gives the write-offs of these materials the cost they have at today's average price. */

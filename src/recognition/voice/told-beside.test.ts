@@ -41,8 +41,7 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
     const moves = planOutputMove(db, items, garage);
     updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
-    const attempt = (write: () => void) => (write(), true);
-    askAboutToldBeside(db, output, garage, {deps, attempt, done: () => {}});
+    askAboutToldBeside(db, output, garage, {deps, attempt: write => write(), done: () => {}});
     const {id, message = '', buttons} = currentDialog() ?? {};
     const [, ...asked] = message.replaceAll('\u00a0', ' ').split('\n• ');
     if (id) closeDialog(id, buttons![0]);

@@ -3,9 +3,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {buyItems, outputs} from '#/db/schema/ledger';
-import {formatRub} from '#/domain';
+import {formatRub, groupBy} from '#/domain';
 import {billOfRest} from '#/ledger/bills/billing';
-import type {BuyRow} from '#/ledger/buying/buy-list';
 import {listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {capturedOn, jobResult, jobsAnswered} from '#/ledger/jobs/jobs';
@@ -18,9 +17,10 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Entered} from './told-money';
 import {toldMoney} from './told-money';
 
-interface ToldBeside {
-  money: Entered[];
-  wishes: BuyRow[];
+/** A payment, a purchase or a wish that was told with work. */
+interface Told {
+  text: string;
+  takeTo: (tx: Database, object_id: string) => void;
 }
 
 /**
@@ -30,51 +30,56 @@ interface ToldBeside {
 function toldBeside(
   db: Database,
   {llm_raw, object_id}: Pick<Output, 'llm_raw' | 'object_id'>,
-): ToldBeside {
+  deps: ServiceDeps,
+): Told[] {
   const [job] = jobsAnswered(db, [{llm_raw}]).get(llm_raw) ?? [];
-  const told = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
+  const result = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
   const isOfTelling = and(eq(outputs.llm_raw, llm_raw ?? ''), eq(outputs.object_id, object_id));
-  if (!told || hasLive(db, outputs, isOfTelling)) return {money: [], wishes: []};
+  if (!result || hasLive(db, outputs, isOfTelling)) return [];
   const at = {day: capturedOn(job), objectId: object_id};
-  const entries = (['paid', 'bought'] as const).flatMap(what => toldMoney(db, told, what, at, {}));
-  const money = entries.flatMap(({entered}) => {
-    const isThere = entered?.object_id === object_id && entered.category !== 'brigade_payout';
-    return isThere ? [[entered.purchase_id ?? entered.id, entered] as const] : [];
-  });
+  const money = (['paid', 'bought'] as const)
+    .flatMap(what => toldMoney(db, result, what, at, {}))
+    .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))
+    .filter(({category}) => category !== 'brigade_payout');
   const {id, name, created_at} = buyItems;
-  const names = told.buys.map(line => line.name.trim());
+  const names = result.buys.map(line => line.name.trim());
   const isTold = and(inArray(name, names), gt(created_at, job.created_at));
   const wished = db.select({id}).from(buyItems).where(isTold).all();
-  return {
-    money: [...new Map(money).values()],
-    wishes: listOpenBuy(db).filter(
-      wish => wish.object_id === object_id && wished.some(one => one.id === wish.id),
+  const wishes = listOpenBuy(db).filter(wish => wished.some(one => one.id === wish.id));
+  return [
+    // What he paid in a shop stands there with its purchase.
+    ...[...groupBy(money, one => one.purchase_id ?? one.id).values()].map(([entry]) =>
+      entry.purchase_id ? bought(entry.purchase_id, entry, deps) : paid(entry, deps),
     ),
-  };
+    ...wishes
+      .filter(wish => wish.object_id === object_id)
+      .map(wish => ({
+        text: `Купить: ${wish.name}`,
+        takeTo: (tx: Database, to: string) =>
+          updateBuyItem(tx, wish.id, {...wish, object_id: to}, deps),
+      })),
+  ];
 }
 
-function takeAlong(
-  tx: Database,
-  {money, wishes}: ToldBeside,
-  object_id: string,
-  deps: ServiceDeps,
-): void {
-  for (const {id, purchase_id} of money) {
-    if (purchase_id) {
-      const {purchase, items} = getPurchaseForEdit(tx, purchase_id)!;
-      updatePurchase(tx, purchase_id, {...purchase, items, object_id}, deps);
-    } else {
-      const op = getCashOp(tx, id);
-      const report_id = billOfRest(tx, object_id, op.amount);
-      updateCashOp(tx, id, {...op, object_id, report_id}, deps);
-    }
-  }
-  for (const wish of wishes) updateBuyItem(tx, wish.id, {...wish, object_id}, deps);
-}
+const bought = (id: string, {amount}: Entered, deps: ServiceDeps): Told => ({
+  text: `Закупка ${formatRub(amount)}`,
+  takeTo(tx, object_id) {
+    const {purchase, items} = getPurchaseForEdit(tx, id)!;
+    updatePurchase(tx, id, {...purchase, items, object_id}, deps);
+  },
+});
+
+const paid = ({id, category, amount}: Entered, deps: ServiceDeps): Told => ({
+  text: `${cashCategoryLabel(category!)} ${formatRub(amount)}`,
+  takeTo(tx, object_id) {
+    const report_id = billOfRest(tx, object_id, amount);
+    updateCashOp(tx, id, {...getCashOp(tx, id), object_id, report_id}, deps);
+  },
+});
 
 interface Answering {
   deps: ServiceDeps;
-  attempt: (write: () => void) => boolean;
+  attempt: (write: () => void) => unknown;
   done: () => void;
 }
 
@@ -85,25 +90,18 @@ export function askAboutToldBeside(
   objectId: string,
   {deps, attempt, done}: Answering,
 ): void {
-  const left = toldBeside(db, output);
-  const texts = [
-    ...left.money.map(({category, purchase_id, amount}) => {
-      return `${purchase_id ? 'Закупка' : cashCategoryLabel(category!)} ${formatRub(amount)}`;
-    }),
-    ...left.wishes.map(({name}) => `Купить: ${name}`),
-  ];
-  if (texts.length === 0) return done();
+  const told = toldBeside(db, output, deps);
+  if (told.length === 0) return done();
   const names = objectNames(db);
   const [from, to] = [output.object_id, objectId].map(id => `«${placeName(names, id)}»`);
-  const onPress = () => {
-    if (attempt(() => db.transaction(tx => takeAlong(tx, left, objectId, deps)))) done();
+  const text = `Вы рассказали это вместе с работой, а записано оно на ${from}:`;
+  const take = () => {
+    // The work is saved, whatever is refused here.
+    attempt(() => db.transaction(tx => told.forEach(({takeTo}) => takeTo(tx, objectId))));
+    done();
   };
-  appAlert(
-    `Перенести на ${to} и это?`,
-    [`Вы рассказали это вместе с работой, а записано оно на ${from}:`, ...texts].join('\n• '),
-    [
-      {text: 'Перенести', onPress},
-      {text: 'Оставить', style: 'cancel', onPress: done},
-    ],
-  );
+  appAlert(`Перенести на ${to} и это?`, [text, ...told.map(one => one.text)].join('\n• '), [
+    {text: 'Перенести', onPress: take},
+    {text: 'Оставить', style: 'cancel', onPress: done},
+  ]);
 }

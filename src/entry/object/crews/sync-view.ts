@@ -3,13 +3,19 @@ import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE} from '#/sync/pass/space';
 import type {TeamStatusView} from '#/sync/sync-status';
 import {toldDifferences} from './clash-differences';
 
+type Line = {kind: 'title' | 'note' | 'alarm'; text: string};
+
 interface SyncView {
-  lines: {kind: 'title' | 'note' | 'alarm'; text: string}[];
+  lines: Line[];
   /** The title of the button that tries again; none where that would change nothing. */
   retry: string | null;
   /** What helps is a sign-in. */
   needsSignIn?: boolean;
 }
+
+const title = (text: string): Line => ({kind: 'title', text});
+const note = (text: string): Line => ({kind: 'note', text});
+const alarm = (text: string): Line => ({kind: 'alarm', text});
 
 /** It is also what other devices wait for. */
 const STOPPED = 'Обмен с вашими устройствами стоит - нажмите «Повторить»';
@@ -25,71 +31,48 @@ const withoutStop = (reason: string) => reason.replace(/\.$/, '');
 export function syncView(view: TeamStatusView, clash?: string | null): SyncView {
   const {status, lastError, retryAt, waiting, quarantined} = view;
   if (lastError === ANOTHERS_BOOKS) {
-    return {
-      lines: [
-        {kind: 'alarm', text: 'Кабинет на ПК: другой аккаунт'},
-        {kind: 'note', text: ANOTHERS_BOOKS_ADVICE},
-      ],
-      retry: null,
-    };
+    const lines = [alarm('Кабинет на ПК: другой аккаунт'), note(ANOTHERS_BOOKS_ADVICE)];
+    return {lines, retry: null};
   }
   if (view.isSignedOut && (status === 'conflict' || waiting > 0)) {
-    return {
-      lines: [
-        {kind: 'alarm', text: 'Обмен с вашими устройствами стоит - войдите в аккаунт'},
-        {kind: 'note', text: 'Данные на телефоне сохранены и уйдут сами, когда войдёте.'},
-      ],
-      retry: null,
-      needsSignIn: true,
-    };
+    const lines = [
+      alarm('Обмен с вашими устройствами стоит - войдите в аккаунт'),
+      note('Данные на телефоне сохранены и уйдут сами, когда войдёте.'),
+    ];
+    return {lines, retry: null, needsSignIn: true};
   }
   if (status === 'conflict') {
     const differences = toldDifferences(view.clash?.differs ?? []);
     const reason = lastError ? `: ${withoutStop(lastError)}` : '';
-    return {
-      lines: [
-        {kind: 'alarm', text: STOPPED},
-        {
-          kind: 'note',
-          text: `Сервер не принял изменения${reason}. Данные на телефоне сохранены.`,
-        },
-        ...(clash
-          ? [
-              {kind: 'title' as const, text: clash},
-              ...(differences ? [{kind: 'note' as const, text: differences}] : []),
-              {kind: 'note' as const, text: view.clash?.deleted ? TAKING_DELETIONS : SETTLING},
-            ]
-          : []),
-      ],
-      retry: 'Повторить',
-    };
+    const lines = [
+      alarm(STOPPED),
+      note(`Сервер не принял изменения${reason}. Данные на телефоне сохранены.`),
+    ];
+    if (clash) {
+      lines.push(title(clash), ...(differences ? [note(differences)] : []));
+      lines.push(note(view.clash?.deleted ? TAKING_DELETIONS : SETTLING));
+    }
+    return {lines, retry: 'Повторить'};
   }
   const [firstHeld] = quarantined;
   if (waiting === 0 && !firstHeld) {
-    return {
-      lines: [{kind: 'note', text: 'Кабинет на ПК: записи по объектам отправлены'}],
-      retry: null,
-    };
+    return {lines: [note('Кабинет на ПК: записи по объектам отправлены')], retry: null};
   }
   const toSend = waiting - quarantined.length;
   // The usual seconds after each entry take one line, as before and after them: nothing moves under the finger.
   if (!firstHeld && !retryAt && !lastError) {
-    return {lines: [{kind: 'note', text: `Кабинет на ПК · Ждут отправки: ${toSend}`}], retry: null};
+    return {lines: [note(`Кабинет на ПК · Ждут отправки: ${toSend}`)], retry: null};
   }
-  const lines: SyncView['lines'] = [{kind: 'title', text: 'Кабинет на ПК'}];
+  const lines = [title('Кабинет на ПК')];
   if (toSend > 0) {
-    const parts = [
-      `Ждут отправки: ${toSend}`,
-      ...(retryAt ? [`следующая попытка ${formatMoment(retryAt)}`] : []),
-      ...(lastError ? [lastError] : []),
-    ];
-    lines.push({kind: 'note', text: parts.join(' · ')});
+    const next = retryAt && `следующая попытка ${formatMoment(retryAt)}`;
+    lines.push(note([`Ждут отправки: ${toSend}`, next, lastError].filter(Boolean).join(' · ')));
   }
   if (firstHeld) {
-    lines.push({
-      kind: 'alarm',
-      text: `Не отправлено записей: ${quarantined.length}. ${withoutStop(firstHeld.reason)}. Исправьте запись (например, добавьте фото заново) - она уйдёт сама.`,
-    });
+    const held = `Не отправлено записей: ${quarantined.length}. ${withoutStop(firstHeld.reason)}.`;
+    lines.push(
+      alarm(`${held} Исправьте запись (например, добавьте фото заново) - она уйдёт сама.`),
+    );
   }
   return {lines, retry: 'Повторить сейчас'};
 }
