@@ -77,6 +77,8 @@ interface DetailRow {
   note?: string;
 }
 
+const moneyRow = (label: string, amount: Money): DetailRow => ({label, value: formatRub(amount)});
+
 export function objectDetails({
   finance: {billedParts},
   period: {factFrom, factTo},
@@ -87,54 +89,29 @@ export function objectDetails({
   const {work, material, notReported, unrecorded} = billedParts;
   const reported = sentTotal(billedParts);
   const materialName = member ? 'свои закупки' : 'материал заказчику';
-  const rows: DetailRow[] = [
+  const parts = `работы ${formatRub(work)} · ${materialName} ${formatRub(material)}`;
+  const {toReport = 0, unbilled = 0} = member ?? {};
+  const rows = [
+    factFrom && {label: 'Факт по выработке', value: `${dayOr(factFrom)} - ${dayOr(factTo)}`},
     {
-      label: member ? 'по принятым заказчиком отчётам' : 'по отправленным отчётам',
-      value: formatRub(reported),
-      note:
-        reported > 0
-          ? `работы ${formatRub(work)} · ${materialName} ${formatRub(material)}`
-          : undefined,
+      ...moneyRow(member ? 'по принятым заказчиком отчётам' : 'по отправленным отчётам', reported),
+      ...(reported > 0 && {note: parts}),
     },
     member
-      ? {
-          label: 'ожидает приёмки заказчиком - ещё не долг',
-          value: formatRub(member.waiting),
-        }
-      : {label: 'сделано без отчёта - ещё не долг', value: formatRub(notReported)},
-  ];
-  if (materialToBill > 0) {
-    rows.push({
-      label: 'материал ещё не в отчёте - войдёт в выручку с ним',
-      value: formatRub(materialToBill),
-    });
-  }
-  if (unrecorded > 0) {
-    rows.push({
+      ? moneyRow('ожидает приёмки заказчиком - ещё не долг', member.waiting)
+      : moneyRow('сделано без отчёта - ещё не долг', notReported),
+    materialToBill > 0 &&
+      moneyRow('материал ещё не в отчёте - войдёт в выручку с ним', materialToBill),
+    unrecorded > 0 && {
       label: 'есть в отчётах, но уже не в учёте',
       value: `−${formatRub(unrecorded)}`,
       note: 'Долг изменится, когда отправите новую версию отчёта.',
-    });
-  }
-  if (member && member.toReport > 0) {
-    rows.push({
-      label: 'принято, ждёт вашего отчёта - ещё не долг',
-      value: formatRub(member.toReport),
-    });
-  }
-  if (member && member.unbilled > 0) {
-    rows.push({label: 'принято без отчёта', value: formatRub(member.unbilled)});
-  }
-  if (factFrom) {
-    rows.unshift({label: 'Факт по выработке', value: `${dayOr(factFrom)} - ${dayOr(factTo)}`});
-  }
-  if (lying > 0) {
-    rows.push({
-      label: 'лежит на объекте, не списано (в маржу не входит)',
-      value: formatRub(lying),
-    });
-  }
-  return rows;
+    },
+    toReport > 0 && moneyRow('принято, ждёт вашего отчёта - ещё не долг', toReport),
+    unbilled > 0 && moneyRow('принято без отчёта', unbilled),
+    lying > 0 && moneyRow('лежит на объекте, не списано (в маржу не входит)', lying),
+  ];
+  return rows.flatMap(row => row || []);
 }
 
 /** How much lies on the object, for the head of the folded list; null when nothing does. */
