@@ -59,7 +59,7 @@ function isSumAgreed(lines: readonly ReportLine[]): boolean {
 export function asSent(
   fact: readonly ReportLine[],
   sent: readonly ReportLine[],
-  isAgreed: boolean,
+  {isAgreed, isEdited}: {isAgreed: boolean; isEdited: boolean},
 ): ReportLine[] {
   const before = groupBy(
     sent.filter(line => line.qty_fact > 0),
@@ -72,8 +72,9 @@ export function asSent(
   const costOf = (lines: readonly ReportLine[]) =>
     reportTotals(lines.filter(({kind}) => kind === 'material')).fact;
   const isSmallChange = !isWorthReminding(Math.abs(costOf(fact) - costOf(sent)));
+  // What was taken off since, he was forgiven after he had paid.
   const isMaterialSettled =
-    isAgreed && work === sentWork && sent.some(isUsedByWork) && isSumAgreed(sent);
+    isAgreed && !isEdited && work === sentWork && sent.some(isUsedByWork) && isSumAgreed(sent);
 
   function partAsSent(part: string): readonly ReportLine[] {
     const own = now.get(part) ?? [];

@@ -73,7 +73,9 @@ export function reportDraft(
   const recorded = [...factLines(workRows), ...material];
   const known = identified(stored.map(shownAgain), recorded);
   const isAgreed = isSent && hasAgreedTo(db, objectId, id);
-  const fact = isSent ? asSent(recorded, known, isAgreed) : recorded;
+  const isEdited =
+    isAgreed && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.edited_at)));
+  const fact = isSent ? asSent(recorded, known, {isAgreed, isEdited}) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const edited = (lines: ReportLine[]) => unsaved?.change(lines) ?? lines;

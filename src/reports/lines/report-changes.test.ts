@@ -367,6 +367,19 @@ describe('after a bill for 4 900 ₽ went out', () => {
       700_00,
     ],
     [
+      'the odd rest of it is forgiven after a round payment, and forgotten material is added',
+      ({db, deps, site, id, send, anew, correctReceipt, writeOff}) => {
+        correctReceipt(71_37);
+        send();
+        const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
+        createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
+        const forgiven = extraLine('Скидка', 'усл', 1, -27_40);
+        saveSentEdits(db, id, [...anew(), forgiven], deps);
+        writeOff(10);
+      },
+      '4 900 ₽ → 5 613,70 ₽',
+    ],
+    [
       'a discount was given off a round price, accepted, and forgotten material is added',
       ({db, deps, id, send, writeOff}) => {
         send(lines => [...lines, extraLine('Скидка', 'усл', 1, -400_00)]);
