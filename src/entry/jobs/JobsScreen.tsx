@@ -93,7 +93,7 @@ export function JobsScreen() {
         <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
         <DraftPoolList drafts={items.outputDrafts} />
         <ReportDraftsCard drafts={reportDrafts} />
-        <LeftBehindCard title="Отчёты ждут новой версии" left={changed} />
+        <LeftBehindCard title="Отчёты ждут исправления" left={changed} />
         <LeftBehindCard title="На закрытых объектах" left={left} onHide={askToHide} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />

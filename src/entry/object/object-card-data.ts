@@ -21,7 +21,7 @@ import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectIncoming, objectStock, objectStockValue} from '#/ledger/stock/warehouse';
 import {objectDeletionRefusal} from '#/ledger/trash/deletion';
 import type {ReportChange} from '#/reports/lines/report-changes';
-import {changedReports} from '#/reports/lines/report-changes';
+import {billsToMend} from '#/reports/lines/report-changes';
 import type {ReportDraft} from '#/reports/list/object-reports';
 import {reportDrafts} from '#/reports/list/object-reports';
 
@@ -73,7 +73,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     drafts: outputDraftPool(db, id),
     unheard: unheardDays(db, id),
     reportDrafts: reportDrafts(db, id),
-    changedReports: changedReports(db, id),
+    changedReports: billsToMend(db, id),
     crews: readCrewData(db, object, now),
     feed: getObjectFeed(db, id),
     deletable: objectDeletionRefusal(db, id) === null,

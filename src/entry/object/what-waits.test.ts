@@ -1,3 +1,4 @@
+import {sql} from 'drizzle-orm';
 import {expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine, formatPeriod} from '#/domain';
@@ -15,7 +16,7 @@ import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
-import {saveSentReport, sendReport} from '#/reports/sending/sent-reports';
+import {requestWithdrawal, saveSentReport, sendReport} from '#/reports/sending/sent-reports';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {RECEIPT} from '../../../tests/server/receipts';
@@ -298,6 +299,22 @@ it('leaves alone what the user has hidden on a closed object, until it comes to 
   expect(leftBehind(db, TODAY)).toMatchObject([
     {note: expect.stringMatching(/1\s500\s₽/) as unknown},
   ]);
+});
+
+it('names two bills that two devices have sent for the same days, until one is taken back', () => {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  work(priced('Розетка', 350_00), 2);
+  const lines = startLines(db, site, {from: '2026-03-01', to: '2026-03-20'});
+  const send = (from: string, to: string) =>
+    saveSentReport(db, {objectId: site, period: {from, to}, lines, format: 'pdf'}, deps);
+  const [, other] = [send('2026-03-01', '2026-03-20'), send('2026-03-21', '2026-03-31')];
+  db.run(sql`update reports set period_from = '2026-03-01' where id = ${other}`);
+  const [told, ...others] = changedBills(db);
+  expect(told!.note).toMatch(/отправлено два отчёта.+01.03.2026 - 31.03.2026.+отмените отправку/);
+  expect(others).toEqual([]);
+  expect(whatWaits(db, site, TODAY).map(({text}) => text)).toContain(told!.note);
+  requestWithdrawal(db, other, deps);
+  expect(changedBills(db)).toEqual([]);
 });
 
 test.each(['active', 'done'] as const)(

@@ -32,7 +32,7 @@ import {lyingMaterial} from '#/reports/lines/lying-material';
 import type {NeverBilled} from '#/reports/lines/never-billed';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
 import type {ReportChange} from '#/reports/lines/report-changes';
-import {billsMore, changedReports, changeTexts} from '#/reports/lines/report-changes';
+import {billsMore, billsToMend, changeTexts} from '#/reports/lines/report-changes';
 import {nextReportPeriod} from '#/reports/records/records';
 import {aheadNote} from '#/reports/records/status-texts';
 
@@ -152,7 +152,7 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
   const text = isWorthReminding(never.due - never.received) ? unbilledText(never) : null;
   // What a new version would bill beyond the old one was never billed.
   const others = never.changes.filter(change => !billsMore(change));
-  return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toSendAnew(objectId, others)];
+  return [...(text ? [{text, way: reportsWay(objectId)}] : []), ...toMend(objectId, others)];
 }
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
@@ -205,7 +205,7 @@ export function unbilledText(never: NeverBilled): string | null {
 }
 
 /** Until a new version goes out, the customer owes what the old one says. */
-function toSendAnew(objectId: string, changes: readonly ReportChange[]): Waiting[] {
+function toMend(objectId: string, changes: readonly ReportChange[]): Waiting[] {
   return changes.map(change => {
     const {title, note} = changeTexts(change);
     return {text: `${title}. ${note}`, way: billWay(objectId, change.id, change.period)};
@@ -257,9 +257,9 @@ export function leftBehind(db: Database, today: string): LeftBehind[] {
   return left.filter(({key}) => !hidden.includes(key));
 }
 
-/** The bills of objects in work that wait for a new version. */
+/** The bills of objects in work that wait for a new version or are one too many. */
 export function changedBills(db: Database): LeftBehind[] {
   return listObjects(db).flatMap(object =>
-    leftOn(object, toSendAnew(object.id, changedReports(db, object.id))),
+    leftOn(object, toMend(object.id, billsToMend(db, object.id))),
   );
 }

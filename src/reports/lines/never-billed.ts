@@ -22,7 +22,7 @@ import type {SentPeriod} from '#/reports/records/records';
 import {firstDayAhead, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
-import {changedReports, linesAnew} from './report-changes';
+import {billsToMend, linesAnew} from './report-changes';
 
 export interface NeverBilled {
   work: Money;
@@ -37,7 +37,7 @@ export interface NeverBilled {
   versions: SentPeriod[];
   /** Those from which work was taken out. */
   takenOut: SentPeriod[];
-  /** Those that wait for a new version, whatever it would charge. */
+  /** Those that wait for a new version, whatever it would charge, or share days with another. */
   changes: ReportChange[];
   /** The days for which a new report would. */
   next: Period | null;
@@ -125,7 +125,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     .find(({lines}) => lines.length > 0);
   const ahead = firstDayAhead(db, objectId, today);
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
-  const changes = changedReports(db, objectId);
+  const changes = billsToMend(db, objectId);
   const linesOf = new Map(sent.map(({id}) => [id, storedLines(db, id)]));
   const inSent = sent.map(({id, from, to}) => {
     const stored = linesOf.get(id)!;

@@ -31,6 +31,7 @@ import {
   liveReport,
   periodOf,
   reportSplitZones,
+  sentPeriods,
 } from '#/reports/records/records';
 import {resendAdvice} from '#/reports/records/status-texts';
 import {reportDraft, storedLines} from './draft-lines';
@@ -51,6 +52,8 @@ export interface ReportChange {
   isSaved?: boolean;
   /** The days of a bill sent since, whose own line may stand for what this one lacks. */
   chargedIn?: Period;
+  /** The days of another bill, which has some of them in common. */
+  sentBeside?: Period;
 }
 
 /** Less is only rounding. */
@@ -108,6 +111,17 @@ export function changedReports(db: Database, objectId: string, reportId?: string
     const isInOtherRooms = told.some(({zone}) => zone) && !isBilledAlike(told, anew, roomOf);
     return isInOtherRooms ? [{...change, isInOtherRooms}] : saved;
   });
+}
+
+/** The same, and first those bills that share days: two devices have sent one each before they heard of the other. */
+export function billsToMend(db: Database, objectId: string): ReportChange[] {
+  const changes = changedReports(db, objectId);
+  const sent = isBrigadeObject(db, objectId) ? [] : sentPeriods(db, objectId);
+  const doubled = sent.flatMap(({id, ...period}, i): ReportChange[] => {
+    const sentBeside = sent.slice(i + 1).find(({from}) => from <= period.to);
+    return sentBeside ? [{id, period, inReport: 0, now: 0, sentBeside}] : [];
+  });
+  return [...doubled, ...changes.filter(({id}) => !doubled.some(bill => bill.id === id))];
 }
 
 /** Whether nothing but another copy would go out: what waits for a new version counts as billed only with one. */
@@ -250,6 +264,12 @@ function hasOtherMaterial(held: readonly HeldLine[], used: readonly UsedMaterial
 
 /** What has happened to the bill, and what to do about it. */
 export function changeTexts(change: ReportChange): {title: string; note: string} {
+  if (change.sentBeside) {
+    return {
+      title: `За ${formatPeriod(change.period)} отправлено два отчёта`,
+      note: `Второй - за ${formatPeriod(change.sentBeside)}. Общие дни заказчик оплачивает один раз: отмените отправку лишнего.`,
+    };
+  }
   if (change.isSaved) {
     return {
       title: `Отчёт за ${formatPeriod(change.period)} изменён после отправки`,

@@ -68,6 +68,6 @@ test('what is left on closed objects stands in the chip, also alone', () => {
     accent: true,
   });
   expect(attentionChip(NO_ATTENTION, 2, 1)?.text).toBe(
-    '1 отчёт ждёт новой версии · 2 на закрытых объектах',
+    '1 отчёт ждёт исправления · 2 на закрытых объектах',
   );
 });

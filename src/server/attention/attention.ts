@@ -84,8 +84,8 @@ export function attentionTotal(counts: AttentionCounts): number {
 
 /**
  * All counts in one line, accented when the user has to act; null when nothing waits. `onClosed` is how much
- * is still to be done on objects that are out of work, `changedBills` how many of the others' bills wait for a
- * new version.
+ * is still to be done on objects that are out of work, `changedBills` how many of the others' bills are to be
+ * mended.
  */
 export function attentionChip(
   {confirm, drafts, imports, failed, limited, queued}: AttentionCounts,
@@ -100,7 +100,7 @@ export function attentionChip(
     limited > 0 && `${limited} ждут лимита`,
     queued > 0 && `${queued} в очереди`,
     changedBills > 0 &&
-      `${changedBills} ${plural(changedBills, 'отчёт ждёт', 'отчёта ждут', 'отчётов ждут')} новой версии`,
+      `${changedBills} ${plural(changedBills, 'отчёт ждёт', 'отчёта ждут', 'отчётов ждут')} исправления`,
     onClosed > 0 && `${onClosed} на закрытых объектах`,
   ].filter(part => part !== false);
   if (parts.length === 0) return null;
