@@ -6,6 +6,8 @@ import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {changedReports} from '#/reports/lines/report-changes';
 import {forgottenDays, linesToBill, neverBilled} from '#/reports/lines/never-billed';
 import {continueDraft, createReport, nextReportPeriod, openDraft} from '#/reports/records/records';
 import {askToContinue, tellNothingNew} from '#/reports/session/questions';
@@ -22,6 +24,8 @@ import type {ReportListItem} from './object-reports';
 import {listObjectReports} from './object-reports';
 import {ReportList} from './ReportList';
 
+const NONE_KNOWN: ReportChange[] = [];
+
 /** The customer's bills of one object. */
 export function ReportsScreen({objectId}: {objectId: string}) {
   const db = useWorkspaceDb();
@@ -34,6 +38,14 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     }),
     [db, objectId],
   );
+  // It takes three times as long as all the rest.
+  const [changes] = useDbQuery(() => changedReports(db, objectId), [db, objectId], {
+    untilSettled: NONE_KNOWN,
+  });
+  const listed = reports.map(report => ({
+    ...report,
+    anew: changes.find(({id}) => id === report.id)?.now,
+  }));
   const refreshLinks = useLinkStatuses(objectId);
   const refreshTeam = useScreenRefresh();
   const refresh = () => refreshTeam().then(refreshLinks);
@@ -94,7 +106,7 @@ export function ReportsScreen({objectId}: {objectId: string}) {
               : 'Отправленный отчёт - долг заказчика. Принят и оплата - отметки в самом отчёте.'}
           </Muted>
         )}
-        <ReportList reports={reports} onOpen={open} />
+        <ReportList reports={listed} onOpen={open} />
       </Screen>
       <Fab
         inStack

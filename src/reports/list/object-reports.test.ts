@@ -61,10 +61,8 @@ test.each<[string, (books: Books) => unknown, number]>([
 
   const {period_from: from, period_to: to} = getReportHead(db, id)!;
   sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
-  expect(listObjectReports(db, site)).toMatchObject([{anew: null}]);
   work(socket, 1);
   expect(listed()).toEqual([sum]);
-  expect(listObjectReports(db, site)[0]?.anew).toBeGreaterThan(sum);
 });
 
 type Change = (books: ReturnType<typeof openReportBooks>, output: string, draft: string) => unknown;

@@ -8,7 +8,7 @@ import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {billedAnew, changedReports} from '#/reports/lines/report-changes';
+import {billedAnew} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
 import {isLiveReportOf, periodOf} from '#/reports/records/records';
 
@@ -24,8 +24,8 @@ export interface ReportListItem {
   accepted_by: string | null;
   accepted_at: string | null;
   edited: boolean;
-  /** What it would bill now, where the books have changed since and ask for a new version. */
-  anew: Money | null;
+  /** What it would bill now, where the books have changed since and ask for a new version; the list finds out later. */
+  anew?: Money;
   /** A draft again, since the owner of a crew's object has given it back. */
   returned: boolean;
 }
@@ -78,7 +78,6 @@ export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
 /** Drafts first, then the latest period. */
 export function listObjectReports(db: Database, objectId: string): ReportListItem[] {
   const payments = reportPayments(db, objectId);
-  const anew = new Map(changedReports(db, objectId).map(({id, now}) => [id, now]));
   return db
     .select()
     .from(reports)
@@ -99,7 +98,6 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,
       edited: holdsEarlierVersion(report, payments.get(report.id)),
-      anew: anew.get(report.id) ?? null,
       returned: report.sent_at === null && wasReturned(db, report.id),
     }));
 }

@@ -14,7 +14,6 @@ const sent: ReportListItem = {
   accepted_by: null,
   accepted_at: null,
   edited: false,
-  anew: null,
   returned: false,
 };
 

@@ -69,7 +69,7 @@ export function reportNote(report: ReportListItem): string {
       ? 'ждёт приёмки владельцем - ещё не долг'
       : owedNote(report, billed),
     edited && `изменён после отправки - ${resendAdvice(billed, RESEND)}`,
-    !edited && anew !== null && `учёт изменился - ${resendAdvice(anew, RESEND)}`,
+    !edited && anew !== undefined && `учёт изменился - ${resendAdvice(anew, RESEND)}`,
   ]
     .filter(Boolean)
     .join(' · ');
