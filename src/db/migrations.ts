@@ -59,6 +59,7 @@ import m0057 from './migrations/0057_last_answers';
 import m0058 from './migrations/0058_pulled';
 import m0059 from './migrations/0059_prices_paid';
 import m0060 from './migrations/0060_data_heard';
+import m0061 from './migrations/0061_amounts_bought';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -129,4 +130,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798567200000, text: m0058},
   {when: 1798578000000, text: m0059},
   {when: 1798588800000, text: m0060},
+  {when: 1798599600000, text: m0061},
 ];

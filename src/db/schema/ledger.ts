@@ -160,7 +160,13 @@ export const purchaseItems = sqliteTable(
   },
   t => [
     index('purchase_items_purchase_idx').on(t.purchase_id),
-    index('purchase_items_material_idx').on(t.material_id, t.price, t.purchase_id, t.deleted_at),
+    index('purchase_items_material_idx').on(
+      t.material_id,
+      t.price,
+      t.purchase_id,
+      t.deleted_at,
+      t.qty,
+    ),
     index('purchase_items_merged_idx').on(t.material_id, t.merged_at).where(isNotNull(t.merged_at)),
   ],
 );
