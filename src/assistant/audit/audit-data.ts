@@ -6,7 +6,6 @@ import {
   cashOps,
   materials,
   materialStock,
-  objects as buildings,
   objectWorks,
   purchaseItems,
   workTypes,
@@ -43,6 +42,8 @@ import {
   isOwnObject,
   objectOwners,
 } from '#/ledger/crews/links';
+import {readReportsInForce} from '#/ledger/bills/billing';
+import {workByObject} from '#/ledger/bills/billed-work';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 import {elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
@@ -55,7 +56,7 @@ import {daysWithoutWork, readDays, workWithoutMaterial} from './missing-material
 type Readers = {
   [Part in keyof Omit<AuditData, 'purchases' | 'usualPrices' | 'repeated'>]: (
     db: Database,
-    objects: readonly ObjectAccount[],
+    objects: readonly BuildingObject[],
     days: ReturnType<typeof readDays>,
   ) => AuditData[Part];
 };
@@ -114,8 +115,7 @@ export async function auditInSteps(
 }
 
 function* readInSteps(db: Database): Generator<undefined, AuditData> {
-  const objects = readAccounts(db);
-  yield;
+  const objects = listObjects(db, OBJECT_STATUSES);
   const days = readDays(db);
   const data: Partial<AuditData> = {};
   for (const [part, read] of Object.entries(READERS)) {
@@ -137,7 +137,7 @@ function* readInSteps(db: Database): Generator<undefined, AuditData> {
   return {...(data as AuditData), repeated, usualPrices: usual, purchases: doubtful};
 }
 
-function withNames(objects: readonly ObjectAccount[]) {
+function withNames(objects: readonly BuildingObject[]) {
   const names = new Map<string | null, string>(objects.map(({id, name}) => [id, name]));
   return <Row extends {object_id: string | null}>(row: Row) => {
     return {...row, object_name: names.get(row.object_id) ?? ''};
@@ -233,12 +233,10 @@ function differ(one: string | null, other: string | null): boolean {
 /** Without owners' objects, whose prices a crew member can't change. */
 function readObjectPrices(
   db: Database,
-  objects: readonly ObjectAccount[],
+  objects: readonly BuildingObject[],
 ): AuditData['objectPrices'] {
-  const isWanted = and(eq(buildings.status, 'active'), isOwnObject(buildings.id));
-  const own = db.select({id: buildings.id}).from(buildings).where(isWanted).all();
-  const ids = new Set(own.map(({id}) => id));
-  const active = objects.filter(({id}) => ids.has(id));
+  const owners = objectOwners(db);
+  const active = objects.filter(({id, status}) => status === 'active' && !owners.has(id));
   const prices = listObjectPrices(
     db,
     active.map(object => object.id),
@@ -273,21 +271,21 @@ function agreedPrices(db: Database): Set<string> {
   return new Set(rows.map(row => row.id));
 }
 
-interface ObjectAccount extends Pick<BuildingObject, 'id' | 'name' | 'status'> {
-  billed: Money;
-  received: Money;
-}
-
-function readAccounts(db: Database): ObjectAccount[] {
-  const accounts = customerAccounts(db);
-  return listObjects(db, OBJECT_STATUSES).map(({id, name, status}) => {
-    const {due: billed, received} = accounts.get(id)!;
-    return {id, name, status, billed, received};
-  });
-}
-
-function readOverpaid(db: Database, accounts: readonly ObjectAccount[]): AuditData['objects'] {
-  const overpaid = accounts.filter(isOverpaid);
+function readOverpaid(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
+  const reports = readReportsInForce(db);
+  const overpaidFor = (work: Parameters<typeof customerAccounts>[2]) => {
+    const accounts = customerAccounts(db, reports, work);
+    return objects
+      .map(({id, name, status}) => {
+        const {due: billed, received} = accounts.get(id)!;
+        return {id, name, status, billed, received};
+      })
+      .filter(isOverpaid);
+  };
+  // Few have paid more than their bills: adding up the work of all objects takes long.
+  const ids = overpaidFor(new Map()).map(({id}) => id);
+  const ofThem = reports.filter(({objectId}) => ids.includes(objectId));
+  const overpaid = ids.length > 0 ? overpaidFor(workByObject(db, ofThem, ids)) : [];
   if (overpaid.length === 0) return [];
   const payments = ownPayments(db);
   const today = toIsoDate(new Date());

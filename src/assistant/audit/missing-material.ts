@@ -32,7 +32,7 @@ interface Work {
   work_date: string;
 }
 
-const keyOf = ({object_id, date, material_id}: Use) => [object_id, date, material_id].join('|');
+const keyOf = ({object_id, date, material_id}: Use) => `${object_id}|${date}|${material_id}`;
 
 const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, date}));
 
@@ -65,11 +65,15 @@ export function daysWithoutWork(
   db: Database,
   {hasWork, free} = readDays(db),
 ): Pick<Use, 'object_id' | 'date'>[] {
-  const lone = free.filter(use => !use.isFromReport && !hasWork(use));
-  const spent = spentOf(db, lone.flatMap(beside).filter(hasWork), free);
-  const isOfWork = (use: Use) =>
-    beside(use).some(other => hasWork(other) && !spent.has(keyOf(other)));
-  const forgotten = lone.filter(use => !isOfWork(use));
+  const lone = free
+    .filter(use => !use.isFromReport && !hasWork(use))
+    .map(use => ({...use, ofWork: beside(use).filter(hasWork)}));
+  const spent = spentOf(
+    db,
+    lone.flatMap(use => use.ofWork),
+    free,
+  );
+  const forgotten = lone.filter(use => use.ofWork.every(other => spent.has(keyOf(other))));
   const ids = forgotten.map(({id}) => id);
   const origins = recordOrigins(db, ids);
   const theirs = enteredElsewhere(db, 'writeoffs', isOneOf(teamVersions.record_id, ids)).all();

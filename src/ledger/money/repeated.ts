@@ -24,7 +24,7 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {aboutSum, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
+import {aboutSum, DAY_MS, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
@@ -304,17 +304,18 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
 function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
   const {id, doc_date, object_id, total, is_customer_supplied} = purchases;
   const isOwn = or(eq(is_customer_supplied, false), isOwnObject(object_id));
-  const day = sql`json_array(${id}, julianday(${doc_date}))`;
+  const day = sql`json_array(${id}, ${doc_date})`;
   return db
-    .select({days: packed<[id: string, day: number]>(day)})
+    .select({days: packed<[id: string, day: string]>(day)})
     .from(purchases)
     .where(and(which, isNull(purchases.deleted_at), isOwn))
     .groupBy(total, object_id, is_customer_supplied)
     .having(isRepeated)
     .all()
     .flatMap(({days}) => {
-      const ofOneSum = days.sort((a, b) => a[1] - b[1]);
-      const isSoon = (at: number) => ofOneSum[at]![1] - ofOneSum[at - 1]![1] <= DAYS_APART;
+      const ofOneSum = days.sort((a, b) => (a[1] < b[1] ? -1 : 1));
+      const timeOf = (at: number) => Date.parse(ofOneSum[at]![1]);
+      const isSoon = (at: number) => timeOf(at) - timeOf(at - 1) <= DAYS_APART * DAY_MS;
       return ofOneSum
         .filter((_, at) => (at > 0 && isSoon(at)) || (at + 1 < ofOneSum.length && isSoon(at + 1)))
         .map(([id]) => id);
