@@ -65,13 +65,16 @@ const CHANGE_GIVEN = /(?<!на )сдачу.*(отда|верну(?!ли))|(от�
  */
 export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[]): Op[] {
   const expenses = ops.flatMap(op => {
-    const isOther = op.kind === 'out' && op.category === 'other';
-    return isOther && op.object_id ? [{op, objectId: op.object_id}] : [];
+    const isMeant = op.kind === 'out' && (op.category === 'other' || op.category === 'fuel');
+    return isMeant && op.object_id ? [{op, objectId: op.object_id}] : [];
   });
   if (expenses.length === 0) return [];
   const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
     const {largest, advance} = paidBy(objectId, op.op_date);
+    // A new expense stands as fuel until he chooses: then only the very sum tells.
+    if (op.category === 'fuel')
+      return isWorthReminding(advance) && op.amount === advance ? [op] : [];
     const isChange = CHANGE_GIVEN.test(op.note ?? '') && op.amount < largest;
     const rest = Math.abs(advance - op.amount);
     return isChange || (isWorthReminding(advance) && isSmallRest(rest, advance)) ? [op] : [];
