@@ -10,6 +10,7 @@ import {beyondStock} from '#/ledger/output/corrected-material';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
+import {isOtherRoom} from '#/ledger/output/recorded-work';
 import {
   beyondSpent,
   spentDayBefore,
@@ -54,7 +55,7 @@ export function workedLines(
   });
 }
 
-/** A record has one room. */
+/** A record has one room. What was used in a room whose work isn't among it comes last, without any. */
 function byRoom(
   db: Database,
   objectId: string,
@@ -65,12 +66,13 @@ function byRoom(
   const {note} = draft;
   const rooms = [...groupBy(worked, ({room = note}) => roomKey(room)).values()];
   const told = usedMaterial(draft).map(({room, ...line}) => {
-    const named = rooms.findIndex(([{room: own = note}]) => room && roomKey(own) === roomKey(room));
-    return named < 0 ? line : {...line, part: named};
+    if (!room) return line;
+    const named = rooms.findIndex(([{room: own = note}]) => !isOtherRoom(own, room));
+    return {...line, part: named < 0 ? rooms.length : named};
   });
-  const {shares} = shareMaterial(db, objectId, rooms.map(workOf), told, used);
-  return rooms.map((items, i) => {
-    return {note: items[0].room ?? note, items, writeoffs: shares[i]!};
+  const {shares} = shareMaterial(db, objectId, [...rooms.map(workOf), []], told, used);
+  return [...rooms, []].map((items: readonly VoiceWorkLine[], i) => {
+    return {note: items[0]?.room ?? note, items, writeoffs: shares[i]!};
   });
 }
 
@@ -82,14 +84,16 @@ export function saidWork(
   workDate: string | null,
 ): NewWork[] {
   const rooms = byRoom(db, object.id, included(draft.items), draft, usedMaterial(draft));
-  return rooms.map(({items, ...told}) => ({
-    ...told,
-    object_id: object.id,
-    work_date: workDate ?? '',
-    said_at: job.created_at,
-    left_out: draft.leftOut,
-    items: workOf(items.filter(line => !line.isFurther)),
-  }));
+  return rooms
+    .filter(({items}) => items.length > 0)
+    .map(({items, ...told}) => ({
+      ...told,
+      object_id: object.id,
+      work_date: workDate ?? '',
+      said_at: job.created_at,
+      left_out: draft.leftOut,
+      items: workOf(items.filter(line => !line.isFurther)),
+    }));
 }
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {
@@ -229,7 +233,7 @@ export function postDictation(
     const writeoffs = beyondSpent(used, spent);
     const day = {object_id: object.id, work_date: workDate, writeoffs};
     if (included(draft.items).length === 0) writeOff(tx, day, materials, deps);
-    else bookWork(tx, dictation, draft, day, deps);
+    else bookWork(tx, dictation, draft, day, materials, deps);
   };
   confirmJob(db, job.id, book, deps, rest);
   const photos = included(draft.items).length === 0 ? draft.photos : [];
@@ -259,7 +263,8 @@ function restOf(
   // Where he named no other object, it was another day.
   const isOfDay = sitesCalled(result.site, allSites(db)).some(({id}) => id !== object.id);
   const date = isOfDay || others.length === 0 ? draft.date : capturedOn(job);
-  const empty = {items: [], photos: [], note: '', buys: []};
+  // Two days in one room are two days there, too.
+  const empty = {items: [], photos: [], note: isOfDay ? '' : draft.note, buys: []};
   const restOf = others.length > 0 ? object.id : undefined;
   const agreed = agreedPrices(draft);
   const rest = {...empty, date, wentToEnter, writeoffs, restOf, agreed};
@@ -273,6 +278,7 @@ function bookWork(
   {job, result, isCrewObject}: Dictation,
   draft: VoiceConfirmDraft,
   day: Day,
+  materials: readonly Material[],
   deps: ServiceDeps,
 ): void {
   const works = pricedWorks(tx, day.object_id);
@@ -286,6 +292,7 @@ function bookWork(
     material_checked: draft.writeoffs.length > 0,
   };
   byRoom(tx, day.object_id, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
+    if (lines.length === 0) return writeOff(tx, {...day, ...room}, materials, deps);
     const items = lines.map(line => workLine(line, works));
     createOutput(
       tx,

@@ -199,14 +199,14 @@ test('money that is told in passing is of a finished object only while its custo
 });
 
 test.each([
-  ['another day opens on that of the telling', undefined, '2026-03-10'],
-  ['another object keeps the day', 'в гараже', '2026-02-26'],
-])('what is left of a telling for %s', (_, site, date) => {
+  ['another day opens on that of the telling, in the same room', undefined, '2026-03-10', 'Кухня'],
+  ['another object keeps the day', 'в гараже', '2026-02-26', ''],
+])('what is left of a telling for %s', (_, site, date, note) => {
   const {db, socket, breaker, dictate, book} = openToldDays();
   const works: Told = [[socket, 4], [breaker, 1]]; // prettier-ignore
-  const told = {work_date: '2026-02-26', site};
+  const told = {work_date: '2026-02-26', site, room: 'Кухня'};
   const day = dictate('2026-03-10T10:00:00.000Z', works, [], told)();
   const items = changedLine(day.start.items, 1, {include: false});
   book(day, {...day.start, items, keepsRest: true});
-  expect(openDictation(db, day.job.id)!.start).toMatchObject({date, items: [{qty: '1'}]});
+  expect(openDictation(db, day.job.id)!.start).toMatchObject({date, note, items: [{qty: '1'}]});
 });

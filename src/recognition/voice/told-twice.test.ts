@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
+import {spentByHand} from '#/ledger/output/spent-without-work';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -73,6 +74,17 @@ test('what was done on top stays when the rest, told again, is left out', () => 
   const told = {...day.start, items};
   const left = withoutRecorded(db, told, asked(day, told)!, day.heard);
   expect(included(left.items).map(({qty}) => qty)).toEqual(['7']);
+});
+
+test('material of a room whose work stands in the books is no other room’s', () => {
+  const {db, house, socket, cable, tape, dictate, book} = openToldDays();
+  const works: Told = [[socket, 3, {room: 'Номер 31'}]];
+  const used: Told = [[cable, 5, {room: 'Номер 30'}], [tape, 2, {room: '31'}]]; // prettier-ignore
+  book(dictate('2026-03-10T16:00:00.000Z', works, used)());
+  const [record, ...others] = listOutputs(db);
+  expect(others).toEqual([]);
+  expect(getOutputDetails(db, record!.id).writeoffs).toMatchObject([{material_id: tape, qty: 2}]);
+  expect(spentByHand(db, house, '2026-03-10')).toEqual(new Map([[cable, 5]]));
 });
 
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
