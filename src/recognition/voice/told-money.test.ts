@@ -167,6 +167,17 @@ test('a purchase is known by its sum or that of one material, without a sum by i
   expect([left(null), left(3200_00)]).toEqual([0, 1]);
 });
 
+test('one receipt knows each of its lines by its sum, once', () => {
+  const {db, deps, material} = openBooks();
+  const lines = [['Труба', 1100_00], ['Фитинг', 500_00], ['Кран', 840_00]] as const; // prettier-ignore
+  const items = lines.map(([name, price]) => ({material_id: material({name}), qty: 1, price}));
+  createManualPurchase(db, {doc_date: DAY, items}, deps);
+  const sums = [1100_00, 500_00, 840_00, 500_00];
+  const bought = sums.map(sum => ({words: 'труба, фитинги и кран', sum}));
+  const told = toldMoney(db, answered({bought}), 'bought', ON_SITE, {});
+  expect(told.map(({entered}) => Boolean(entered))).toEqual([true, true, true, false]);
+});
+
 test.each<[string, string, 'entered' | 'like']>([
   ['the customer of the object', 'хозяин дал двадцать', 'entered'],
   ['another customer, who is named', 'Сергеев дал двадцать', 'like'],

@@ -226,7 +226,7 @@ export function toldMoney(
         : isPaidBy(db, one.words, objectId, found);
     };
     const [first] = (told === 'bought' ? spentOrBought : paymentsOf)(db, sought)
-      .filter(({id}) => !taken.has(id))
+      .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
       .map(found => ({found, isSure: isSure(found)}))
       .sort((a, b) => Number(b.isSure) - Number(a.isSure) || apart(a.found) - apart(b.found));
     return first;
@@ -245,7 +245,9 @@ export function toldMoney(
     const crew = rest.is_expense ? crewNamed(db, rest.words)?.id : undefined;
     const before = rest.is_return ? undefined : find({...rest, sum}, crew);
     const entered = before?.isSure ? before.found : undefined;
-    if (entered) taken.add(entered.id);
+    // Of a purchase that cost more, another sum may name another line.
+    const isPart = entered?.purchase_id && sum && aboutSum(sum)[1] < entered.amount;
+    if (entered) taken.add(isPart ? `${entered.id} ${sum}` : entered.id);
     const like = sum === null || entered ? undefined : before?.found;
     const corrects =
       !entered && was_sum !== null ? find({...rest, sum: was_sum}, crew, true)?.found : undefined;
