@@ -20,7 +20,7 @@ import {
   updatePurchases,
 } from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
-import {enterExpenses, withNewCards} from '#/ledger/buying/purchases';
+import {enterExpenses, expensesOf, withNewCards} from '#/ledger/buying/purchases';
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   amountOf,
@@ -32,10 +32,12 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
+import {getCashOp} from '#/ledger/money/cash';
 import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {samePlace} from '#/ledger/stock/places';
+import {standing} from '#/ledger/trash/versions';
 import type {Source} from '#/recognition/jobs/typed-lines';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 
@@ -81,7 +83,7 @@ export function takePaper(
     ...(read && {source: 'receipt_llm' as const, llm_raw: job.result_json}),
   };
   const items = told.flatMap(one => one.items);
-  const lines = withNewCards(tx, asTold(tx, paper.items, items), deps);
+  const lines = withNewCards(tx, asTold(tx, boughtBeside(tx, paper, told), items), deps);
   const printed = [...sharedOut(lines, told, paper.object_id ?? null)].map(([object_id, items]) => {
     const there = told.find(({purchase}) => purchase.object_id === object_id) ?? first;
     return {...said, object_id, items, replaces: there.purchase.id};
@@ -97,6 +99,23 @@ export function takePaper(
   const replaced = new Set(inputs.map(({replaces}) => replaces));
   const others = toldIds.filter(id => !replaced.has(id));
   return updatePurchases(tx, inputs, others, deps)[0]!;
+}
+
+/** The lines of the paper without those that were told as expenses: a drill bit is paid for by its operation. */
+function boughtBeside(
+  db: Database,
+  {items}: Pick<PurchaseInput, 'items'>,
+  told: readonly PurchaseForEdit[],
+): PurchaseLine[] {
+  const expenses = told.flatMap(({purchase}) =>
+    standing(db, 'cash', expensesOf(db, purchase.created_at)),
+  );
+  const spent = expenses.map(id => getCashOp(db, id).amount);
+  return items.filter(line => {
+    const at = line.new_material ? spent.indexOf(amountOf([line])) : -1;
+    if (at >= 0) spent.splice(at, 1);
+    return at < 0;
+  });
 }
 
 /** Told material that has neither a line on the paper nor, among those that nobody has told, its money. */
@@ -214,12 +233,13 @@ function sharedOut(
 /** What counts in another unit than its card, where neither the user nor what he told has counted it anew. */
 export function countDoubts(
   db: Database,
-  {items}: Pick<PurchaseInput, 'items'>,
+  paper: Pick<PurchaseInput, 'items'>,
   source: Source,
   toldIds: readonly string[] = [],
 ): string[] {
-  const told = toldIds.flatMap(id => getPurchaseForEdit(db, id)?.items ?? []);
-  return asTold(db, items, told).flatMap(line => {
+  const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
+  const told = purchases.flatMap(one => one.items);
+  return asTold(db, boughtBeside(db, paper, purchases), told).flatMap(line => {
     const {name, unit: counted} = cardOf(db, line);
     const {written_unit: written} = line;
     const qty = formatQty(line.qty);
@@ -235,9 +255,10 @@ export function changesByPaper(
 ): {texts: string[]; isSure: boolean} {
   const purchases = toldIds.flatMap(id => getPurchaseForEdit(db, id) ?? []);
   const told = purchases.flatMap(({items}) => items);
-  const lines = asTold(db, paper.items, told);
-  const renamed = withToldCards(db, paper.items, told).flatMap((line, i) => {
-    const printed = paper.items[i]!;
+  const bought = boughtBeside(db, paper, purchases);
+  const lines = asTold(db, bought, told);
+  const renamed = withToldCards(db, bought, told).flatMap((line, i) => {
+    const printed = bought[i]!;
     if (line.material_id === printed.material_id) return [];
     return {
       id: line.material_id!,
@@ -260,7 +281,7 @@ export function changesByPaper(
   const kinds = groupBy([...renamed, ...changed], ({kind}) => kind);
   const isOfDay = purchases.every(({purchase}) => purchase.doc_date === paper.doc_date);
   const isOfSum =
-    sumKopecks(purchases.map(({purchase}) => purchase.total)) === totalToStore(paper.items);
+    sumKopecks(purchases.map(({purchase}) => purchase.total)) === totalToStore(bought);
   // Told without a price, two of something are only by their number what the paper calls otherwise.
   const unpriced = new Set(told.filter(({price}) => price === 0).map(one => one.material_id));
   const isGuess = renamed.some(({id}) => unpriced.has(id));

@@ -5,6 +5,7 @@ import {makingSum} from '#/entry/receipt/paid-sum';
 import {bookedBefore} from '#/ledger/buying/booked-before';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {listCashOps} from '#/ledger/money/cash';
 import {getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -394,6 +395,18 @@ test.each<[string, Lines, Lines, total?: number]>([
     expect(standing().map(({total}) => total)).toEqual(totals);
   }
 }); // prettier-ignore
+
+test('a tool that was told as an expense is paid once, though its paper has it as material', () => {
+  const {db, deps, tell, bought, photograph} = openShop();
+  const bit = {kind: 'out', category: 'tools', amount: 800_00, op_date: '2026-03-09'} as const;
+  tell([['cable', 20, 78_00]], {expenses: [{...bit, note: 'Коронка'}]});
+  deps.at('2026-03-09T18:00:00.000Z');
+  const paper = bought([['cable', 20, 78_00]]);
+  const card = {name: 'Коронка алм. 68мм', unit: 'шт', is_consumable: false} as const;
+  const printed = [...paper.items, {new_material: card, qty: 1, price: 800_00}];
+  photograph({...paper, items: printed}).take();
+  expect(listCashOps(db).map(({amount}) => amount)).toEqual([1560_00, 800_00]);
+});
 
 test('names what goes, changes and comes by the paper', () => {
   const {db, tell, bought} = openShop();
