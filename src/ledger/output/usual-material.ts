@@ -3,9 +3,10 @@ import type {Database} from '#/db/database';
 import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {qtyOn, summedQty} from '#/domain';
-import {lyingAlike} from '#/ledger/stock/lying-stock';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {lyingFor} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
-import {availableForObject} from '#/ledger/stock/places';
+import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {takenInstead} from './corrected-material';
 import type {DraftWriteoff} from './norm-material';
 import {draftWriteoffs} from './norm-material';
@@ -81,7 +82,12 @@ function likelyFor(
   cards: Cards,
   recordOf: (id: string) => Recorded,
 ): string[] {
-  const lying = (since = '') => lyingAlike(db, objectId, {id, ...asked}, since);
+  const {own, customer} = placeQty(db, id, objectId);
+  const isThere = own > 0 || customer > 0 || isBrigadeObject(db, objectId);
+  const lying = (since = '') =>
+    isThere
+      ? []
+      : lyingFor(db, objectId, {id, ...asked}, {isVery: true, since}).map(card => card.id);
   // What was typed in another quantity doesn't tell in place of what it was taken: an earlier record may.
   for (const {at, used, byNorm} of lastWorkWith(db, objectId, id).map(recordOf)) {
     // Whoever has taken the proposed one while the other lay there means it.

@@ -1,4 +1,3 @@
-import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, isNull, max, ne, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -11,7 +10,6 @@ import {givenSummary} from '#/ledger/crews/reserve';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
-import {placeQty} from './places';
 import type {StockLine} from './warehouse';
 
 /**
@@ -46,38 +44,66 @@ function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(
     .filter(({own}) => own > 0);
 }
 
+type Card = Pick<Material, 'id' | 'name' | 'unit'>;
+
+interface Meant {
+  whose?: 'own' | 'customer';
+  /** The very material under another name, not what can be used for it, of any make or size. */
+  isVery?: boolean;
+  /** When it was first brought there, at the earliest. */
+  since?: string;
+  /** Once some of it was written off, the user knows of it. */
+  isUnused?: boolean;
+}
+
+/** What else lies on the object and may be meant by the material. */
+export function lyingFor(
+  db: Database,
+  objectId: string,
+  {id, name, unit}: Card,
+  {whose = 'own', isVery = false, since = '', isUnused = false}: Meant = {},
+) {
+  const {material_id, object_id, created_at} = materialStock;
+  const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
+  const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
+  const qty = materialStock[`${whose}_qty`];
+  const lying = db
+    .select({id: materials.id, name: materials.name, unit: materials.unit, qty})
+    .from(materialStock)
+    .innerJoin(materials, eq(materials.id, material_id))
+    .where(
+      and(
+        ...[eq(object_id, objectId), gt(qty, 0), ne(material_id, id), gt(created_at, since)],
+        isUnused ? notInArray(material_id, spent) : undefined,
+      ),
+    )
+    .all()
+    .filter(card => unitsAgree(card.unit, unit));
+  return (isVery ? similarMaterials : alikeMaterials)(name, lying);
+}
+
 /**
  * Names the customer's material on the object that may be meant instead of the user's own, or his own there that may
- * be the very one. Once some of it was written off, the user knows of it.
+ * be the very one.
  */
 export function lyingInstead(
   db: Database,
   objectId: string,
-  material: Pick<Material, 'id' | 'name' | 'unit'>,
+  material: Card,
   isOwn = false,
 ): string | null {
-  const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
-  const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
-  const isNew = notInArray(materialStock.material_id, spent);
-  const lying = countedAlike(db, objectId, material, isOwn, isNew);
-  const [meant] = (isOwn ? similarMaterials : alikeMaterials)(material.name, lying);
+  const whose = isOwn ? 'own' : 'customer';
+  const [meant] = lyingFor(db, objectId, material, {whose, isVery: isOwn, isUnused: true});
   return meant
     ? `На объекте лежит ${isOwn ? 'похожий материал' : 'от заказчика'}: «${meant.name}», ${qtyWithUnit(meant.qty, material.unit)}`
     : null;
 }
 
-/** For material of which there is none: the user's own on the object, of any make or size, may be what he used. */
-export const lyingFor = (
-  db: Database,
-  objectId: string,
-  material: Pick<Material, 'id' | 'name' | 'unit'>,
-) => alikeMaterials(material.name, countedAlike(db, objectId, material, true));
-
 /** What lies on the object comes before what `elsewhere` has `found`, which leads him away. */
 export function adviceOnLying(
   db: Database,
   objectId: string,
-  material: Pick<Material, 'id' | 'name' | 'unit'>,
+  material: Card,
   found: string | null,
 ): string | null {
   const [meant] = lyingFor(db, objectId, material);
@@ -88,42 +114,11 @@ export function adviceOnLying(
   return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого, а если нет, ${otherwise}`;
 }
 
-/** The user's own on his object that may be the very material of which none lies there, brought since then. */
-export function lyingAlike(
-  db: Database,
-  objectId: string,
-  material: Pick<Material, 'id' | 'name' | 'unit'>,
-  since: string,
-): string[] {
-  const {own, customer} = placeQty(db, material.id, objectId);
-  if (own > 0 || customer > 0 || isBrigadeObject(db, objectId)) return [];
-  const lying = countedAlike(db, objectId, material, true, gt(materialStock.created_at, since));
-  return similarMaterials(material.name, lying).map(card => card.id);
-}
-
-function countedAlike(
-  db: Database,
-  objectId: string,
-  {id, unit}: Pick<Material, 'id' | 'unit'>,
-  isOwn: boolean,
-  only?: SQL,
-) {
-  const {material_id, object_id, customer_qty, own_qty} = materialStock;
-  const qty = isOwn ? own_qty : customer_qty;
-  return db
-    .select({id: materials.id, name: materials.name, unit: materials.unit, qty})
-    .from(materialStock)
-    .innerJoin(materials, eq(materials.id, material_id))
-    .where(and(eq(object_id, objectId), gt(qty, 0), ne(material_id, id), only))
-    .all()
-    .filter(card => unitsAgree(card.unit, unit));
-}
-
 /** Where a write-off comes from, and what lies on the object that may be meant instead. */
 export function sourceOrLying(
   db: Database,
   objectId: string,
-  material: Pick<Material, 'id' | 'name' | 'unit'>,
+  material: Card,
   {objectOwn, warehouse}: WriteoffAllocation,
   source: string,
 ): string {
