@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -32,14 +32,9 @@ export function CloseBuy({item, store, save}: CloseBuyProps) {
     setBuyDone(db, id, true, seedDeps);
   };
   const askToRemove = () =>
-    appAlert('Убрать из списка?', name, [
-      {text: 'Отмена', style: 'cancel'},
-      {
-        text: 'Убрать',
-        style: 'destructive',
-        onPress: () => save(() => deleteBuyItem(db, id, seedDeps)),
-      },
-    ]);
+    askBeforeLoss('Убрать из списка?', name, 'Убрать', () =>
+      save(() => deleteBuyItem(db, id, seedDeps)),
+    );
   return (
     <Card>
       <Title>{question}</Title>

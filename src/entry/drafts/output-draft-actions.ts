@@ -3,7 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {discardOutputDraft} from '#/ledger/output/draft-pool';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {draftRoute} from './draft-route';
@@ -39,9 +39,6 @@ export function useDiscardOutputDraft(): (draft: OutputDraftEntry) => void {
       if (attempt(() => discardOutputDraft(db, draft, seedDeps))) refreshQueueCounts();
     };
     const {title, loss, answer} = QUESTIONS[draft.kind];
-    appAlert(title, `${draftTitle(draft)}\n\n${loss}`, [
-      {text: 'Отмена', style: 'cancel'},
-      {text: answer, style: 'destructive', onPress: discard},
-    ]);
+    askBeforeLoss(title, `${draftTitle(draft)}\n\n${loss}`, answer, discard);
   };
 }

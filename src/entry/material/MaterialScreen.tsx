@@ -5,7 +5,7 @@ import type {Material} from '#/ledger/stock/materials';
 import {updateMaterial} from '#/ledger/stock/materials';
 import {findNow} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -54,17 +54,11 @@ function MaterialCard({form, data}: MaterialCardProps) {
   const {id, name} = material;
 
   const askToDelete = () =>
-    appAlert(
+    askBeforeLoss(
       'Удалить материал?',
       `${name}\n\nДвижений по нему нет - удалится вместе с нормами расхода.`,
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Удалить',
-          style: 'destructive',
-          onPress: () => save(() => deleteMaterial(db, id, seedDeps)),
-        },
-      ],
+      'Удалить',
+      () => save(() => deleteMaterial(db, id, seedDeps)),
     );
   return (
     <FeedDays

@@ -6,7 +6,7 @@ import {qtyWithUnit} from '#/domain';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -70,17 +70,11 @@ function MergeCard({material, save}: MergeMaterialProps) {
 
   const ask = (keepId: string) => {
     const kept = targets.find(target => target.id === keepId)!;
-    appAlert(
+    askBeforeLoss(
       'Объединить?',
       `«${name}» сольётся в «${kept.name}»: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Объединить',
-          style: 'destructive',
-          onPress: () => save(() => mergeMaterials(db, keepId, id, seedDeps)),
-        },
-      ],
+      'Объединить',
+      () => save(() => mergeMaterials(db, keepId, id, seedDeps)),
     );
   };
   return (

@@ -5,7 +5,7 @@ import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -99,14 +99,12 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
           icon="trash-2"
           kind="danger"
           onPress={() =>
-            appAlert('Удалить норму?', `${stored.work_name} → ${stored.material_name}`, [
-              {text: 'Отмена', style: 'cancel'},
-              {
-                text: 'Удалить',
-                style: 'destructive',
-                onPress: () => save(() => deleteNorm(db, stored.id, seedDeps)),
-              },
-            ])
+            askBeforeLoss(
+              'Удалить норму?',
+              `${stored.work_name} → ${stored.material_name}`,
+              'Удалить',
+              () => save(() => deleteNorm(db, stored.id, seedDeps)),
+            )
           }
         />
       )}

@@ -15,6 +15,7 @@ import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {requireVolumes} from '#/ledger/output/outputs';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -130,17 +131,11 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   });
 
   const askToStartOver = () =>
-    appAlert(
+    askBeforeLoss(
       'Начать заново?',
       'Черновик этой выработки удалится: объёмы, списание, примечание и фото.',
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Удалить черновик',
-          style: 'destructive',
-          onPress: dropDraft,
-        },
-      ],
+      'Удалить черновик',
+      dropDraft,
     );
 
   const repeat = (copyId: string) =>

@@ -1,5 +1,5 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
-import {NOTHING_TAKEN, qtyOn, roundQty, summedQty, takenBy} from '#/domain';
+import {NOTHING_TAKEN, qtyOn, roundQty, takenBy} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
@@ -8,6 +8,7 @@ import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import {qtyByMaterial} from '#/ledger/output/outputs';
 
 /** What the user made of the proposed write-offs, and what they added. */
 export type WriteoffChoices = Pick<ManualOutputDraft, 'wo' | 'woOff' | 'woSwap' | 'extraWo'>;
@@ -148,7 +149,7 @@ export function linesToCheck(
   returned: ReadonlyMap<string, Returned>,
 ): WriteoffLine[] {
   const taken = lines.filter(({qty}) => qty > 0);
-  const sums = summedQty(taken.map(({material_id, qty}) => [material_id, qty]));
+  const sums = qtyByMaterial(taken);
   return Array.from(sums, ([material_id, qty]) => ({
     material_id,
     qty: roundQty(qty - (returned.get(material_id)?.qty ?? 0)),

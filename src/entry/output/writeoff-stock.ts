@@ -1,9 +1,10 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {countsAs, formatRub, qtyWithUnit, roundQty, summedQty} from '#/domain';
+import {countsAs, formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
+import {qtyByMaterial} from '#/ledger/output/outputs';
 import {
   normOffByDefault,
   normedWork,
@@ -81,7 +82,7 @@ function addedInstead(
 ): Record<string, string> {
   const lines = writeoffLines([], extraWo);
   if (lines.length === 0) return {};
-  const added = summedQty(lines.map(line => [line.material_id, line.qty]));
+  const added = qtyByMaterial(lines);
   const returned = returnedMaterial(edited?.writeoffs ?? [], objectId, true);
   const likely = ({material_id}: DraftWriteoff) =>
     lyingForMissing(db, materials.get(material_id)!, objectId, returned).map(({id}) => id);

@@ -17,6 +17,7 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {renameWorkType} from '#/ledger/prices/work-types';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -103,17 +104,11 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
     return line !== null;
   });
   const askToRemove = (line: EditorLine) =>
-    appAlert(
+    askBeforeLoss(
       `Убрать «${line.name}» из объекта?`,
       'Новые выработки её не увидят. Прошлые выработки и отчёты остаются как были, их можно править. Вернуть - ниже.',
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Убрать',
-          style: 'destructive',
-          onPress: () => attempt(() => removeObjectWork(db, line.id, seedDeps)),
-        },
-      ],
+      'Убрать',
+      () => attempt(() => removeObjectWork(db, line.id, seedDeps)),
     );
 
   if (bulk.selecting) {

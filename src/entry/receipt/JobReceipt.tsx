@@ -11,7 +11,7 @@ import {useRecognition} from '#/recognition/jobs/useRecognition';
 import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -148,10 +148,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
     () => leave(WAREHOUSE),
   );
   const askToDiscard = () =>
-    appAlert('Отбросить чек?', 'Приход не будет проведён.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Отбросить', style: 'destructive', onPress: discard},
-    ]);
+    askBeforeLoss('Отбросить чек?', 'Приход не будет проведён.', 'Отбросить', discard);
 
   return (
     <ReceiptForm

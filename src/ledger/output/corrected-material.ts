@@ -22,6 +22,7 @@ import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
 import type {OutputForEdit} from './output-edits';
 import {takenMaterial} from './output-edits';
 import type {OutputMaterial} from './outputs';
+import {qtyByMaterial} from './outputs';
 
 /**
  * A quantity that equals the norm times the volume was typed by nobody: it follows the volume and goes
@@ -192,7 +193,7 @@ export function beyondStock(
   volumes: readonly WorkVolume[],
   thereIs = (id: string): Quantity => availableForObject(db, id, objectId),
 ): OutputMaterial[] {
-  const used = summedQty(lines.map(line => [line.material_id, line.qty]));
+  const used = qtyByMaterial(lines);
   const tools = reusableOf(db, lines);
   const lacking = [...used].flatMap(([material_id, qty]) => {
     const there = thereIs(material_id);
@@ -234,7 +235,7 @@ export function correctedMaterial(
   saved: OutputForEdit,
   volumes: readonly WorkVolume[],
 ): OutputMaterial[] {
-  const used = summedQty(takenMaterial(saved).map(line => [line.material_id, line.qty]));
+  const used = qtyByMaterial(takenMaterial(saved));
   const behind = normsBehind(db, used, saved.items);
   const own = [...used].filter(([id]) => !behind.has(id));
   const ownIds = new Set(own.map(([id]) => id));

@@ -25,7 +25,7 @@ import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/write
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
-import {reportOutput, writeOutput} from './outputs';
+import {reportOutput, writeOutput, qtyByMaterial} from './outputs';
 
 export interface OutputForEdit {
   output: Output;
@@ -227,8 +227,8 @@ export function splitOutput(
     if (goes.length === saved.items.length) return outputId;
     const {output, writeoffs: written} = saved;
     const whole = asSaved(saved);
-    const there = summedQty(written.map(line => [line.material_id, line.qty]));
-    const taken = summedQty(used.map(line => [line.material_id, line.qty]));
+    const there = qtyByMaterial(written);
+    const taken = qtyByMaterial(used);
     const left = Array.from(there, ([id, qty]) => {
       return {material_id: id, qty: roundQty(qty - (taken.get(id) ?? 0))};
     });

@@ -16,7 +16,7 @@ import {
 } from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
-import {groupBy, isIsoDate, roundQty} from '#/domain';
+import {groupBy, isIsoDate, roundQty, summedQty} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -43,6 +43,10 @@ export type OutputMaterial = Pick<
   WriteoffInput,
   'material_id' | 'qty' | 'history' | 'taken' | 'warehouse'
 >;
+
+/** What several lines have of each material. */
+export const qtyByMaterial = (lines: readonly Pick<OutputMaterial, 'material_id' | 'qty'>[]) =>
+  summedQty(lines.map(({material_id, qty}) => [material_id, qty]));
 
 export interface OutputInput {
   object_id: string;

@@ -15,6 +15,7 @@ import {
 } from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {qtyByMaterial} from './outputs';
 
 const workOf = (objectId: string, day: string) =>
   and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
@@ -87,7 +88,7 @@ export function beyondSpent(
   lines: readonly WriteoffLine[],
   spent: readonly WriteoffLine[] = [],
 ): WriteoffLine[] {
-  const left = summedQty(spent.map(({material_id, qty}) => [material_id, qty]));
+  const left = qtyByMaterial(spent);
   return lines.flatMap(line => {
     const before = left.get(line.material_id) ?? 0;
     if (before === 0) return line;
@@ -112,9 +113,9 @@ export function takenByWork(
     .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
     .where(and(workOf(objectId, day), isNull(outputs.deleted_at)))
     .all();
-  const byMaterial = summedQty(spent.map(line => [line.material_id, line.qty]));
+  const byMaterial = qtyByMaterial(spent);
   const recordOf = new Map(spent.map(line => [line.material_id, line.record]));
-  const entered = summedQty(lines.map(line => [line.material_id, line.qty]));
+  const entered = qtyByMaterial(lines);
   return takenTwice(byMaterial, cards, lines, 'с работой').map(({material_id: id, text}) => {
     // Whoever goes to correct the record takes the figure along.
     const here = qtyWithUnit(entered.get(id)!, cards.get(id)!.unit);
@@ -135,7 +136,7 @@ export function spentDayBefore(
 ): WriteoffIssue[] {
   const before = dayFrom(day, -1);
   const [last, earlier] = [before, dayFrom(day, -2)].map(date => spentByHand(db, objectId, date));
-  return [...summedQty(lines.map(line => [line.material_id, line.qty]))].flatMap(([id, qty]) => {
+  return [...qtyByMaterial(lines)].flatMap(([id, qty]) => {
     if (last!.get(id) !== qty || earlier!.get(id) === qty) return [];
     const {name, unit} = cards.get(id)!;
     const text = `«${name}»: ${qtyWithUnit(qty, unit)} уже списано вручную за ${dayInWords(before)}. Не спишите второй раз.`;

@@ -2,7 +2,7 @@ import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {consumptionNorms, objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {qtyOn, summedQty} from '#/domain';
+import {qtyOn} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {lyingFor} from '#/ledger/stock/lying-stock';
 import type {Material} from '#/ledger/stock/materials';
@@ -11,6 +11,7 @@ import {takenInstead} from './corrected-material';
 import type {DraftWriteoff} from './norm-material';
 import {draftWriteoffs} from './norm-material';
 import {getOutputForEdit, takenMaterial} from './output-edits';
+import {qtyByMaterial} from './outputs';
 
 type Cards = ReadonlyMap<string, Material>;
 
@@ -71,7 +72,7 @@ type Recorded = ReturnType<typeof readRecord>;
 
 function readRecord(db: Database, outputId: string) {
   const saved = getOutputForEdit(db, outputId)!;
-  const used = summedQty(takenMaterial(saved).map(line => [line.material_id, line.qty]));
+  const used = qtyByMaterial(takenMaterial(saved));
   return {at: saved.output.created_at, used, byNorm: draftWriteoffs(db, saved.items)};
 }
 

@@ -1,7 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import {discardJob, liveJob} from '#/ledger/jobs/jobs';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -32,10 +32,7 @@ export function NothingToConfirm({
     refreshQueueCounts();
   });
   const askToRemove = () =>
-    appAlert('Удалить запись?', 'Вернуть её можно из корзины.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Удалить', style: 'destructive', onPress: remove},
-    ]);
+    askBeforeLoss('Удалить запись?', 'Вернуть её можно из корзины.', 'Удалить', remove);
   return (
     <EmptyScreen title={title} hint={isStuck ? hint : goneHint}>
       {isStuck && <Button title="Удалить" kind="danger" onPress={askToRemove} />}

@@ -10,6 +10,7 @@ import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings
 import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -149,10 +150,7 @@ export function FinishDictation({
     refreshQueueCounts();
   }, goBack);
   const askToDiscard = () =>
-    appAlert('Отбросить запись?', 'Выработка не будет проведена.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Отбросить', style: 'destructive', onPress: discard},
-    ]);
+    askBeforeLoss('Отбросить запись?', 'Выработка не будет проведена.', 'Отбросить', discard);
   return (
     <>
       <StockWarnings warnings={warnings} place={dictation.object.id} />

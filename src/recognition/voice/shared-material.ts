@@ -1,10 +1,11 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {namesOf, qtyOn, roundQty, summedQty, totalQty} from '#/domain';
+import {namesOf, qtyOn, roundQty, totalQty} from '#/domain';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import type {OutputMaterial} from '#/ledger/output/outputs';
+import {qtyByMaterial} from '#/ledger/output/outputs';
 import {listMaterials} from '#/ledger/stock/materials';
 import {matchScore} from '#/recognition/matching';
 import {pricedWorks} from './dictation';
@@ -27,7 +28,7 @@ export function shareMaterial(
   used: readonly OutputMaterial[] = told,
 ): {shares: OutputMaterial[][]; unclear: string[]} {
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
-  const sums = summedQty(told.map(line => [line.material_id, line.qty]));
+  const sums = qtyByMaterial(told);
   const instead = takenInstead(sums, draftWriteoffs(db, parts.flat()), cards);
   const asked = parts.map(works => {
     const norms = draftWriteoffs(db, works).map(line => {
@@ -55,7 +56,7 @@ export function shareMaterial(
     const own = asked[part ?? likest(id)];
     own?.set(id, roundQty((own.get(id) ?? 0) + qty));
   }
-  const left = summedQty(used.map(line => [line.material_id, line.qty]));
+  const left = qtyByMaterial(used);
   const shares = asked.map((own, i) => {
     const taken = Array.from(left, ([material_id, there]) => {
       const asks = asked.slice(i).map(part => ({qty: part.get(material_id) ?? 0}));
