@@ -1,7 +1,6 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {rehearse} from '#/db/immediately';
 import {parseQty} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -16,7 +15,6 @@ import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
@@ -31,7 +29,6 @@ import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
-import {correctRecord} from '#/widgets/forms/useWorkQuestion';
 import {qtyLabel} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
@@ -163,18 +160,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
         day={date.iso}
         refusal={refusal}
         disabled={!use && !writeoff}
-        onPress={() =>
-          askDespite(
-            'Проверьте списание',
-            stock.warnings,
-            {
-              text: 'Списать всё равно',
-              onPress: save,
-              rehearse: () => rehearse(db, tx => void write(tx)),
-            },
-            correctRecord(stock.record),
-          )
-        }
+        onPress={() => stock.askToSave(write, save)}
       />
       {edited && !refusal && <DeleteRecordButton {...edited} />}
     </Screen>

@@ -4,7 +4,6 @@ import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {rehearse} from '#/db/immediately';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -12,7 +11,6 @@ import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
-import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -22,7 +20,6 @@ import {Body, IconText} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
-import {correctRecord} from '#/widgets/forms/useWorkQuestion';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {StockWarnings} from '#/widgets/materials/StockWarnings';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
@@ -137,18 +134,7 @@ export function WriteoffsForm({
         day={date.iso}
         title={used.length > 1 ? `Списать (${used.length})` : 'Списать'}
         disabled={!isReady}
-        onPress={() =>
-          askDespite(
-            'Проверьте списание',
-            [...countDoubts(used, materials), ...stock.warnings],
-            {
-              text: 'Списать всё равно',
-              onPress: save,
-              rehearse: () => rehearse(db, write),
-            },
-            correctRecord(stock.record),
-          )
-        }
+        onPress={() => stock.askToSave(write, save, countDoubts(used, materials))}
       />
     </Screen>
   );

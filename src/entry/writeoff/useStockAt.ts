@@ -1,3 +1,5 @@
+import type {Database} from '#/db/database';
+import {rehearse} from '#/db/immediately';
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
 import {takenByWork} from '#/ledger/output/spent-without-work';
@@ -5,8 +7,10 @@ import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {packDoubts} from '#/recognition/pack-doubts';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {correctRecord} from '#/widgets/forms/useWorkQuestion';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
 /** What the chosen place can give, and what speaks against these write-offs from it. */
@@ -21,16 +25,26 @@ export function useStockAt(
   const db = useWorkspaceDb();
   // Another phone may take from it meanwhile.
   useTableVersion(['material_stock']);
-  if (place === undefined) return {warnings: [], record: undefined, lineOf: () => null};
+  if (place === undefined) return {warnings: [], lineOf: () => null, askToSave: () => {}};
   const returned = returnedMaterial(taken, place);
   const byId = new Map(materials.map(material => [material.id, material]));
   const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
+  const warnings = [
+    ...[...(day ? packDoubts(db, lines) : []), ...byWork].map(issue => issue.text),
+    ...writeoffWarnings(db, byId, lines, place, returned),
+  ];
   return {
-    warnings: [
-      ...[...(day ? packDoubts(db, lines) : []), ...byWork].map(issue => issue.text),
-      ...writeoffWarnings(db, byId, lines, place, returned),
-    ],
-    record: byWork[0]?.record,
+    warnings,
     lineOf: (material: Material) => stockLine(db, material, place, returned),
+    /** After the questions that the books have about it, and `doubts`. */
+    askToSave(write: (tx: Database) => void, save: () => void, doubts: readonly string[] = []) {
+      const proceed = {
+        text: 'Списать всё равно',
+        onPress: save,
+        rehearse: () => rehearse(db, write),
+      };
+      const help = correctRecord(byWork[0]?.record);
+      askDespite('Проверьте списание', [...doubts, ...warnings], proceed, help);
+    },
   };
 }
