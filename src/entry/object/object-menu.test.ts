@@ -23,8 +23,8 @@ test.each<[ObjectStatus, deletable: boolean, rows: string[]]>([
 
 describe('finishing an object', () => {
   it('names what is left there of the own material and offers to take it away', () => {
-    const stock = [line('Кабель', 1200.5, 3), line('Гофра', 0, 7), line('Труба', 2)];
-    const {message, to, answers} = finishDialog('Дом', 'active', stock);
+    const movable = [line('Кабель', 1200.5, 3), line('Труба', 2)];
+    const {message, to, answers} = finishDialog('Дом', 'active', movable);
     expect(message).toBe('Дом\n\nНа объекте осталось: Кабель 1\u00a0200,5\u00a0м, Труба 2\u00a0м.');
     expect(to).toBe('done');
     expect(answers.map(({text}) => text)).toEqual([
@@ -34,7 +34,7 @@ describe('finishing an object', () => {
   });
 
   test.each([
-    ['active', [line('Гофра', 0, 7)], 'Завершить объект?', 'done'],
+    ['active', [], 'Завершить объект?', 'done'],
     ['done', [line('Кабель', 5)], 'Вернуть в работу?', 'active'],
     ['archived', [], 'Вернуть в работу?', 'active'],
   ] as const)('only asks when %s', (status, stock, title, to) => {

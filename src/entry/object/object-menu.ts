@@ -43,11 +43,6 @@ export function objectMenu(
   return rows;
 }
 
-/** The customer's material stays where it is. */
-function ownLines(stock: readonly StockLine[]): StockLine[] {
-  return stock.filter(line => line.own > 0);
-}
-
 interface FinishDialog {
   title: string;
   message: string;
@@ -56,11 +51,11 @@ interface FinishDialog {
   answers: {text: string; movesLeftovers: boolean; opensPrices?: boolean}[];
 }
 
-/** Asks before an object is finished, or taken up again. */
+/** Asks before an object is finished, or taken up again; `movable` is the user's own material there. */
 export function finishDialog(
   name: string,
   status: ObjectStatus,
-  stock: readonly StockLine[],
+  movable: readonly StockLine[],
   prices: readonly {price: Money; default_price: Money}[] = [],
 ): FinishDialog {
   if (status !== 'active') {
@@ -74,7 +69,7 @@ export function finishDialog(
       answers: [yes, {...yes, text: 'Вернуть и проверить цены', opensPrices: true}],
     };
   }
-  const left = ownLines(stock).map(line => `${line.name} ${qtyWithUnit(line.own, line.unit)}`);
+  const left = movable.map(line => `${line.name} ${qtyWithUnit(line.own, line.unit)}`);
   const title = 'Завершить объект?';
   if (left.length === 0) {
     return {title, message: name, to: 'done', answers: [{text: 'Да', movesLeftovers: false}]};

@@ -156,8 +156,11 @@ function toBill(objectId: string, never: NeverBilled): Waiting[] {
 }
 
 /** Only the user knows whether it is billed, so he is asked once, before the object is closed. */
-const perhapsToBill = (objectId: string, {perhaps}: NeverBilled): Waiting[] =>
-  perhaps > 0 ? [{text: takenOutText(perhaps), way: reportsWay(objectId)}] : [];
+function perhapsToBill(objectId: string, {perhaps}: NeverBilled): Waiting[] {
+  if (perhaps <= 0) return [];
+  const text = `Из отчётов убраны работы на ${formatRub(perhaps)}. Проверьте, не должен ли заказчик за них заплатить.`;
+  return [{text, way: reportsWay(objectId)}];
+}
 
 /** A bill that needs a new version will have another rest. */
 function perhapsForgiven(db: Database, objectId: string, never: NeverBilled): Waiting[] {
@@ -171,9 +174,6 @@ function perhapsForgiven(db: Database, objectId: string, never: NeverBilled): Wa
     return {text, way: billWay(objectId, report.id, report)};
   });
 }
-
-const takenOutText = (amount: Money) =>
-  `Из отчётов убраны работы на ${formatRub(amount)}. Проверьте, не должен ли заказчик за них заплатить.`;
 
 const reportsWay = (objectId: string) => ({
   label: 'Открыть отчёты',

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import type {ComponentProps, ReactElement} from 'react';
+import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
@@ -233,10 +233,13 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Warning text="Без работ фото не сохранятся." />
         )}
       </Card>
-      <ToWarehouse
+      <Title>Склад</Title>
+      <Muted>
+        {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${form.isSaved ? ' (сохранён)' : ''}.`}
+      </Muted>
+      <StockTiles
         objectId={object.id}
         lines={usedMaterial(draft)}
-        isSaved={form.isSaved}
         onNewMaterial={() => makeMaterial(null)}
       />
       <FinishDictation
@@ -288,18 +291,4 @@ function noWorkText({writeoffs, buys, isMoneyOnly}: VoiceConfirmDraft): string {
 
 function textsOf(issues: readonly WriteoffIssue[], materialId: string | null): string {
   return issues.flatMap(issue => (issue.material_id === materialId ? issue.text : [])).join('\n');
-}
-
-type ToWarehouseProps = ComponentProps<typeof StockTiles> & {isSaved: boolean};
-
-function ToWarehouse({isSaved, ...tiles}: ToWarehouseProps) {
-  return (
-    <>
-      <Title>Склад</Title>
-      <Muted>
-        {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${isSaved ? ' (сохранён)' : ''}.`}
-      </Muted>
-      <StockTiles {...tiles} />
-    </>
-  );
 }
