@@ -5,7 +5,9 @@ import {DeviceEventEmitter, ScrollView, TextInput} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import {formatMonth} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
-import {goBack, open, press, settle, startApp} from './app';
+import {listCashOps} from '#/ledger/money/cash';
+import {deleteWithUndo} from '#/ui/undo/pending-delete';
+import {fill, goBack, open, press, settle, startApp} from './app';
 import {fillBooks} from './filled-books';
 
 beforeAll(() => void fillBooks());
@@ -53,6 +55,26 @@ it('turns as many months as the user taps, however fast', async () => {
   const now = new Date();
   const shown = formatMonth(new Date(now.getFullYear(), now.getMonth() - 3, 1));
   expect(screen.getByText(`ДДС · ${shown}`)).toBeTruthy();
+});
+
+it('carries a deletion out before a button acts, and not when the user but scrolls by it', async () => {
+  await startApp();
+  await open('/cash/new');
+  await fill('Сумма, ₽', '5');
+  const before = listCashOps(appDb).length;
+  const found: number[] = [];
+  const run = () => found.push(listCashOps(appDb).length);
+  act(() => deleteWithUndo('cash-1', 'операция', run, () => undefined, 60_000));
+  const save = screen.getByRole('button', {name: 'Сохранить'});
+  const touch = {nativeEvent: {pageX: 40, pageY: 500, timestamp: Date.now()}, persist() {}};
+  fireEvent(save, 'responderGrant', touch);
+  await act(() => jest.advanceTimersByTimeAsync(500));
+  fireEvent(save, 'responderTerminate', touch);
+  expect(found).toEqual([]);
+
+  await tap(save, 1000);
+  expect(found).toEqual([before]);
+  expect(listCashOps(appDb)).toHaveLength(before + 1);
 });
 
 it('answers the first touch on a tab that was just changed to', async () => {

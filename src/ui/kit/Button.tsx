@@ -33,9 +33,11 @@ export function Button({title, onPress, kind = 'primary', disabled = false, icon
     <Pressable
       role="button"
       disabled={disabled}
-      // What the press checks or writes meets the books as the user has left them.
-      onPressIn={flushPendingDelete}
-      onPress={onPress}
+      onPress={() => {
+        // What the press checks or writes meets the books as the user has left them.
+        flushPendingDelete();
+        onPress();
+      }}
       style={({pressed}) => [
         styles.button,
         {backgroundColor: fill, borderColor: border},
