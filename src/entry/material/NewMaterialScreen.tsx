@@ -12,7 +12,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
-import {fieldsOf} from '#/widgets/materials/material-fields';
+import {fieldsOf, unitOfKind} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {rememberCreatedMaterial} from '#/widgets/materials/created-material';
 
@@ -21,7 +21,8 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   const db = useWorkspaceDb();
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
   const form = useNewForm(() => {
-    const fields = {...fieldsOf(), name};
+    const empty = fieldsOf();
+    const fields = {...empty, name, unit: unitOfKind(name, materials) ?? empty.unit};
     return isTool(name) ? {...fields, kind: 'reusable' as const} : fields;
   });
   const giveBack = (id: string) => {

@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import {fixedDeps, memoryDb} from '../../../tests/support';
-import {cardOf, fieldsOf, unitWarning} from './material-fields';
+import {cardOf, fieldsOf, unitOfKind, unitWarning} from './material-fields';
 
 const typed = {...fieldsOf(), name: 'Коронка алмазная 68 мм'};
 
@@ -10,6 +10,27 @@ function stored(changes: Partial<Parameters<typeof createMaterial>[1]>) {
   const card = {name: 'Коронка', unit: 'шт', is_consumable: false, ...changes};
   return getMaterialOrThrow(db, createMaterial(db, card, fixedDeps()));
 }
+
+test.each([
+  ['Кабель ПВС 3×1,5', 'м'],
+  ['Гофра 25 мм', 'м'],
+  ['Клей обойный', undefined],
+  ['Розетка', undefined],
+  ['', undefined],
+])('«%s» is counted as others of its kind: in %s', (name, unit) => {
+  const known = [
+    ['Кабель ВВГ 3×1,5', 'м'],
+    ['Гофротруба 20', 'м'],
+    ['Клей плиточный', 'кг'],
+    ['Клей ПВА', 'л'],
+  ] as const;
+  expect(
+    unitOfKind(
+      name,
+      known.map(([name, unit]) => ({name, unit})),
+    ),
+  ).toBe(unit);
+});
 
 it('saves a new material with the defaults of the form', () => {
   expect(cardOf(typed)).toEqual({

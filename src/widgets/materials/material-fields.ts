@@ -5,7 +5,9 @@ import {
   parseQty,
   parseRubles,
   qtyWithUnit,
+  tokensOf,
   unitsAgree,
+  wordStem,
 } from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {WRONG_BILL_PRICE} from '#/ledger/stock/materials';
@@ -65,6 +67,17 @@ export function fieldsOf(material?: Material): MaterialFields {
     resource: String(material.resource_objects),
     billPrice: billPrice === null ? '' : kopecksToInput(billPrice),
   };
+}
+
+/** In which all others of its kind are counted: the next cable comes in metres, too. */
+export function unitOfKind(
+  name: string,
+  known: readonly Pick<Material, 'name' | 'unit'>[],
+): string | undefined {
+  const kindOf = (text: string) => wordStem(tokensOf(text)[0] ?? '');
+  const kind = kindOf(name);
+  const units = known.flatMap(card => (kind && kindOf(card.name) === kind ? card.unit : []));
+  return units.every(unit => unit === units[0]) ? units[0] : undefined;
 }
 
 /** No figure follows the unit of its card. */

@@ -58,10 +58,7 @@ export function PlaceChoice({
     [db, first, value, objects, further],
   );
   const ordered = useMemo(
-    () =>
-      objects.length >= MOST_AT_ONCE
-        ? byFrequency(objects, objectFrequency(db), object => object.id)
-        : objects,
+    () => byFrequency(objects, objectFrequency(db), object => object.id),
     [db, objects],
   );
   const dotOf = (id: string) => markDot(marks, id);
