@@ -75,17 +75,21 @@ function putBackInPlace(tx: Database, restoredId: string): void {
   tx.update(writeoffs).set({entered_at: first.at}).where(eq(writeoffs.id, restoredId)).run();
 }
 
-/** A write-off that was corrected elsewhere stands where the old one stood, which went as it came. */
+/**
+ * A write-off that was corrected elsewhere stands where the old one stood, which went as it came. What its work hadn't
+ * taken before stands where the work does.
+ */
 function keepPlaces(tx: Database, ids: string): void {
   tx.run(sql`
-    UPDATE writeoffs SET entered_at = old.at FROM (
-      SELECT new.id, min(coalesce(old.entered_at, old.created_at)) AS at
-      FROM writeoffs new JOIN writeoffs old
-        -- The time of its last change is the one that an index knows.
-        ON old.material_id = new.material_id AND old.updated_at = new.created_at
-          AND old.deleted_at = new.created_at
-      WHERE new.id IN (${sql.raw(ids)}) AND new.entered_at IS NULL GROUP BY 1) old
-    WHERE writeoffs.id = old.id`);
+    UPDATE writeoffs SET entered_at = coalesce((
+      SELECT min(coalesce(old.entered_at, old.created_at)) FROM writeoffs old
+      -- The time of its last change is the one that an index knows.
+      WHERE old.material_id = writeoffs.material_id AND old.updated_at = writeoffs.created_at
+        AND old.deleted_at = writeoffs.created_at
+    ), (
+      SELECT min(old.created_at) FROM outputs old
+      WHERE old.deleted_at = writeoffs.created_at AND writeoffs.output_id IS NOT NULL))
+    WHERE id IN (${sql.raw(ids)}) AND entered_at IS NULL`);
 }
 
 /** The lines of a purchase that was corrected elsewhere are new here; it has the time of making of the old one. */

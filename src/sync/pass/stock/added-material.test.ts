@@ -1,0 +1,47 @@
+import {expect, test} from 'vitest';
+import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
+import {listMaterials} from '#/ledger/stock/materials';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+
+/** Between the work and its correction the price has doubled. */
+test.each([
+  ['and nothing before', false, false],
+  ['beside another one', true, false],
+  ['and moves', false, true],
+  ['beside another one and moves', true, true],
+])(
+  'work that takes a material later, %s, leaves stock of one value on both devices',
+  async (_, hasOther, isMoved) => {
+    const phone = await openSyncingBooks();
+    const {db, deps, site, object, material, buy, priced, work, later} = phone;
+    const [cable, pipe, shed] = [material(), material({name: 'Труба'}), object('Сарай')];
+    const desk = await phone.secondPhone();
+    const meet = async () => {
+      for (const device of [phone, desk, phone, desk]) await device.sync();
+    };
+    const bring = (price: number) => {
+      buy(cable, 10, price, isMoved ? shed : site);
+      buy(pipe, 10, price, site);
+      later(3600);
+    };
+    bring(100);
+    const others = hasOther ? [{material_id: pipe, qty: 1}] : [];
+    const id = work(priced('Розетка', 300), 1, '2026-03-10', {writeoffs: others});
+    later(3600);
+    bring(200);
+    await meet();
+    const {output, items} = getOutputForEdit(db, id)!;
+    const writeoffs = [...others, {material_id: cable, qty: 5}];
+    const object_id = isMoved ? shed : site;
+    const moves = isMoved ? planOutputMove(db, items, shed) : [];
+    updateOutput(db, id, {...output, object_id, items, writeoffs}, deps, moves);
+    later(3600);
+    await meet();
+    const values = [phone, desk].map(device =>
+      listMaterials(device.db).map(({name, stock_qty, avg_price}) => [name, stock_qty, avg_price]),
+    );
+    expect(values[1]).toEqual(values[0]);
+    const places = 'SELECT cost FROM writeoffs WHERE deleted_at IS NULL ORDER BY qty';
+    expect(column(desk.db, places)).toEqual(column(db, places));
+  },
+);
