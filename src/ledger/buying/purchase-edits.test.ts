@@ -1,6 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
-import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchasePhotos, purchases, stockMoves} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {teamApplied} from '#/db/schema/team';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -395,6 +395,23 @@ describe('a split purchase', () => {
     later();
     deletePurchase(db, carried, deps);
     expect(at(cable, null)).toEqual([-5, 0]);
+  });
+
+  it('has a second part that leaves what was used before it came, until the user takes that back', () => {
+    const {db, deps, cable, material, buy, writeOff, object, at, later} = editBooks();
+    const [wrong, right] = [object(), object('Дача')];
+    writeOff(4, wrong);
+    const pipe = {material_id: material({name: 'Труба'}), qty: 1, price: 100};
+    const id = buy(1, 1, wrong, {items: [pipe, {material_id: cable, qty: 10, price: 60}]});
+    const line = getPurchaseForEdit(db, id)!.items[1]!.id;
+    later();
+    splitPurchase(db, id, [line], right, deps);
+    const lies = () => [null, wrong, right].map(place => at(cable, place)[0]);
+    expect(lies()).toEqual([0, 0, 6]);
+    const [move] = db.select().from(stockMoves).all();
+    later();
+    deleteMove(db, move!.id, deps);
+    expect(lies()).toEqual([-4, 0, 10]);
   });
 
   it('asks only for what leaves to be free', () => {

@@ -14,7 +14,7 @@ import {repaidObjects} from '#/ledger/crews/terms';
 import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
-import {placesAfter} from '#/ledger/past/history';
+import {placesAfter, placesBefore} from '#/ledger/past/history';
 import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import {orFromThere} from './elsewhere';
@@ -151,9 +151,8 @@ export function carryBack(tx: Database, move: StockMove, deps: ServiceDeps): voi
 
 /** What the object had used before the move brought it: that stands without the move, too. */
 function lackedBefore(tx: Database, move: StockMove): Quantity {
-  const {material_id, to_object_id, entered_at, created_at} = move;
-  const before = new Date(Date.parse(entered_at ?? created_at) - 1).toISOString();
-  const {own = 0} = placesAfter(tx, material_id, before).get(to_object_id) ?? {};
+  const {material_id, to_object_id} = move;
+  const {own = 0} = placesBefore(tx, material_id, placeInOrder(move)).get(to_object_id) ?? {};
   return Math.max(0, -own);
 }
 
