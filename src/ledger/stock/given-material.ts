@@ -199,8 +199,12 @@ export function leaveUsed(
     .all();
   const tools = reusableOf(tx, uses);
   const lacking = uses.filter(
-    ({id, material_id, object_id, object_own_qty}) =>
-      object_id && object_own_qty < took.get(id)! && !tools.includes(material_id),
+    ({id, material_id, object_id, object_own_qty, output_id}) =>
+      object_id &&
+      object_own_qty < took.get(id)! &&
+      !tools.includes(material_id) &&
+      // Once that is undone, the crew has it in its hands where it was handed it.
+      !givenUsedFor(tx, output_id ?? id).used.has(material_id),
   );
   const materials = lacking.map(use => use.material_id);
   changePast(tx, materials, deps, () => {

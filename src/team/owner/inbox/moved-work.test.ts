@@ -1,5 +1,6 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {CARRIED_MOVE} from '#/ledger/crews/carried-material';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -12,6 +13,7 @@ import {
 import type {StockMove} from '#/ledger/stock/moves';
 import {createMove, deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
@@ -261,3 +263,28 @@ test.each(DEVICES)(
     expect([phone, tablet].map(figures)).toEqual([moved, moved]);
   },
 );
+
+test('a purchase of which a crew has used what it was handed goes to another object, and back', async () => {
+  forgetOutcomes();
+  const {owner, member, space, cable, house, received} = await handingOver();
+  const phone = ownerDevice(owner, space);
+  const {db, deps} = phone;
+  const lies = () => [null, house, owner.garage.id].map(place => placeQty(db, cable, place).own);
+  phone.later();
+  createManualWriteoff(db, {material_id: cable, qty: lies()[0]!}, deps);
+  phone.later();
+  const items = [{material_id: cable, qty: 15, price: 47_00}];
+  const bought = {doc_date: '2026-03-10', object_id: house, items};
+  const id = createManualPurchase(db, bought, deps);
+  await received(12, {source_object_id: house});
+  const used = {ref: cable, name: 'Кабель', unit: 'м', qty: 12};
+  const request = await member.post({materials: [used]});
+  phone.later();
+  await phone.accept(request.id);
+  expect(lies()).toEqual([0, 3, 0]);
+  phone.later();
+  const moved = updatePurchase(db, id, {...bought, object_id: owner.garage.id}, deps);
+  phone.later();
+  updatePurchase(db, moved, bought, deps);
+  expect(lies()).toEqual([0, 3, 0]);
+});
