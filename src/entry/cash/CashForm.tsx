@@ -100,10 +100,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
         />
         <Choice
           label="Категория"
-          options={offered.map(value => ({
-            value,
-            label: CASH_CATEGORY_LABEL[value],
-          }))}
+          options={offered.map(value => ({value, label: CASH_CATEGORY_LABEL[value]}))}
           value={category}
           onChange={chosen => change({category: chosen})}
         />

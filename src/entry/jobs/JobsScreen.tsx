@@ -102,15 +102,7 @@ export function JobsScreen() {
         <JobsCard title="В очереди" jobs={items.queued} {...cards} />
       </Screen>
       {isWaiting && (
-        <Fab
-          inStack
-          title={RUN_NOW}
-          main={{
-            icon: 'sparkles',
-            label: RUN_NOW,
-            onPress: runNow,
-          }}
-        />
+        <Fab inStack title={RUN_NOW} main={{icon: 'sparkles', label: RUN_NOW, onPress: runNow}} />
       )}
     </>
   );

@@ -6,6 +6,7 @@ import {intoLine} from '#/widgets/materials/created-material';
 import {useNewMaterial} from '#/widgets/materials/useNewMaterial';
 import {useNewObject} from '#/entry/object/created-object';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
+import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
@@ -62,15 +63,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
-  const record =
-    edited &&
-    ({
-      kind: 'output',
-      entity: 'outputs',
-      id: edited.output.id,
-      objectId: edited.output.object_id,
-      date: edited.output.work_date,
-    } as const);
+  const record = edited && crewsRecord('output', edited.output, edited.output.work_date);
   const refusal = useCrewRefusal(record, objectId);
   const isLocked = refusal !== null;
   const movable = useMovableObjects(objects, edited !== null, edited?.output.object_id);

@@ -7,6 +7,7 @@ import {JobRecording} from '#/entry/jobs/JobRecording';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
+import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
 import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
@@ -83,15 +84,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     {still: true},
   );
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
-  const record =
-    edited &&
-    ({
-      kind: 'purchase',
-      entity: 'purchases',
-      id: edited.purchase.id,
-      objectId: edited.purchase.object_id,
-      date: edited.purchase.doc_date,
-    } as const);
+  const record = edited && crewsRecord('purchase', edited.purchase, edited.purchase.doc_date);
   const refusal = useCrewRefusal(record, entry.place);
   const isLocked = refusal !== null;
   const movable = useMovableObjects(objects, edited !== null, edited?.purchase.object_id);

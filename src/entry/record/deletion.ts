@@ -20,6 +20,13 @@ export interface StoredRecord {
   date: string;
 }
 
+/** One of those that a crew member sends to an owner, too. */
+export const crewsRecord = <Kind extends 'output' | 'purchase' | 'writeoff'>(
+  kind: Kind,
+  {id, object_id: objectId}: {id: string; object_id: string | null},
+  date: string,
+) => ({kind, entity: `${kind}s` as const, id, objectId, date});
+
 interface Kind {
   label: string;
   remove: (db: Database, id: string, deps: ServiceDeps) => void;

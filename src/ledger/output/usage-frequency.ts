@@ -10,7 +10,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
-import {dayFrom, toIsoDate} from '#/domain';
+import {dayFrom, summedQty, toIsoDate} from '#/domain';
 
 /** How far back a use still counts. */
 const FREQUENCY_DAYS = 60;
@@ -76,9 +76,7 @@ export function materialFrequency(
     )
     .groupBy(purchaseItems.material_id)
     .all();
-  const counts = new Map<string, number>();
-  for (const {id, uses} of [...writtenOff, ...bought]) counts.set(id, (counts.get(id) ?? 0) + uses);
-  return counts;
+  return summedQty([...writtenOff, ...bought].map(({id, uses}) => [id, uses]));
 }
 
 /** How many outputs of the last two months stand on each object. */
