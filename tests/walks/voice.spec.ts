@@ -811,3 +811,30 @@ test('a lump sum is added as one piece, and work done for nothing is booked so',
   await answer(page, /вы сказали 0\s₽, в прайсе объекта 100\s₽/, 'Сказанная, только здесь');
   await expectShown(page, 'Выручка 3 000 ₽');
 });
+
+test('what was told with work on the wrong object goes along once the work is moved', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  const items = heard.items.slice(1, 2);
+  standIn.model.script('voice_output', {...heard, items, writeoffs: []});
+  await button(page, 'Надиктовать выработку').click();
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await dictate(page);
+  await button(page, 'Провести и добавить в «Купить»').click();
+  await shown(page, /^Установка розетки: 10\sшт/).click();
+  await page.getByRole('radio', {name: 'Гараж'}).click();
+  await answer(page, 'Перенести выработку?', 'Перенести');
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, /на «Дом»:\s*• Купить: Гофра/, 'Перенести');
+  await expect(button(page, 'Сохранить изменения')).toBeHidden();
+  const wanted = await page.evaluate(() =>
+    app.expoDb.getAllSync(
+      'SELECT o.name FROM buy_items JOIN objects o ON o.id = object_id WHERE done_at IS NULL',
+    ),
+  );
+  expect(wanted).toEqual([{name: 'Гараж'}]);
+});
