@@ -1,5 +1,6 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {SQLiteUpdateSetSource} from 'drizzle-orm/sqlite-core';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -111,21 +112,20 @@ const ownStock = ({stock_qty, customer_qty, avg_price}: Material) => ({
 });
 
 function mergeCards(tx: Database, keep: Material, drop: Material, now: string): void {
-  tx.update(materials)
-    .set({
-      stock_qty: roundQty(keep.stock_qty + drop.stock_qty),
-      customer_qty: roundQty(keep.customer_qty + drop.customer_qty),
-      avg_price: mergedAverage(ownStock(keep), ownStock(drop)),
-      merged_at: now,
-      bill_price: keep.bill_price ?? drop.bill_price,
-      updated_at: now,
-    })
-    .where(eq(materials.id, keep.id))
-    .run();
-  tx.update(materials)
-    .set({stock_qty: 0, customer_qty: 0, deleted_at: now, updated_at: now})
-    .where(eq(materials.id, drop.id))
-    .run();
+  changeRow(tx, materials, keep.id, {
+    stock_qty: roundQty(keep.stock_qty + drop.stock_qty),
+    customer_qty: roundQty(keep.customer_qty + drop.customer_qty),
+    avg_price: mergedAverage(ownStock(keep), ownStock(drop)),
+    merged_at: now,
+    bill_price: keep.bill_price ?? drop.bill_price,
+    updated_at: now,
+  });
+  changeRow(tx, materials, drop.id, {
+    stock_qty: 0,
+    customer_qty: 0,
+    deleted_at: now,
+    updated_at: now,
+  });
 }
 
 function mergePlaces(tx: Database, keepId: string, dropId: string, deps: ServiceDeps): void {
@@ -136,10 +136,7 @@ function mergePlaces(tx: Database, keepId: string, dropId: string, deps: Service
     .all();
   for (const {id, object_id, own_qty, customer_qty} of places) {
     addToPlace(tx, keepId, object_id, {own: own_qty, customer: customer_qty}, deps);
-    tx.update(materialStock)
-      .set({own_qty: 0, customer_qty: 0, updated_at: deps.now()})
-      .where(eq(materialStock.id, id))
-      .run();
+    changeRow(tx, materialStock, id, {own_qty: 0, customer_qty: 0, updated_at: deps.now()});
   }
 }
 
@@ -175,11 +172,7 @@ function mergeUses(tx: Database, keepId: string, dropId: string, now: string): v
       .all();
   const kept = new Map(usesOf(keepId).map(use => [use.object_id, use]));
   const change = (id: string, values: SQLiteUpdateSetSource<typeof materialUses>) =>
-    tx
-      .update(materialUses)
-      .set({...values, updated_at: now})
-      .where(eq(materialUses.id, id))
-      .run();
+    changeRow(tx, materialUses, id, {...values, updated_at: now});
   for (const {id, object_id, cost} of usesOf(dropId)) {
     const same = kept.get(object_id);
     if (same) {

@@ -1,4 +1,5 @@
 import {and, eq, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
@@ -58,10 +59,7 @@ export function replaceWorkType(
     .where(eq(objectWorks.work_type_id, dropId))
     .run();
   mergeNorms(tx, 'work_type_id', keepId, dropId, now);
-  tx.update(workTypes)
-    .set({deleted_at: now, updated_at: now})
-    .where(eq(workTypes.id, dropId))
-    .run();
+  changeRow(tx, workTypes, dropId, {deleted_at: now, updated_at: now});
   renameInImport(tx, dropId, keepId);
   noteJoined(tx, drop, keep, deps, 'works');
   noteSuccessor(dropId, keepId);
@@ -103,7 +101,7 @@ function emptyLine(tx: Database, line: Line, keptLineId: string, deps: ServiceDe
   noteSuccessor(line.id, keptLineId);
   // An object comes back from the trash with the lines that carry the very time of its deletion.
   const deleted_at = line.deleted_at ? justBefore(line.deleted_at) : now;
-  tx.update(objectWorks).set({deleted_at}).where(eq(objectWorks.id, line.id)).run();
+  changeRow(tx, objectWorks, line.id, {deleted_at});
 }
 
 function justBefore(moment: string): string {

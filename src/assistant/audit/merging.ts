@@ -1,4 +1,5 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms} from '#/db/schema/ledger';
@@ -30,10 +31,10 @@ export function mergeNorms(
   for (const norm of normsOf(dropId)) {
     const kept = taken.get(norm.partner);
     if (kept) noteSuccessor(norm.id, kept);
-    tx.update(consumptionNorms)
-      .set({...(kept ? {deleted_at: now} : {[merged]: keepId}), updated_at: now})
-      .where(eq(consumptionNorms.id, norm.id))
-      .run();
+    changeRow(tx, consumptionNorms, norm.id, {
+      ...(kept ? {deleted_at: now} : {[merged]: keepId}),
+      updated_at: now,
+    });
   }
   // What lies in the trash with its material or its work must find the kept one when it comes back.
   tx.update(consumptionNorms)

@@ -1,10 +1,9 @@
-import {and, desc, eq, isNotNull, isNull, not, or, sql} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import {brigadeLinks} from '#/db/schema/team';
 import type {BilledReport, Money} from '#/domain';
 import {
   formatRub,
@@ -16,6 +15,7 @@ import {
   reportsInForce,
   sumKopecks,
 } from '#/domain';
+import {isOwnObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
 import {toldFirstSent} from './first-sent';
@@ -26,15 +26,14 @@ export interface ReportPayment {
   paid: Money;
 }
 
-/** For queries over reports: whether the report is on an owner's object, and so is a crew member's to him. */
-const isToOwner = sql`exists (
-  select 1 from ${brigadeLinks} where ${brigadeLinks.object_id} = ${reports.object_id})`;
+/** For queries over reports: one on an owner's object is a crew member's to him. */
+const isToCustomer = isOwnObject(reports.object_id);
 
 /** Sent, and on an owner's object accepted by him: only then the customer owes what it bills. */
 const isCounted = and(
   isNull(reports.deleted_at),
   isNotNull(reports.sent_at),
-  or(isNotNull(reports.accepted_at), not(isToOwner)),
+  or(isNotNull(reports.accepted_at), isToCustomer),
 );
 
 /** When the report last took its present form: of two that share a day, the later one counts. */
@@ -60,7 +59,7 @@ function countedReportsByObject(
       to: reports.period_to,
       totalBilled: reports.total_billed,
       sentAt: lastSent,
-      owedSince: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
+      owedSince: sql<string>`iif(${isToCustomer}, ${reports.sent_at}, ${reports.accepted_at})`,
     })
     .from(reports)
     .where(and(isCounted, objectIds && isOneOf(reports.object_id, objectIds)))
@@ -191,7 +190,7 @@ function owedSince(db: Database, bills: readonly CountedReport[]) {
     .select({bill: report_id, id: sql<string>`min(${id})`})
     .from(reportLines)
     .innerJoin(reports, eq(reports.id, report_id))
-    .where(and(isOfBill, isNull(deleted_at), not(isToOwner)))
+    .where(and(isOfBill, isNull(deleted_at), isToCustomer))
     .groupBy(report_id)
     .all();
   const lineOf = new Map(lines.map(line => [line.bill, line.id]));

@@ -7,7 +7,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, objectWorks, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import {brigadeLinks} from '#/db/schema/team';
+import {isOwnObject} from '#/ledger/crews/links';
 
 type Kind = 'work' | 'material';
 
@@ -78,11 +78,7 @@ function setSource(
   deps: ServiceDeps,
 ): void {
   // Reports to an owner stand as he has them.
-  const owners = tx.select({id: brigadeLinks.object_id}).from(brigadeLinks);
-  const own = tx
-    .select({id: reports.id})
-    .from(reports)
-    .where(notInArray(reports.object_id, owners));
+  const own = tx.select({id: reports.id}).from(reports).where(isOwnObject(reports.object_id));
   const isOwn = inArray(reportLines.report_id, own);
   tx.update(reportLines)
     .set({source_id, updated_at: deps.now()})

@@ -1,4 +1,5 @@
 import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -30,8 +31,5 @@ export function setObjectMarkup(
     throw new DomainError(`Наценка - от 0 до ${MAX_MARKUP_PCT} %`);
   }
   const markup = section === 'work' ? {markup_works_pct: percent} : {markup_materials_pct: percent};
-  db.update(objects)
-    .set({...markup, updated_at: deps.now()})
-    .where(eq(objects.id, objectId))
-    .run();
+  changeRow(db, objects, objectId, {...markup, updated_at: deps.now()});
 }

@@ -1,8 +1,8 @@
 import type {SQL} from 'drizzle-orm';
-import {and, isNull, sql} from 'drizzle-orm';
+import {and, isNull, not, sql} from 'drizzle-orm';
 import {materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import {brigadeLinks} from '#/db/schema/team';
+import {isOwnObject} from '#/ledger/crews/links';
 
 type Records = typeof outputs | typeof materialUses | typeof writeoffs | typeof purchases;
 
@@ -22,11 +22,7 @@ const HOLDS_ANYTHING = sql.join(
       sql`${writeoffs.output_id} is null`,
     ),
     // Who works for another bills him for what he has bought, too.
-    held(
-      purchases,
-      sql`${purchases.doc_date}`,
-      sql`${purchases.object_id} in (select ${brigadeLinks.object_id} from ${brigadeLinks})`,
-    ),
+    held(purchases, sql`${purchases.doc_date}`, not(isOwnObject(purchases.object_id))),
     sql`exists (
       select 1 from ${reportLines}
       where ${reportLines.report_id} = ${reports.id} and ${reportLines.deleted_at} is null

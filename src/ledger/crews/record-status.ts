@@ -7,7 +7,7 @@ import type {Money, Quantity} from '#/domain';
 import type {CrewEntity} from './links';
 import {isRepaid} from './potential';
 import type {RequestDraft} from './revisions';
-import {isAccepted, isUnsent, LATEST_FIRST, OF_EARLIER_ACCOUNT} from './revisions';
+import {isAccepted, isUnsent, LATEST_FIRST, OF_EARLIER_ACCOUNT, requestsIn} from './revisions';
 import {unheardRequests} from './unheard';
 
 export const BRIGADE_MARK_LABEL = {
@@ -66,13 +66,10 @@ export interface RecordChipState {
 }
 
 const {local_id, request_id, space, body, reject_reason, error} = teamDrafts;
-const billed = brigadeReports.request_ids;
 
 /** A former member hears of an acceptance by the report alone, which lists only what was accepted. */
 const status = sql<string>`case
-  when ${teamDrafts.status} = 'pending' and ${request_id} in (
-    select value from ${brigadeReports}, json_each(iif(json_valid(${billed}), ${billed}, '[]'))
-    where ${brigadeReports.status} = 'accepted')
+  when ${teamDrafts.status} = 'pending' and ${request_id} in ${requestsIn(eq(brigadeReports.status, 'accepted'))}
   then 'approved' else ${teamDrafts.status} end`;
 
 const OF_DRAFT = {local_id, request_id, space, status, body, reject_reason, error};

@@ -107,17 +107,21 @@ export function reportHolding(
   return report ? {id: report.id, status: report.status} : null;
 }
 
+/** The requests that these of the reports to owners list. */
+export function requestsIn(which: SQL | undefined): SQL {
+  const ids = brigadeReports.request_ids;
+  return sql`(select value
+    from ${brigadeReports}, json_each(iif(json_valid(${ids}), ${ids}, '[]')) where ${which})`;
+}
+
 /** Whether one of `which` reports to the owner lists any revision of the record. They are read once. */
 export function isListed(
   entity: SQLWrapper | CrewEntity,
   id: SQLWrapper,
   which: SQL | undefined,
 ): SQL {
-  const ids = brigadeReports.request_ids;
   return sql`exists (
     select 1 from ${teamDrafts}
     where ${teamDrafts.record_entity} = ${entity} and ${teamDrafts.local_id} = ${id}
-      and ${teamDrafts.request_id} in (
-        select value from ${brigadeReports}, json_each(iif(json_valid(${ids}), ${ids}, '[]'))
-        where ${which}))`;
+      and ${teamDrafts.request_id} in ${requestsIn(which)})`;
 }

@@ -3,14 +3,12 @@ import {and, eq, inArray, isNotNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {worksFor} from './links';
+import {requestsIn} from './revisions';
 
 /** The server has such a report, and tells even a former member what became of it. */
 export const HEARD_REPORT_STATUSES = ['submitted', 'withdrawing', 'accepted'];
 
-const ids = brigadeReports.request_ids;
-const heardIds = sql`(select value
-  from ${brigadeReports}, json_each(iif(json_valid(${ids}), ${ids}, '[]'))
-  where ${inArray(brigadeReports.status, HEARD_REPORT_STATUSES)})`;
+const heardRequests = requestsIn(inArray(brigadeReports.status, HEARD_REPORT_STATUSES));
 
 /** Requests of which the member hears nothing more: his access ended before they left or were decided. */
 export function unheardRequests(db: Database, which?: SQL): Set<string> {
@@ -22,7 +20,12 @@ export function unheardRequests(db: Database, which?: SQL): Set<string> {
     .from(teamDrafts)
     .innerJoin(brigadeLinks, link)
     .where(
-      and(which, isNotNull(brigadeLinks.revoked_at), isOpen, sql`${request_id} not in ${heardIds}`),
+      and(
+        which,
+        isNotNull(brigadeLinks.revoked_at),
+        isOpen,
+        sql`${request_id} not in ${heardRequests}`,
+      ),
     )
     .all();
   // While another object is open to him, he still learns what becomes of those that have left.

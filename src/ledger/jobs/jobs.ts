@@ -1,4 +1,5 @@
 import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
@@ -172,10 +173,7 @@ export function jobDraft<Form>(
 }
 
 function updateJob(db: Database, jobId: string, values: Partial<Job>, deps: ServiceDeps): void {
-  db.update(llmJobs)
-    .set({...values, updated_at: deps.now()})
-    .where(eq(llmJobs.id, jobId))
-    .run();
+  changeRow(db, llmJobs, jobId, {...values, updated_at: deps.now()});
 }
 
 const FRESH = {
@@ -205,13 +203,10 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
 export function redirectJob(db: Database, jobId: string, place: string | null): void {
   const {context_json, draft_json} = llmJobs;
   // Not stamped: the corrections are as old as they were.
-  db.update(llmJobs)
-    .set({
-      context_json: sql`json_set(${context_json}, '$.object_id', ${place})`,
-      draft_json: sql`json_set(${draft_json}, '$.place', ${place})`,
-    })
-    .where(eq(llmJobs.id, jobId))
-    .run();
+  changeRow(db, llmJobs, jobId, {
+    context_json: sql`json_set(${context_json}, '$.object_id', ${place})`,
+    draft_json: sql`json_set(${draft_json}, '$.place', ${place})`,
+  });
 }
 
 /**
@@ -344,7 +339,7 @@ export function takeJob(db: Database, jobId: string, nowMs: number): Job | null 
   const job = liveJob(db, jobId);
   if (job?.status !== 'pending' || !isDue(job, nowMs)) return null;
   // Not stamped: the back-off counts from the last failure.
-  db.update(llmJobs).set({status: 'processing'}).where(eq(llmJobs.id, jobId)).run();
+  changeRow(db, llmJobs, jobId, {status: 'processing'});
   return {...job, status: 'processing'};
 }
 

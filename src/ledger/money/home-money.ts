@@ -1,4 +1,5 @@
 import {and, eq, gt, isNull, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
@@ -160,10 +161,7 @@ export function recostZeroWriteoffs(
     const found = readZeroCost(tx).filter(({material}) => materialIds.includes(material.id));
     const updated_at = deps.now();
     for (const {id, cost} of found) {
-      tx.update(writeoffs)
-        .set({cost, priced_at: updated_at, updated_at})
-        .where(eq(writeoffs.id, id))
-        .run();
+      changeRow(tx, writeoffs, id, {cost, priced_at: updated_at, updated_at});
     }
     return found.length;
   });

@@ -1,4 +1,5 @@
 import {and, desc, eq, inArray, isNull, max, min} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -86,18 +87,6 @@ export function createObject(db: Database, input: ObjectInput, deps: ServiceDeps
   });
 }
 
-function saveFields(
-  db: Database,
-  objectId: string,
-  values: Partial<BuildingObject>,
-  deps: ServiceDeps,
-): void {
-  db.update(objects)
-    .set({...values, updated_at: deps.now()})
-    .where(eq(objects.id, objectId))
-    .run();
-}
-
 /** Takes all fields; an object of a crew keeps what its owner decides. */
 export function updateObject(
   db: Database,
@@ -108,7 +97,7 @@ export function updateObject(
   if (!getObject(db, objectId)) throw new DomainError(OBJECT_GONE);
   const columns: Partial<BuildingObject> = objectColumns(input);
   if (isBrigadeObject(db, objectId)) for (const field of OWNERS_FIELDS) delete columns[field];
-  saveFields(db, objectId, columns, deps);
+  changeRow(db, objects, objectId, {...columns, updated_at: deps.now()});
 }
 
 export function renameObject(
@@ -124,7 +113,7 @@ export function renameObject(
   }
   const object = getObject(db, objectId);
   if (!object) throw new DomainError(OBJECT_GONE);
-  if (name !== object.name) saveFields(db, objectId, {name}, deps);
+  if (name !== object.name) changeRow(db, objects, objectId, {name, updated_at: deps.now()});
 }
 
 /**
@@ -151,7 +140,8 @@ export function editObjectFields(
     throw new DomainError(OBJECT_CHANGED);
   }
   if (changed.length === 0) return;
-  saveFields(db, objectId, Object.fromEntries(changed.map(field => [field, next[field]])), deps);
+  const values = Object.fromEntries(changed.map(field => [field, next[field]]));
+  changeRow(db, objects, objectId, {...values, updated_at: deps.now()});
 }
 
 export function setObjectStatus(
@@ -166,7 +156,7 @@ export function setObjectStatus(
       'Объект бригады сейчас недоступен - он вернётся сам, когда заказчик откроет доступ',
     );
   }
-  saveFields(db, objectId, {status}, deps);
+  changeRow(db, objects, objectId, {status, updated_at: deps.now()});
 }
 
 export function getObject(db: Database, objectId: string): BuildingObject | null {

@@ -1,4 +1,5 @@
 import {and, eq, isNull, ne} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {
@@ -94,10 +95,7 @@ type Work = Pick<Output, 'id' | 'work_date'>;
 
 function handOn(tx: Database, use: ToolUse, old: Work, heir: Work, deps: ServiceDeps): void {
   const use_date = use.use_date === old.work_date ? heir.work_date : use.use_date;
-  tx.update(materialUses)
-    .set({output_id: heir.id, use_date, updated_at: deps.now()})
-    .where(eq(materialUses.id, use.id))
-    .run();
+  changeRow(tx, materialUses, use.id, {output_id: heir.id, use_date, updated_at: deps.now()});
 }
 
 function otherWorkNeeding(

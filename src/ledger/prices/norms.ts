@@ -1,4 +1,5 @@
 import {and, asc, eq, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
@@ -74,10 +75,7 @@ export function upsertNorm(
     )
     .get();
   if (norm) {
-    db.update(consumptionNorms)
-      .set({qty_per_unit, updated_at: deps.now()})
-      .where(eq(consumptionNorms.id, norm.id))
-      .run();
+    changeRow(db, consumptionNorms, norm.id, {qty_per_unit, updated_at: deps.now()});
   } else {
     db.insert(consumptionNorms)
       .values({...stamp(deps), work_type_id, material_id, qty_per_unit})

@@ -1,5 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
@@ -7,11 +8,15 @@ import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
-import {brigadeLinks} from '#/db/schema/team';
 import type {CalledAlso, Money, WorkUnit} from '#/domain';
 import {groupBy, plural} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
-import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
+import {
+  assertNotBrigadePrice,
+  brigadeObjectIds,
+  isOwnObject,
+  OWNER_PRICES,
+} from '#/ledger/crews/links';
 import {joinedNames} from '#/ledger/crews/material-names';
 import {takeWorkOutOfTrash} from '#/ledger/trash/revive';
 import type {PriceChange, PriceChangeCounts} from './work-types';
@@ -248,10 +253,11 @@ export function ensureObjectWork(
 }
 
 function reviveLine(db: Database, lineId: string, price: Money, deps: ServiceDeps): void {
-  db.update(objectWorks)
-    .set({price: priceToStore(price), deleted_at: null, updated_at: deps.now()})
-    .where(eq(objectWorks.id, lineId))
-    .run();
+  changeRow(db, objectWorks, lineId, {
+    price: priceToStore(price),
+    deleted_at: null,
+    updated_at: deps.now(),
+  });
 }
 
 export function setObjectWorkPrice(
@@ -261,10 +267,7 @@ export function setObjectWorkPrice(
   deps: ServiceDeps,
 ): void {
   assertNotBrigadeObjectWork(db, lineId);
-  db.update(objectWorks)
-    .set({price: priceToStore(price), updated_at: deps.now()})
-    .where(eq(objectWorks.id, lineId))
-    .run();
+  changeRow(db, objectWorks, lineId, {price: priceToStore(price), updated_at: deps.now()});
 }
 
 /** One price for the given lines, on whatever objects; removed lines keep theirs. */
@@ -367,14 +370,13 @@ export function listObjectsWithWork(db: Database, workTypeId: string): ObjectWit
     })
     .from(objectWorks)
     .innerJoin(objects, eq(objects.id, objectWorks.object_id))
-    .leftJoin(brigadeLinks, eq(brigadeLinks.object_id, objects.id))
     .where(
       and(
         eq(objectWorks.work_type_id, workTypeId),
         isNull(objectWorks.deleted_at),
         eq(objects.status, 'active'),
         isNull(objects.deleted_at),
-        isNull(brigadeLinks.object_id),
+        isOwnObject(objects.id),
       ),
     )
     .orderBy(asc(objects.name))

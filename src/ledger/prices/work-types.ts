@@ -1,4 +1,5 @@
 import {asc, eq, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
@@ -89,10 +90,10 @@ export function setWorkTypePrice(
   price: Money,
   deps: ServiceDeps,
 ): void {
-  db.update(workTypes)
-    .set({default_price: priceToStore(price), updated_at: deps.now()})
-    .where(eq(workTypes.id, workTypeId))
-    .run();
+  changeRow(db, workTypes, workTypeId, {
+    default_price: priceToStore(price),
+    updated_at: deps.now(),
+  });
 }
 
 export function renameWorkType(
@@ -113,10 +114,7 @@ export function renameWorkType(
     const [work] = tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).all();
     if (!work) return;
     identifyLines(tx, 'work', work, deps);
-    tx.update(workTypes)
-      .set({name, updated_at: deps.now()})
-      .where(eq(workTypes.id, workTypeId))
-      .run();
+    changeRow(tx, workTypes, workTypeId, {name, updated_at: deps.now()});
   });
 }
 

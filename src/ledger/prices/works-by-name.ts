@@ -1,9 +1,9 @@
-import {and, asc, eq, exists, isNotNull, isNull, notInArray, or} from 'drizzle-orm';
+import {and, asc, eq, exists, isNotNull, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
-import {brigadeLinks} from '#/db/schema/team';
+import {isOwnObject} from '#/ledger/crews/links';
 import type {KnownWork, WorkRef} from '#/domain';
 import {WorkIndex} from '#/domain';
 import {hideWorkType} from '#/ledger/trash/deletion';
@@ -49,11 +49,10 @@ function worksOfObject(db: Database, objectId: string): WorkRef[] {
  * trash. One that was merged into another has nothing left.
  */
 function hiddenWorks(db: Database): KnownWork[] {
-  const owners = db.select({id: brigadeLinks.object_id}).from(brigadeLinks);
   const line = db
     .select()
     .from(objectWorks)
-    .where(and(eq(objectWorks.work_type_id, id), notInArray(objectWorks.object_id, owners)));
+    .where(and(eq(objectWorks.work_type_id, id), isOwnObject(objectWorks.object_id)));
   return db
     .select({id, name, unit})
     .from(workTypes)

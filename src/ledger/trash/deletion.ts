@@ -1,5 +1,6 @@
 import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
@@ -133,10 +134,7 @@ export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDe
     const now = deps.now();
     deleteWith(tx, 'work_types', workTypeId, now);
     // A hidden one takes the new time as well.
-    tx.update(workTypes)
-      .set({deleted_at: now, updated_at: now})
-      .where(eq(workTypes.id, workTypeId))
-      .run();
+    changeRow(tx, workTypes, workTypeId, {deleted_at: now, updated_at: now});
     putInTrash(tx, 'work_type', workTypeId, deps);
   });
 }
@@ -160,8 +158,5 @@ export function setWorkTypeUnit(
       `По этой работе уже есть выработка - единицу не сменить. ${WORK_IN_OTHER_UNIT}`,
     );
   }
-  db.update(workTypes)
-    .set({unit: unitToStore(unit), updated_at: deps.now()})
-    .where(eq(workTypes.id, workTypeId))
-    .run();
+  changeRow(db, workTypes, workTypeId, {unit: unitToStore(unit), updated_at: deps.now()});
 }

@@ -1,6 +1,7 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, eq, exists, getTableColumns, gte, isNotNull, isNull, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -107,7 +108,7 @@ export function reviveObject(tx: Database, objectId: string, deps: ServiceDeps):
     .set(live)
     .where(and(eq(reports.object_id, objectId), eq(reports.deleted_at, deleted_at)))
     .run();
-  tx.update(objects).set(live).where(eq(objects.id, objectId)).run();
+  changeRow(tx, objects, objectId, live);
   leaveTrash(tx, objectId, objectId, deps);
   return objectId;
 }

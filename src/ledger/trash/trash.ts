@@ -19,7 +19,7 @@ import {
 import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {DAY_MS, inQuotes, localDay, qtyWithUnit, writeoffDay} from '#/domain';
 import {amountOf} from '#/ledger/buying/same-purchase';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
@@ -66,18 +66,6 @@ export interface Remains {
 
 const joined = (...parts: (string | null)[]) => parts.filter(Boolean).join(' · ');
 
-function remainsOfPurchase(db: Database, id: string): Remains | null {
-  const purchase = db.select().from(purchases).where(eq(purchases.id, id)).get();
-  if (!purchase) return null;
-  const {is_customer_supplied: fromCustomer, supplier, doc_date, object_id, deleted_at} = purchase;
-  return {
-    label: joined(fromCustomer ? 'Материал заказчика' : 'Закупка', supplier),
-    record_date: doc_date,
-    amount: fromCustomer || !deleted_at ? null : worthOfItems(db, id, deleted_at),
-    object_id,
-  };
-}
-
 function worthOfItems(db: Database, purchaseId: string, deletedAt: string): Money {
   const items = db
     .select({qty: purchaseItems.qty, price: purchaseItems.price})
@@ -87,58 +75,12 @@ function worthOfItems(db: Database, purchaseId: string, deletedAt: string): Mone
   return amountOf(items);
 }
 
-function remainsOfWriteoff(db: Database, id: string): Remains | null {
-  const found = db
-    .select({writeoff: writeoffs, name: materials.name, unit: materials.unit})
-    .from(writeoffs)
-    .leftJoin(materials, eq(materials.id, writeoffs.material_id))
-    .where(eq(writeoffs.id, id))
-    .get();
-  if (!found) return null;
-  const {writeoff, name, unit} = found;
-  return {
-    label: joined('Списание', materialQty(name, writeoff.qty, unit)),
-    record_date: writeoffDay(writeoff),
-    amount: writeoff.cost,
-    object_id: writeoff.object_id,
-  };
-}
+const materialOf = (db: Database, id: string) =>
+  db.select().from(materials).where(eq(materials.id, id)).get();
 
-function materialQty(name: string | null, qty: number, unit: string | null): string {
-  return `${name ?? MATERIAL_GONE}, ${qtyWithUnit(qty, unit)}`;
-}
-
-function remainsOfMove(db: Database, id: string): Remains | null {
-  const found = db
-    .select({move: stockMoves, name: materials.name, unit: materials.unit})
-    .from(stockMoves)
-    .leftJoin(materials, eq(materials.id, stockMoves.material_id))
-    .where(eq(stockMoves.id, id))
-    .get();
-  if (!found) return null;
-  const {move, name, unit} = found;
-  return {
-    label: joined('Перемещение', materialQty(name, move.qty, unit)),
-    record_date: move.move_date,
-    object_id: move.to_object_id ?? move.from_object_id,
-  };
-}
-
-function remainsOfUse(db: Database, id: string): Remains | null {
-  const found = db
-    .select({use: materialUses, name: materials.name})
-    .from(materialUses)
-    .leftJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(eq(materialUses.id, id))
-    .get();
-  if (!found) return null;
-  const {use, name} = found;
-  return {
-    label: joined('Использование', name ?? MATERIAL_GONE),
-    record_date: use.use_date,
-    amount: use.cost,
-    object_id: use.object_id,
-  };
+function someOf(db: Database, {material_id, qty}: {material_id: string; qty: Quantity}): string {
+  const material = materialOf(db, material_id);
+  return `${material?.name ?? MATERIAL_GONE}, ${qtyWithUnit(qty, material?.unit)}`;
 }
 
 const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> = {
@@ -148,7 +90,23 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     const {work_date, total, object_id} = output;
     return {label: 'Выработка', record_date: work_date, amount: total, object_id};
   },
-  purchase: remainsOfPurchase,
+  purchase(db, id) {
+    const purchase = db.select().from(purchases).where(eq(purchases.id, id)).get();
+    if (!purchase) return null;
+    const {
+      is_customer_supplied: fromCustomer,
+      supplier,
+      doc_date,
+      object_id,
+      deleted_at,
+    } = purchase;
+    return {
+      label: joined(fromCustomer ? 'Материал заказчика' : 'Закупка', supplier),
+      record_date: doc_date,
+      amount: fromCustomer || !deleted_at ? null : worthOfItems(db, id, deleted_at),
+      object_id,
+    };
+  },
   cash(db, id) {
     const op = db.select().from(cashOps).where(eq(cashOps.id, id)).get();
     if (!op) return null;
@@ -160,16 +118,33 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
       object_id: op.object_id,
     };
   },
-  writeoff: remainsOfWriteoff,
-  move: remainsOfMove,
-  use: remainsOfUse,
+  writeoff(db, id) {
+    const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, id)).get();
+    if (!writeoff) return null;
+    const {cost: amount, object_id} = writeoff;
+    const label = joined('Списание', someOf(db, writeoff));
+    return {label, record_date: writeoffDay(writeoff), amount, object_id};
+  },
+  move(db, id) {
+    const move = db.select().from(stockMoves).where(eq(stockMoves.id, id)).get();
+    if (!move) return null;
+    const {move_date: record_date, to_object_id, from_object_id} = move;
+    const label = joined('Перемещение', someOf(db, move));
+    return {label, record_date, object_id: to_object_id ?? from_object_id};
+  },
+  use(db, id) {
+    const use = db.select().from(materialUses).where(eq(materialUses.id, id)).get();
+    if (!use) return null;
+    const {material_id, use_date: record_date, cost: amount, object_id} = use;
+    const label = joined('Использование', materialOf(db, material_id)?.name ?? MATERIAL_GONE);
+    return {label, record_date, amount, object_id};
+  },
   object(db, id) {
     const object = db.select().from(objects).where(eq(objects.id, id)).get();
     return object ? {label: joined('Объект', object.name)} : null;
   },
   material(db, id) {
-    const material = db.select().from(materials).where(eq(materials.id, id)).get();
-    return {label: joined('Материал', material?.name ?? MATERIAL_GONE)};
+    return {label: joined('Материал', materialOf(db, id)?.name ?? MATERIAL_GONE)};
   },
   work_type(db, id) {
     const work = db.select().from(workTypes).where(eq(workTypes.id, id)).get();
