@@ -24,6 +24,8 @@ export interface AuditData {
     unit: string;
     price: Money;
     default_price: Money;
+    /** It was typed after the default one, which may then be the mistyped one. */
+    is_newer?: boolean;
   }[];
   /** By material: one, or the only two that were paid. */
   usualPrices: ReadonlyMap<string, readonly Money[]>;
@@ -148,6 +150,8 @@ export interface AuditFinding {
   title: string;
   detail: string;
   fix?: AuditFix;
+  /** Instead of a fix where the object's price may be right, and the default one wrong. */
+  mistyped?: {object_work_id: string; default_price: Money};
   target?: AuditTarget;
 }
 
@@ -389,16 +393,20 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
       ({price, default_price}) =>
         default_price > 0 && price < default_price * (1 - OBJECT_PRICE_BELOW),
     )
-    .map(({object_work_id, object_id, object_name, name, unit, price, default_price}) => ({
-      id: `low:${object_work_id}`,
-      amount: default_price - price,
-      kind: 'object_price_below_default',
-      severity: 'info',
-      title: `«${name}» на «${object_name}» дешевле прайса`,
-      detail: `На объекте ${wholeRubles(price)}, в прайсе по умолчанию ${wholeRubles(default_price)} ${perUnit(unit)}. Если это не договорённость - подниму до прайса.`,
-      fix: {op: 'raise_object_price', object_work_id, price: default_price},
-      target: {screen: 'object_price', id: object_id},
-    }));
+    .map(
+      ({object_work_id, object_id, object_name, name, unit, price, default_price, is_newer}) => ({
+        id: `low:${object_work_id}`,
+        amount: default_price - price,
+        kind: 'object_price_below_default',
+        severity: 'info',
+        title: `«${name}» на «${object_name}» дешевле прайса`,
+        detail: `На объекте ${wholeRubles(price)}, в прайсе по умолчанию ${wholeRubles(default_price)} ${perUnit(unit)}. Если это не договорённость - ${is_newer ? 'в одной из цен опечатка' : 'подниму до прайса'}.`,
+        ...(is_newer
+          ? {mistyped: {object_work_id, default_price}}
+          : {fix: {op: 'raise_object_price', object_work_id, price: default_price}}),
+        target: {screen: 'object_price', id: object_id},
+      }),
+    );
 }
 
 /** By what the entry says, since a correction gives it a new id. */

@@ -3,6 +3,7 @@ import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import type {AuditFinding, AuditFix} from '#/domain';
+import {formatRub} from '#/domain';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {
   dismissalsOf,
@@ -11,6 +12,7 @@ import {
   restoreFinding,
 } from '#/ledger/dismissed-findings';
 import {whenIdle} from '#/platform/idle';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -89,22 +91,44 @@ function Findings({findings, look, remove}: FindingsProps) {
   useFlushOnBlur();
   const showsHidden = view === 'hidden';
 
-  const {askAbout, sheet} = useOldPriceQuestion(db);
+  const {askAbout, correctDefault, sheet} = useOldPriceQuestion(db);
 
+  const lookWithout = (finding: AuditFinding) => {
+    remove(finding);
+    look();
+  };
   const mend = (finding: AuditFinding, fix: AuditFix) => {
     const priced = fix.op === 'raise_object_price' ? [fix.object_work_id] : [];
     const [line] = objectWorksByIds(db, priced);
     if (!isCurrent() || !attempt(() => applyAuditFix(db, fix, seedDeps))) return;
-    remove(finding);
-    look();
+    lookWithout(finding);
     if (fix.op === 'raise_object_price' && line)
       askAbout([{...line, old_price: line.price, price: fix.price}]);
   };
-  const askToFix = (finding: AuditFinding, fix: AuditFix) =>
-    appAlert(finding.title, `${finding.detail}\n\nИсправить?`, [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Исправить', onPress: () => mend(finding, fix)},
-    ]);
+  const answersTo = (finding: AuditFinding): DialogButton[] => {
+    const {fix, mistyped} = finding;
+    if (fix) return [{text: 'Исправить', onPress: () => mend(finding, fix)}];
+    const [line] = objectWorksByIds(db, mistyped ? [mistyped.object_work_id] : []);
+    if (!mistyped || !line) return [];
+    const {object_work_id, default_price} = mistyped;
+    const raise = {op: 'raise_object_price', object_work_id, price: default_price} as const;
+    return [
+      {
+        text: `В прайсе: верно ${formatRub(line.price)}`,
+        onPress: () => {
+          if (!isCurrent()) return;
+          correctDefault({...line, old_price: default_price});
+          lookWithout(finding);
+        },
+      },
+      {text: `На объекте: верно ${formatRub(default_price)}`, onPress: () => mend(finding, raise)},
+    ];
+  };
+  const askToFix = (finding: AuditFinding) => {
+    const question = finding.fix ? 'Исправить?' : 'Где опечатка?';
+    const cancel = {text: 'Отмена', style: 'cancel'} as const;
+    appAlert(finding.title, `${finding.detail}\n\n${question}`, [cancel, ...answersTo(finding)]);
+  };
   const toOtherTab = (finding: AuditFinding) => {
     const move = showsHidden ? restoreFinding : hideFinding;
     attempt(() => dismissalsOf(finding).forEach(id => move(db, id, seedDeps)));
@@ -119,7 +143,7 @@ function Findings({findings, look, remove}: FindingsProps) {
             key={key}
             finding={finding}
             hidden={showsHidden}
-            onFix={fix => askToFix(finding, fix)}
+            onFix={() => askToFix(finding)}
             onOpen={target => router.push(targetRoute(target))}
             onMove={() => toOtherTab(finding)}
           />

@@ -1,5 +1,5 @@
 import {StyleSheet, View} from 'react-native';
-import type {AuditFinding, AuditFix, AuditTarget} from '#/domain';
+import type {AuditFinding, AuditTarget} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, IconText, Title} from '#/ui/kit/Text';
@@ -14,7 +14,7 @@ const SEVERITIES = {
 type FindingCardProps = {
   finding: AuditFinding;
   hidden: boolean;
-  onFix: (fix: AuditFix) => void;
+  onFix: () => void;
   onOpen: (target: AuditTarget) => void;
   /** Hides the finding, or brings a hidden one back. */
   onMove: () => void;
@@ -22,7 +22,7 @@ type FindingCardProps = {
 
 export function FindingCard({finding, hidden, onFix, onOpen, onMove}: FindingCardProps) {
   const palette = usePalette();
-  const {title, detail, fix, target} = finding;
+  const {title, detail, fix, mistyped, target} = finding;
   const {label, tone, border} = SEVERITIES[finding.severity];
   return (
     <Card style={[styles.card, {borderColor: palette[border]}]}>
@@ -31,7 +31,7 @@ export function FindingCard({finding, hidden, onFix, onOpen, onMove}: FindingCar
       </IconText>
       <Title>{title}</Title>
       <Body>{detail}</Body>
-      {fix && !hidden && <Button title="Исправить" onPress={() => onFix(fix)} />}
+      {(fix ?? mistyped) && !hidden && <Button title="Исправить" onPress={onFix} />}
       <View style={styles.buttons}>
         {target && (
           <View style={styles.button}>

@@ -359,12 +359,14 @@ describe('a fix', () => {
     expect(auditFindings(db)).toMatchObject([{fix: {op: 'raise_object_price', price: 200}}]);
   });
 
-  it('is advised for a price typed on the object with a digit too few', () => {
+  it('lets the user say which of two prices is mistyped where that of the object is the newer one', () => {
     const {db, deps, object, priced} = openWorkBooks('2026-03-10T10:00:00.000Z');
     const line = priced(object(), 100);
     deps.at('2026-03-11T10:00:00.000Z');
     setObjectWorkPrice(db, line, 10, deps);
-    expect(auditFindings(db)).toMatchObject([{fix: {op: 'raise_object_price', price: 100}}]);
+    const [finding, ...others] = auditFindings(db);
+    expect(finding!.mistyped).toEqual({object_work_id: line, default_price: 100});
+    expect([finding!.fix, others]).toEqual([undefined, []]);
   });
 
   it("is not advised for a price that the crew's customer sets, and is refused there", () => {

@@ -241,20 +241,20 @@ function readObjectPrices(
     db,
     active.map(object => object.id),
   );
-  const agreed = agreedPrices(db);
+  const newer = newerPrices(db);
   return active.flatMap(({id, name}) =>
     (prices.get(id) ?? [])
-      .filter(line => !agreed.has(line.object_work_id) || isSlip(line))
-      .map(line => ({...line, object_name: name})),
+      .map(line => ({...line, object_name: name, is_newer: newer.has(line.object_work_id)}))
+      .filter(line => !line.is_newer || isSlip(line)),
   );
 }
 
-/** Nobody agrees on so much less: a digit is missing. */
+/** Nobody agrees on so much less: one of the two has a digit too few or too many. */
 const isSlip = ({price, default_price}: {price: Money; default_price: Money}) =>
   priceDeviation(price, [default_price]) !== null;
 
 /** The lines whose price was typed after that of the default list: a cheaper one is the user's own decision. */
-function agreedPrices(db: Database): Set<string> {
+function newerPrices(db: Database): Set<string> {
   const rows = db
     .select({id: objectWorks.id})
     .from(objectWorks)

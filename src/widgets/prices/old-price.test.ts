@@ -41,7 +41,7 @@ function openMistyped({alsoDefault = true} = {}) {
   ];
 
   deps.at('2026-03-12T08:00:00.000Z');
-  const offerOthers = vi.fn();
+  const offerOthers = vi.fn((askOn: () => void) => askOn());
   const openReports = vi.fn();
   const done = vi.fn();
   const correct = (price = PRICE, on = house) => {
@@ -104,7 +104,7 @@ describe('after the price of an object was corrected', () => {
     answer(text);
     expect(prices()).toEqual({default: inDefault, work});
     expect(offerOthers).toHaveBeenCalledTimes(told);
-    expect(done).toHaveBeenCalledTimes(1 - told);
+    expect(done).toHaveBeenCalledOnce();
     expect(cable()).toEqual([70, 0]);
     // Each record goes on as itself.
     const now = recorded.map(id => recordNow(db, 'output', id));
@@ -158,6 +158,33 @@ describe('after the price of an object was corrected', () => {
     expect(openReports.mock.calls.flat(2)).toHaveLength(opened);
     expect(done).toHaveBeenCalledTimes(1 - opened);
   });
+
+  it.each([
+    [['Исправить прайс по умолчанию', 'Исправить отправленный отчёт'], [PRICE], [1600_00, 3200_00]],
+    [['Исправить отправленный отчёт', 'Исправить прайс по умолчанию'], [PRICE], [1600_00, 3200_00]],
+    [
+      ['Исправить прайс по умолчанию', 'Оставить: новая цена на будущее'],
+      [PRICE],
+      [16000_00, 32000_00],
+    ],
+    [['Оставить: новая цена на будущее'], [MISTYPED], [16000_00, 32000_00]],
+  ])(
+    'asks about the bill and the default price until neither is left: %j',
+    (answers, inDefault, work) => {
+      const {db, deps, house, correct, prices, openReports, done} = openMistyped();
+      const total = {total_billed: 48000_00, total_fact: 48000_00};
+      const days = {period_from: '2026-03-01', period_to: '2026-03-11'};
+      db.insert(reports)
+        .values({...stamp(deps), ...total, ...days, object_id: house, sent_at: deps.now()})
+        .run();
+      correct();
+      answers.forEach(answer);
+      expect(prices()).toEqual({default: inDefault, work});
+      const isBilledAnew = answers.includes('Исправить отправленный отчёт');
+      expect(openReports).toHaveBeenCalledTimes(isBilledAnew ? 1 : 0);
+      expect(done).toHaveBeenCalledTimes(isBilledAnew ? 0 : 1);
+    },
+  );
 
   it('asks of the default price alone only where that was taken from this object', () => {
     const {db, deps, object, correct, prices, done} = openMistyped();

@@ -42,7 +42,7 @@ type Write = {
   deps: ServiceDeps;
   attempt: (write: () => void) => boolean;
   /** The default price was changed as well, and other objects still have the old one. */
-  offerOthers: () => void;
+  offerOthers: (done: () => void) => void;
   /** The bills stand at the old price, and only new versions of them change that. */
   openReports: (reports: readonly CountedReport[]) => void;
   /** There was nothing to ask, or the answer leads nowhere else. */
@@ -56,14 +56,16 @@ type Write = {
 export function askAboutOldPrice(
   db: Database,
   line: CorrectedLine,
-  {deps, attempt, offerOthers, openReports, done}: Write,
+  write: Write,
+  {isWrongDefault = false} = {},
 ): void {
-  const {object_work_id: id, work_type_id, name, unit, old_price, price} = line;
+  const {deps, attempt, openReports, done} = write;
+  const {object_work_id: id, work_type_id, name, unit, old_price} = line;
   const recorded = workAtOldPrice(db, [id], line);
   const billed = billedAtOldPrice(db, [id], line);
   // Many customers have prices of their own: those alone are no reason to ask about the default one.
   const isDefault =
-    (recorded !== null || isWorkOfLine(db, id)) &&
+    (isWrongDefault || recorded !== null || isWorkOfLine(db, id)) &&
     listWorkTypes(db).some(work => work.id === work_type_id && work.default_price === old_price);
   if (!recorded && !billed && !isDefault) return done?.();
 
@@ -71,16 +73,13 @@ export function askAboutOldPrice(
     ({withDefault = false, withBilled = false} = {}) =>
     () => {
       const isDone = attempt(() =>
-        db.transaction(tx => {
-          if (withDefault) setWorkTypePrice(tx, work_type_id, price, deps);
-          correctRecordedPrice(tx, [id], line, separateMoments(deps), {withBilled});
-        }),
+        correctRecordedPrice(db, [id], line, separateMoments(deps), {withBilled}),
       );
-      if (isDone && withBilled) return openReports(billed!.reports);
-      const isOnOthers = () =>
-        listObjectsWithWork(db, work_type_id).some(other => other.price === old_price);
-      if (isDone && withDefault && isOnOthers()) return offerOthers();
-      done?.();
+      // Beyond the open work of this object only a slip is corrected, and that is wrong in all places.
+      if (isDone && withDefault) return correctDefaultPrice(db, line, write);
+      if (!isDone || !withBilled) return done?.();
+      const openBilled = () => openReports(billed!.reports);
+      askAboutOldPrice(db, line, {...write, done: openBilled}, {isWrongDefault: isDefault});
     };
   const places = [
     recorded && `• записанная работа, ${amountOf(recorded)}`,
@@ -109,6 +108,17 @@ export function askAboutOldPrice(
     [`${formatRub(old_price)} ${perUnit(unit)} ещё стоит здесь:`, ...places].join('\n'),
     answers.flatMap(answer => answer || []),
   );
+}
+
+/** Where the default price was mistyped, and the object has the right one. */
+export function correctDefaultPrice(db: Database, line: CorrectedLine, write: Write): void {
+  const {work_type_id, old_price, price} = line;
+  const {deps, attempt, offerOthers, done} = write;
+  if (!attempt(() => setWorkTypePrice(db, work_type_id, price, deps))) return done?.();
+  const askOn = () => askAboutOldPrice(db, line, write);
+  const others = listObjectsWithWork(db, work_type_id);
+  if (others.some(other => other.price === old_price)) offerOthers(askOn);
+  else askOn();
 }
 
 /** Many prices at once are no slips: a new price list, or a discount that was agreed on after the work had begun. */

@@ -7,12 +7,19 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import type {CorrectedLine} from './old-price';
-import {askAboutOldPrice, askAboutOldPrices, correctedSince} from './old-price';
+import {
+  askAboutOldPrice,
+  askAboutOldPrices,
+  correctDefaultPrice,
+  correctedSince,
+} from './old-price';
 import {useObjectPriceOffer} from './useObjectPriceOffer';
 
 type OldPriceQuestion = {
   /** To be called after every change of an object's prices but a whole new list; `done` after the last answer. */
   askAbout: (lines: readonly CorrectedLine[], done?: () => void) => void;
+  /** Gives the default price list the price of the object. */
+  correctDefault: (line: CorrectedLine) => void;
   /** After prices of the object were chosen and changed together; `before` is its price list till then. */
   askTogether: (objectId: string, before: readonly PriceLine[]) => void;
   /** Writes prices of the object, and asks about what they have changed. */
@@ -31,21 +38,26 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     if (others.length > 0) router.push({pathname: '/report/[objectId]', params: {objectId}});
     else router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   };
+  const write = (line: CorrectedLine, done?: () => void) => ({
+    deps: seedDeps,
+    attempt,
+    done,
+    // The price was agreed for this object: which others take it over, the user says.
+    offerOthers: (askOn: () => void) => offer([line], askOn, false),
+    openReports(reports: readonly CountedReport[]) {
+      done?.();
+      openReports(reports);
+    },
+  });
   const askAbout: OldPriceQuestion['askAbout'] = ([line, ...others], whenDone) => {
     if (!line) return whenDone?.();
-    const done = () => askAbout(others, whenDone);
-    askAboutOldPrice(db, line, {
-      deps: seedDeps,
-      attempt,
-      done,
-      // The price was agreed for this object: which others take it over, the user says.
-      offerOthers: () => offer([line], done, false),
-      openReports(reports) {
-        done();
-        openReports(reports);
-      },
-    });
+    askAboutOldPrice(
+      db,
+      line,
+      write(line, () => askAbout(others, whenDone)),
+    );
   };
+  const correctDefault = (line: CorrectedLine) => correctDefaultPrice(db, line, write(line));
   const askTogether: OldPriceQuestion['askTogether'] = (objectId, before) => {
     const lines = correctedSince(db, objectId, before);
     if (lines.length > 1) askAboutOldPrices(db, lines, {deps: seedDeps, attempt});
@@ -63,5 +75,5 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     askAbout(correctedSince(db, objectId, before));
     return added;
   };
-  return {askAbout, askTogether, askOnChange, askAfter, sheet};
+  return {askAbout, correctDefault, askTogether, askOnChange, askAfter, sheet};
 }
