@@ -6,6 +6,7 @@ import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput, requireVolumes} from '#/ledger/output/outputs';
+import {asKnownRoom} from '#/ledger/output/same-room';
 import {isBegun} from '#/ledger/prices/typed-work';
 import {moveToldPrices} from '#/recognition/voice/other-object';
 import {sameData} from '#/ui/hooks/query-runs';
@@ -45,7 +46,10 @@ export function postOutput(
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
     if (mode === 'new') takeDraft(tx, state, deps);
-    if (!edited) return createOutput(tx, input, deps);
+    if (!edited) {
+      const note = asKnownRoom(tx, input.object_id, input.note);
+      return createOutput(tx, {...input, note}, deps);
+    }
     const {plan = []} = state.move ?? {};
     updateOutput(tx, edited.output.id, input, deps, plan);
     moveToldPrices(tx, edited.output, plan, items, deps);

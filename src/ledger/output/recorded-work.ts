@@ -18,13 +18,12 @@ import {
   roundQty,
   sumKopecks,
   summedQty,
-  tokensOf,
-  roomKey,
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
+import {isOtherRoom} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
 
@@ -60,35 +59,6 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
   again: ReadonlyMap<string, Quantity>;
   /** Names those works of which some is new. */
   growth: readonly string[];
-}
-
-/**
- * A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. Two
- * crews have entered the same only where both name the room.
- */
-export function isOtherRoom(recorded: NewWork['note'], entered: NewWork['note']): boolean {
-  const [crew, otherCrew] = [recorded, entered].map(crewInNote);
-  const [room, other] = [recorded, entered].map(note => roomKey(customerZone(note)));
-  if (!room || !other) return Boolean(crew && otherCrew) && crew !== otherCrew;
-  return room !== other && !isSpeltAlike(room, other);
-}
-
-/** «Санузел 1 эт» is «Санузел 1 этаж», «26» is «Кабинет 26», and «Гостевая» isn't «Гостиная». */
-function isSpeltAlike(room: string, other: string): boolean {
-  const [words, others] = [room, other].map(text =>
-    tokensOf(text)
-      .map(word => word.replace(/([а-я])\1/g, '$1'))
-      .sort(),
-  ) as [string[], string[]];
-  const [[number], [otherNumber]] = [words, others];
-  if (words.length + others.length === 3 && number === otherNumber) return /^\d/.test(number!);
-  const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
-  const isSame = (a: string, b: string) => a === b || isShort(a, b) || isShort(b, a);
-  return (
-    words.length > 0 &&
-    words.length === others.length &&
-    words.every((word, i) => isSame(word, others[i]!))
-  );
 }
 
 type Lines = Pick<NewWork, 'items' | 'writeoffs'>;

@@ -10,7 +10,7 @@ import {beyondStock} from '#/ledger/output/corrected-material';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
-import {isOtherRoom} from '#/ledger/output/recorded-work';
+import {asKnownRoom, isOtherRoom} from '#/ledger/output/same-room';
 import {
   beyondSpent,
   spentDayBefore,
@@ -294,11 +294,9 @@ function bookWork(
   byRoom(tx, day.object_id, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     if (lines.length === 0) return writeOff(tx, {...day, ...room}, materials, deps);
     const items = lines.map(line => workLine(line, works));
-    createOutput(
-      tx,
-      {...day, ...said, ...room, items, photo_uris: i === 0 ? draft.photos : []},
-      deps,
-    );
+    const note = asKnownRoom(tx, day.object_id, room.note);
+    const photo_uris = i === 0 ? draft.photos : [];
+    createOutput(tx, {...day, ...said, ...room, note, items, photo_uris}, deps);
   });
 }
 

@@ -593,8 +593,8 @@ test('a room is the same one however it is called: none of its work was done, an
   const {db, socket, dictate, book} = openToldDays();
   const tell = (room: string, qty: number) =>
     book(dictate('2026-03-09T10:00:00.000Z', [[socket, qty]], [], {room})());
-  tell('кабинет 26', 12);
   tell('26', 4);
+  tell('кабинет 26', 12);
   tell('кабинет 28', 7);
   const find = (qty: number, was_qty: number | null) => {
     const told: Told = [[socket, qty, {is_correction: true, was_qty, room: '26'}]];
@@ -607,11 +607,11 @@ test('a room is the same one however it is called: none of its work was done, an
   };
   const [first, second] = find(0, null);
   expect([first, second]).toEqual([
-    ['26', '26', 0],
     ['Кабинет 26', 'Кабинет 26', 0],
+    ['26', '26', 0],
   ]);
   // The sum of the room.
-  expect(find(15, 16)[1]).toEqual(['Кабинет 26', 'Кабинет 26', 11]);
+  expect(find(15, 16)[0]).toEqual(['Кабинет 26', 'Кабинет 26', 11]);
 });
 
 type Days = ReturnType<typeof openToldDays>;

@@ -8,7 +8,7 @@ import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
 import {getOutputDetails} from '#/ledger/output/outputs';
-import {isOtherRoom} from '#/ledger/output/recorded-work';
+import {isOtherRoom} from '#/ledger/output/same-room';
 import {carriedSoFar} from '#/ledger/stock/given-material';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Dictation, ToldLine, ToldSoFar} from './dictation';

@@ -1,0 +1,22 @@
+import {expect, test} from 'vitest';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {asKnownRoom} from './same-room';
+
+test.each([
+  ['136', 'Кабинет 136'],
+  ['каб. 136', 'Кабинет 136'],
+  ['Санузел 1 эт', 'Санузел 1 этаж'],
+  ['137', '137'],
+  ['140', '140'],
+  ['Гостиная', 'Гостиная'],
+  ['Кабинет', 'Кабинет'],
+  ['', ''],
+  [null, null],
+])('new work in «%s» stands in «%s»', (typed, note) => {
+  const {db, object, priced, work} = openWorkBooks();
+  const [office, flat] = [object(), object()];
+  const rooms = ['Кабинет 136', 'Санузел 1 этаж', 'Гостинная', 'Кабинет 140', 'Санузел 140'];
+  for (const note of rooms) work(office, priced(office, 100), {note});
+  work(flat, priced(flat, 100), {note: 'Кабинет 137'});
+  expect(asKnownRoom(db, office, typed)).toBe(note);
+});

@@ -1,0 +1,63 @@
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
+import {crewInNote, customerZone, roomKey, tokensOf} from '#/domain';
+
+type Note = string | null | undefined;
+
+/**
+ * A dictation names no room, and may repeat what was typed for one; the owner may enter a crew's work himself. Two
+ * crews have entered the same only where both name the room.
+ */
+export function isOtherRoom(recorded: Note, entered: Note): boolean {
+  const [crew, otherCrew] = [recorded, entered].map(crewInNote);
+  const [room, other] = [recorded, entered].map(note => roomKey(customerZone(note)));
+  if (!room || !other) return Boolean(crew && otherCrew) && crew !== otherCrew;
+  return room !== other && !isSpeltAlike(room, other);
+}
+
+/** «Санузел 1 эт» is «Санузел 1 этаж», «26» is «Кабинет 26», and «Гостевая» isn't «Гостиная». */
+function isSpeltAlike(room: string, other: string): boolean {
+  const [words, others] = [room, other].map(text =>
+    tokensOf(text)
+      .map(word => word.replace(/([а-я])\1/g, '$1'))
+      .sort(),
+  ) as [string[], string[]];
+  const [[number], [otherNumber]] = [words, others];
+  if (words.length + others.length === 3 && number === otherNumber) return /^\d/.test(number!);
+  const isShort = (a: string, b: string) => /^[а-я]{2}/.test(a) && b.startsWith(a);
+  const isSame = (a: string, b: string) => a === b || isShort(a, b) || isShort(b, a);
+  return (
+    words.length > 0 &&
+    words.length === others.length &&
+    words.every((word, i) => isSame(word, others[i]!))
+  );
+}
+
+/**
+ * The note of new work on the object. «136» or «каб. 136» is written out as the one room there that it can be: the bill
+ * would have a heading for each.
+ */
+export function asKnownRoom(db: Database, objectId: string, note: Note): Note {
+  const key = roomKey(note);
+  if (!key) return note;
+  const {object_id, created_at, deleted_at} = outputs;
+  const known = db
+    .selectDistinct({note: outputs.note})
+    .from(outputs)
+    .where(and(eq(object_id, objectId), isNotNull(outputs.note), isNull(deleted_at)))
+    .orderBy(desc(created_at))
+    .all();
+  const rooms = new Map(
+    known.map(one => [roomKey(customerZone(one.note)), customerZone(one.note)]),
+  );
+  if (rooms.has(key)) return note;
+  const meant = [...rooms].flatMap(([other, title]) =>
+    other && title && isShortFor(key, other) ? title : [],
+  );
+  return meant.length === 1 ? meant[0] : note;
+}
+
+/** Doubled letters are no longer name: whoever corrects «Гостинная» keeps his «Гостиная». */
+const isShortFor = (room: string, other: string): boolean =>
+  isSpeltAlike(room, other) && other.length > room.length + 1;
