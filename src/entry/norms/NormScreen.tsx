@@ -1,11 +1,16 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {parseQty, tellApart} from '#/domain';
+import type {Database} from '#/db/database';
+import {parseQty, qtyWithUnit, roundQty, tellApart} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
+import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
+import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -14,6 +19,7 @@ import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -41,6 +47,26 @@ export function NormScreen(params: NormParams) {
   );
 }
 
+/** Whoever mends a slip in a norm has often booked work by it. */
+function askAboutTaken(db: Database, stored: ListedNorm, norm: Norm) {
+  const {material_id, material_name: name, material_unit: unit} = stored;
+  const isSame = norm.material_id === material_id && norm.work_type_id === stored.work_type_id;
+  const taken = isSame ? takenByOldNorm(db, norm, stored.qty_per_unit) : [];
+  if (taken.length === 0) return;
+  const [was, now] = [taken.map(one => one.was), taken.map(one => one.now)].map(parts =>
+    qtyWithUnit(roundQty(parts.reduce((sum, qty) => sum + qty, 0)), unit),
+  );
+  const correct = () => attempt(() => takeByNewNorm(db, material_id, taken, seedDeps));
+  appAlert(
+    'По прежней норме уже списано',
+    `«${name}»: ${was}, по новой было бы ${now}. Отчёта с этой работой у заказчика ещё нет.`,
+    [
+      {text: 'Исправить и списанное', onPress: correct},
+      {text: 'Оставить', style: 'cancel'},
+    ],
+  );
+}
+
 function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
@@ -55,10 +81,16 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
       ),
     [db, works],
   );
-  const save = useSave((write: () => void) => write());
+  const norm = readNorm(entry);
+  const save = useSave(
+    (write: () => void) => write(),
+    () => {
+      leave('/');
+      if (stored && norm) askAboutTaken(db, stored, norm);
+    },
+  );
 
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
-  const norm = readNorm(entry);
   const material = materials.find(({id}) => id === entry.materialId);
   const work = works.find(({id}) => id === entry.workId);
   return (

@@ -1,0 +1,61 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {separateMoments} from '#/db/deps';
+import {objectWorks, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {isFarOff, roundQty, totalQty} from '#/domain';
+import {sentReportOf} from '#/ledger/bills/sent-report-warning';
+import type {Norm} from '#/ledger/prices/norms';
+import {draftWriteoffs} from './norm-material';
+import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
+
+/** Recorded work that has taken a material by a norm as it was before. */
+export interface TakenByNorm {
+  id: string;
+  was: Quantity;
+  now: Quantity;
+}
+
+/** After a slip in a norm was mended: what no customer was billed yet, and nobody has typed otherwise. */
+export function takenByOldNorm(
+  db: Database,
+  {work_type_id, material_id, qty_per_unit}: Norm,
+  before: Quantity,
+): TakenByNorm[] {
+  if (!isFarOff(before, qty_per_unit)) return [];
+  const isOfWork = eq(objectWorks.work_type_id, work_type_id);
+  const records = db
+    .selectDistinct({id: outputs.id, object_id: outputs.object_id, date: outputs.work_date})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(writeoffs, eq(writeoffs.output_id, outputs.id))
+    .where(and(isOfWork, eq(writeoffs.material_id, material_id), isNull(outputs.deleted_at)))
+    .all();
+  return records.flatMap(({id, object_id, date}) => {
+    if (sentReportOf(db, object_id, date)) return [];
+    const {items, writeoffs: used} = getOutputForEdit(db, id)!;
+    const was = totalQty(used.filter(line => line.material_id === material_id));
+    const isMeant = (line: {material_id: string}) => line.material_id === material_id;
+    const now = draftWriteoffs(db, items).find(isMeant)?.qty ?? 0;
+    const isByNorm = was === roundQty((now * before) / qty_per_unit);
+    return isByNorm ? [{id, was, now}] : [];
+  });
+}
+
+export function takeByNewNorm(
+  db: Database,
+  material_id: string,
+  taken: readonly TakenByNorm[],
+  deps: ServiceDeps,
+): void {
+  const next = separateMoments(deps);
+  db.transaction(tx => {
+    for (const {id, now} of taken) {
+      const saved = asSaved(getOutputForEdit(tx, id)!);
+      const others = saved.writeoffs.filter(line => line.material_id !== material_id);
+      updateOutput(tx, id, {...saved, writeoffs: [...others, {material_id, qty: now}]}, next());
+    }
+  });
+}
