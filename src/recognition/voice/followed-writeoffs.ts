@@ -122,6 +122,12 @@ export function withUsual(
   });
 }
 
+/** Whether all works of the room for which it was told are left for another day or object. */
+function isOfLeftRoom({room}: VoiceWriteoffLine, items: readonly VoiceWorkLine[]): boolean {
+  const there = room ? items.filter(line => roomKey(line.room) === roomKey(room)) : [];
+  return there.length > 0 && switchedOff(there).length === there.length;
+}
+
 /**
  * The draft with other works: their norms tell anew what nobody has said or typed. `heard` is the work
  * as it was recognised: what the answer left out for it stays out. What is new for a work on the object `objectId` is
@@ -143,6 +149,8 @@ export function withWorks(
     before.length > 0 && !sameData(volumesTold(db, draft.items), volumesTold(db, items));
   const writeoffs = draft.writeoffs.map(line => {
     const normOf = normBehind(line, draft.writeoffs, old);
+    const isLeft = isOfLeftRoom(line, items);
+    if (!normOf && isLeft !== isOfLeftRoom(line, draft.items)) return {...line, include: !isLeft};
     if (!normOf) return isOtherWork ? {...line, qtyFor: line.qtyFor ?? before} : line;
     const isFirst = !given.has(normOf + line.include);
     given.add(normOf + line.include);

@@ -12,7 +12,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, saidWork} from './booking';
 import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {changedLine} from './draft';
+import {changedLine, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
 import {moveDictation, payingSites, severalSites, siteMeant, sitesCalled} from './other-object';
 
@@ -209,4 +209,18 @@ test.each([
   const items = changedLine(day.start.items, 1, {include: false});
   book(day, {...day.start, items, keepsRest: true});
   expect(openDictation(db, day.job.id)!.start).toMatchObject({date, note, items: [{qty: '1'}]});
+});
+
+test('material that was told for a room goes along with its work to another object', () => {
+  const {db, socket, breaker, cable, tape, dictate, book} = openToldDays();
+  const works: Told = [[socket, 4, {room: 'Класс 12'}], [breaker, 1, {room: 'Ванная'}]]; // prettier-ignore
+  const used: Told = [[cable, 8, {room: 'Класс 12'}], [tape, 3, {room: 'Ванная'}]]; // prettier-ignore
+  const day = dictate('2026-03-10T10:00:00.000Z', works, used)();
+  const without = (key: number, include: boolean, draft = day.start) =>
+    withWorks(db, draft, changedLine(draft.items, key, {include}), day.heard);
+  const left = without(1, false);
+  const taken = ({writeoffs}: typeof left) => included(writeoffs).map(line => line.material_id);
+  expect([taken(left), taken(without(1, true, left))]).toEqual([[cable], [cable, tape]]);
+  book(day, {...left, keepsRest: true});
+  expect(openDictation(db, day.job.id)!.start.writeoffs).toMatchObject([{material_id: tape}]);
 });
