@@ -50,7 +50,6 @@ export function MaterialViaPurchase({objectId, onLeave}: ElsewhereProps) {
         сумма здесь материал не оприходует.
       </Muted>
       <Button title="Чек" icon="camera" onPress={open('/receipt')} />
-
       <Button
         title="Надиктовать приход"
         icon="mic"

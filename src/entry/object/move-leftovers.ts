@@ -13,11 +13,7 @@ import {leftoverDialog} from './object-menu';
 /** Asks where the user's own material on the object goes, and moves it. */
 export function moveLeftovers(db: Database, objectId: string): void {
   const moveTo = (to: string | null, place: string) => {
-    let moved = 0;
-    const isMoved = attempt(() => {
-      moved = moveAllFromObject(db, objectId, to, toIsoDate(new Date()), seedDeps);
-    });
-    if (!isMoved) return;
+    const moved = moveAllFromObject(db, objectId, to, toIsoDate(new Date()), seedDeps);
     appAlert(
       'Остатки перемещены',
       moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
@@ -33,7 +29,7 @@ export function moveLeftovers(db: Database, objectId: string): void {
     hasOtherDevice(db),
   );
   appAlert(title, message, [
-    ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),
+    ...destinations.map(({text, to}) => ({text, onPress: () => attempt(() => moveTo(to, text))})),
     {text: 'Отмена', style: 'cancel'},
   ]);
 }

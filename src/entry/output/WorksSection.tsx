@@ -94,21 +94,18 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     [change, changeWorks],
   );
 
-  const pullWorks = () => {
-    let count = 0;
-    const isDone = attempt(() => {
-      count = syncObjectPrice(db, objectId, seedDeps);
+  const pullWorks = () =>
+    attempt(() => {
+      const count = syncObjectPrice(db, objectId, seedDeps);
+      works.readAgain();
+      changeList({showAll: true});
+      appAlert(
+        'Прайс объекта',
+        count > 0
+          ? `Добавлено работ: ${count}. Введите объёмы в списке выше.`
+          : 'Новых работ нет. Все работы объекта показаны выше.',
+      );
     });
-    if (!isDone) return;
-    works.readAgain();
-    changeList({showAll: true});
-    appAlert(
-      'Прайс объекта',
-      count > 0
-        ? `Добавлено работ: ${count}. Введите объёмы в списке выше.`
-        : 'Новых работ нет. Все работы объекта показаны выше.',
-    );
-  };
   const {askAfter, sheet} = useOldPriceQuestion(db);
   const addWork = async (work: NewWork) => {
     const id = isCrewObject

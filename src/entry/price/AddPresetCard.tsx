@@ -23,15 +23,12 @@ export function AddPresetCard() {
   const missing = presets.filter(({key}) => !added.has(key));
   const offered = missing.length > 0 ? missing : presets;
 
-  const add = (key: string) => {
-    let counts: AddedCounts | null = null;
+  const add = (key: string) =>
     attempt(() => {
-      counts = addPresetWorks(db, key, seedDeps);
+      const counts = addPresetWorks(db, key, seedDeps);
+      setChosen(null);
+      appAlert('Готово', addedText(counts));
     });
-    if (!counts) return;
-    setChosen(null);
-    appAlert('Готово', addedText(counts));
-  };
   return (
     <Card>
       <Title>Добавить работы из направления</Title>

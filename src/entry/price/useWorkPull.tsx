@@ -43,21 +43,18 @@ export function useWorkPull({objectId, proposal}: WorkPullProps): WorkPull {
     appAlert('Прайс', 'Новых работ в прайсе по умолчанию нет - всё уже есть в объекте.');
   }, [isNothingNew]);
 
-  const pull = (only?: ReadonlySet<string>) => {
-    let count = 0;
-    const isPulled = attempt(() => {
-      count = syncObjectPrice(db, objectId, seedDeps, only);
+  const pull = (only?: ReadonlySet<string>) =>
+    attempt(() => {
+      const count = syncObjectPrice(db, objectId, seedDeps, only);
+      if (only && proposal) {
+        setLines(null);
+        finishHandoff(proposal, `добавлено ${count}`);
+      }
+      appAlert(
+        'Прайс',
+        count > 0 ? `Добавлено работ: ${count}` : 'Новых работ в прайсе по умолчанию нет',
+      );
     });
-    if (!isPulled) return;
-    if (only && proposal) {
-      setLines(null);
-      finishHandoff(proposal, `добавлено ${count}`);
-    }
-    appAlert(
-      'Прайс',
-      count > 0 ? `Добавлено работ: ${count}` : 'Новых работ в прайсе по умолчанию нет',
-    );
-  };
   return {
     pullAll: () => pull(),
     sheet: lines && lines.length > 0 && (
