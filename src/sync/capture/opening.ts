@@ -58,14 +58,12 @@ export function openForTeamTx(tx: Database, objectId: string, clock: Clock): boo
   if (!armCapture(tx)) {
     throw new DomainError('Очередь бригады не готова. Перезапустите приложение.');
   }
-  renewStockIds(tx, objectId);
-  setSharedAt(tx, objectId, clock.now());
-  touchObjectRows(tx, objectId);
+  openWithRows(tx, objectId, clock);
   return true;
 }
 
-/** For a restored object whose deletion the server hasn't heard of: it goes there with its rows. */
-export function openDeletedForTeam(tx: Database, objectId: string, clock: Clock): void {
+/** Also for a restored object whose deletion the server hasn't heard of. */
+export function openWithRows(tx: Database, objectId: string, clock: Clock): void {
   renewStockIds(tx, objectId);
   setSharedAt(tx, objectId, clock.now());
   touchObjectRows(tx, objectId);

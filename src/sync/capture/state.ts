@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
+import {DAY_MS} from '#/domain';
 import {teamDirty, teamPending, teamQuarantine as setAside, teamState} from '#/db/schema/team';
 
 export interface TeamState {
@@ -54,7 +55,6 @@ export function hasPulled(db: Database): boolean {
   return hasAny(db, teamState, or(gt(teamState.cursor, 0), eq(teamState.pulled, 1)));
 }
 
-const DAY_MS = 86_400_000;
 const DAYS_IN_USE = 45;
 /** The books that a new device gets are often those of a phone that it replaces. */
 const DAYS_BEFORE_THIS = 7;

@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {FILE_FIELDS} from '#/sync/capture/fields';
-import {openDeletedForTeam} from '#/sync/capture/opening';
+import {openWithRows} from '#/sync/capture/opening';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import {isAlike, waitingRecords} from '#/sync/pass/rivals/later-change';
@@ -61,7 +61,7 @@ function captureDeletions(tx: Database, live: readonly RemoteRecord[], deps: Ser
   const deleted = tx.values<[string]>(sql`
     SELECT id FROM objects WHERE id IN (${sql.raw(named(live))}) AND deleted_at IS NOT NULL`);
   for (const [id] of deleted) {
-    openDeletedForTeam(tx, id, deps);
+    openWithRows(tx, id, deps);
     if (hasRecords(tx, id)) withdrawDeletion(tx, id);
   }
 }

@@ -11,16 +11,10 @@ import {PARENTS} from '#/sync/capture/statements';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import type {Slice} from '#/sync/pass/pull/slices';
 import {waitingRecords, waitingState} from './later-change';
+import {PARTS} from './retired-versions';
 import {isPart, KINDS, live} from './rival-versions';
 
 // Two devices may have deleted the same record, or corrected it in the same way. Then nobody has to decide.
-
-/** All that a purchase or an output says beside its own row. */
-const LINES: Partial<Record<Entity, readonly Entity[]>> = {
-  purchases: ['purchase_items', 'purchase_photos', 'cash_ops'],
-  outputs: ['output_items', 'output_photos', 'writeoffs'],
-};
-const MADE_OF_LINES = Object.values(LINES).flat();
 
 /** What differs between two versions that say the same; each device has prices and a warehouse of its own. */
 const APART: readonly string[] = [
@@ -41,7 +35,7 @@ const sayingOf = (whole: Whole) => whole.map(contentOf).sort().join();
 /** What tells one version from another. Of several lines the sum says enough. */
 function told(db: Database, [record, ...lines]: Whole): WireRecord['data'] {
   const {entity, data} = record!;
-  const items = lines.filter(line => line.entity === LINES[entity]?.[0]);
+  const items = lines.filter(line => line.entity === PARTS[entity]?.tables[0]);
   const {qty, price} = items.length === 1 ? items[0]!.data : data;
   const place = data.object_id as string | null;
   const object = place && (getObject(db, place)?.name ?? 'другой объект');
@@ -68,7 +62,7 @@ export class Agreement {
   }
 
   survey(db: Database, {entity, records}: Slice): void {
-    if (!this.needsSurvey(db) || (!KINDS[entity] && !MADE_OF_LINES.includes(entity))) return;
+    if (!this.needsSurvey(db) || (!KINDS[entity] && !PARENTS[entity])) return;
     for (const record of records) {
       this.records.set(`${entity} ${record.id}`, record);
       const moment = `${entity} ${record.data.created_at as string}`;
@@ -108,12 +102,12 @@ export class Agreement {
     const ids = live(versions);
     const waiting = waitingRecords(db, entity, ids).map(({record}) => record);
     if (waiting.length < ids.length) return null;
-    const lines = LINES[entity];
-    if (!lines) return waiting.map(record => [record]);
-    const {link} = PARENTS[lines[0]!]!;
+    const parts = PARTS[entity];
+    if (!parts) return waiting.map(record => [record]);
+    const {link, tables} = parts;
     return waiting.map(record => [
       record,
-      ...lines.flatMap(line => {
+      ...tables.flatMap(line => {
         const ids = db.values<[string]>(sql`
           SELECT id FROM ${sql.identifier(line)}
           WHERE ${sql.identifier(link)} = ${record.id} AND deleted_at IS NULL`);
@@ -124,14 +118,13 @@ export class Agreement {
 
   /** Null where the other device has gone on with one. */
   private ofServer({entity, updated_at}: RemoteRecord): Whole[] | null {
-    const lines = LINES[entity];
-    const made = (lines ?? [entity])
+    const parts = PARTS[entity];
+    const made = (parts?.tables ?? [entity])
       .flatMap(one => this.made.get(`${one} ${updated_at}`) ?? [])
-      .filter(record => isPart(record) === Boolean(lines));
+      .filter(record => isPart(record) === Boolean(parts));
     if (made.some(({deleted}) => deleted)) return null;
-    if (!lines) return made.map(record => [record]);
-    const {link} = PARENTS[lines[0]!]!;
-    return [...groupBy(made, ({data}) => data[link] as string)].map(([id, own]) => {
+    if (!parts) return made.map(record => [record]);
+    return [...groupBy(made, ({data}) => data[parts.link] as string)].map(([id, own]) => {
       const whole = this.records.get(`${entity} ${id}`);
       return whole ? [whole, ...own] : own;
     });

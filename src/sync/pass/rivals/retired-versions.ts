@@ -13,18 +13,16 @@ import {heirOnObject} from './kept-tools';
 
 // What goes when one version of a record gives way to another.
 
-/** What goes together with a version, and the column that names it. */
-const PARTS: Partial<Record<Entity, [Entity, string][]>> = {
-  purchases: [
-    ['purchase_items', 'purchase_id'],
-    ['purchase_photos', 'purchase_id'],
-    ['cash_ops', 'purchase_id'],
-  ],
-  outputs: [
-    ['output_items', 'output_id'],
-    ['output_photos', 'output_id'],
-    ['writeoffs', 'output_id'],
-  ],
+interface Parts {
+  /** The column in which they name the whole. */
+  link: string;
+  tables: readonly Entity[];
+}
+
+/** All that a purchase or an output says beside its own row, and that goes together with it. */
+export const PARTS: Partial<Record<Entity, Parts>> = {
+  purchases: {link: 'purchase_id', tables: ['purchase_items', 'purchase_photos', 'cash_ops']},
+  outputs: {link: 'output_id', tables: ['output_items', 'output_photos', 'writeoffs']},
 };
 
 interface LostVersions {
@@ -50,12 +48,13 @@ export function retireVersions(
 
 function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): void {
   const at = deps.now();
-  const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];
-  for (const [part, link] of rows) {
+  const end = (table: Entity, link: string) =>
     tx.run(sql`
-      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
+      UPDATE ${sql.identifier(table)} SET deleted_at = ${at}, updated_at = ${at}
       WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
-  }
+  const parts = PARTS[entity];
+  parts?.tables.forEach(table => end(table, parts.link));
+  end(entity, 'id');
   // Those of a version that gives way to another on its object are handed on at the end of the pull.
   if (entity === 'outputs' && !heirOnObject(tx, id)) revertOutputUses(tx, id, deps);
 }
@@ -74,9 +73,8 @@ export function forgetAsked(tx: Database, moves: readonly Version[]): void {
  */
 export function followParent(tx: Database, entity: Entity, ids: readonly string[]): void {
   if (isPhotos(entity)) handOnPhotos(tx);
-  for (const [whole, parts] of Object.entries(PARTS)) {
-    const link = parts.find(([part]) => part === entity)?.[1];
-    if (!link) continue;
+  for (const [whole, {link, tables}] of Object.entries(PARTS)) {
+    if (!tables.includes(entity)) continue;
     tx.run(sql`
       UPDATE ${sql.identifier(entity)} SET deleted_at = whole.deleted_at, updated_at = whole.deleted_at
       FROM ${sql.identifier(whole)} whole
