@@ -345,7 +345,7 @@ export class TeamStore {
         slices.filter(({entity}) => isWanted(entity));
       for (const {run} of intake.takings(wanted)) run(tx);
       places.sum(tx, this.deps);
-      intake.correctPairs(tx);
+      intake.correct(tx);
       writeTeamState(tx, {cursor});
     });
   }

@@ -6,7 +6,7 @@ import {BUMP, SEQ} from '#/sync/capture/statements';
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
 
 /** Records that are edited in their place, and of which each field stands for itself. */
-export const OF_FIELDS: readonly Entity[] = ['work_types', 'materials', 'objects', 'buy_items'];
+const OF_FIELDS: readonly Entity[] = ['work_types', 'materials', 'objects', 'buy_items'];
 
 export interface RecordName {
   entity: string;
@@ -36,6 +36,16 @@ export function knownOf(db: Database, records: readonly RecordName[]): Known[] {
 export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
   const known = knownOf(db, records);
   return records.filter(({revision}, i) => revision > known[i]!.version);
+}
+
+/** The records that this device has deleted, and that the server still takes for standing. */
+export function untoldDeletions(db: Database, entity: Entity): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT record_id FROM _team_dirty JOIN _team_versions USING (entity, record_id)
+        WHERE entity = ${entity} AND json_valid(body) AND body ->> '$.deleted'`,
+    )
+    .flat();
 }
 
 interface Version extends RecordName {

@@ -11,6 +11,7 @@ import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {Agreement} from '#/sync/pass/rivals/agreement';
+import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
 import {
   deletedPlacesOf,
   hasUnsentRecords,
@@ -87,6 +88,12 @@ export class Intake {
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
   private readonly agreement = new Agreement();
+  /** What others have changed, by entity and id: whether it stood here until they deleted it. */
+  private readonly changed = new Map<Entity, Map<string, boolean>>([
+    ['purchases', new Map()],
+    ['outputs', new Map()],
+    ['cash_ops', new Map()],
+  ]);
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */
   private readonly boughtElsewhere = new Set<string>();
@@ -157,9 +164,10 @@ export class Intake {
     }
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
-    if (entity === 'purchases') this.prices.noteChanged(found);
     for (const arrival of found) {
       const {record, here, waits, hasRow} = arrival;
+      const isGone = record.deleted && here?.deleted === false && !isRestored(arrival);
+      this.changed.get(entity)?.set(record.id, isGone);
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
         this.rivals.noteOpen(record, here!, {areAlike: true, clash: null});
@@ -229,9 +237,10 @@ export class Intake {
   }
 
   /** After the places are summed. */
-  correctPairs(tx: Database): void {
-    this.prices.settle(tx, this.deps);
+  correct(tx: Database): void {
+    this.prices.settle(tx, this.changed.get('purchases')!, this.deps);
     this.rivals.correctPairs(tx);
+    for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
   }
 
   private finish(tx: Database): void {

@@ -4,9 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {priceInstead} from '#/ledger/past/corrections';
 import {standing} from '#/ledger/trash/versions';
-import type {Arrival} from '#/sync/pass/pull/arrivals';
-import {isRestored} from '#/sync/pass/pull/arrivals';
-import {knownOf} from '#/sync/pass/versions';
+import {knownOf, untoldDeletions} from '#/sync/pass/versions';
 
 type Side = 'here' | 'there';
 
@@ -24,8 +22,6 @@ export class CorrectedPrices {
     here: {gone: [], stands: []},
     there: {gone: [], stands: []},
   };
-  /** Purchases that have changed there, and whether they still stood here. */
-  private readonly changed = new Map<string, boolean>();
 
   /** What the side has taken for bought, and what stands instead. */
   note(side: Side, gone: readonly string[], stands: readonly string[]): void {
@@ -33,18 +29,10 @@ export class CorrectedPrices {
     this.corrected[side].stands.push(...stands);
   }
 
-  noteChanged(arrivals: readonly Arrival[]): void {
-    for (const arrival of arrivals) {
-      const {record, here} = arrival;
-      const stood = here !== null && !here.deleted && !isRestored(arrival);
-      this.changed.set(record.id, record.deleted && stood);
-    }
-  }
-
-  /** Once stock is summed. */
-  settle(tx: Database, deps: ServiceDeps): void {
-    const goneThere = [...this.changed].flatMap(([id, stood]) => (stood ? id : []));
-    const goneHere = unsentDeletions(tx).filter(id => !this.changed.has(id));
+  /** Once stock is summed. `changed` are the purchases that the other side has changed, and whether they are gone. */
+  settle(tx: Database, changed: ReadonlyMap<string, boolean>, deps: ServiceDeps): void {
+    const goneThere = [...changed].flatMap(([id, isGone]) => (isGone ? id : []));
+    const goneHere = untoldDeletions(tx, 'purchases').filter(id => !changed.has(id));
     this.note('here', goneThere, standing(tx, 'purchase', goneThere));
     this.note('there', goneHere, standing(tx, 'purchase', goneHere));
     for (const side of ['here', 'there'] as const) {
@@ -54,15 +42,6 @@ export class CorrectedPrices {
       priceInstead(tx, {gone, stands}, usedOn(tx, side, [...gone, ...stands]), deps);
     }
   }
-}
-
-function unsentDeletions(tx: Database): string[] {
-  return tx
-    .values<[string]>(
-      sql`SELECT record_id FROM _team_dirty JOIN _team_versions USING (entity, record_id)
-        WHERE entity = 'purchases' AND json_valid(body) AND body ->> '$.deleted'`,
-    )
-    .flat();
 }
 
 /** What was used of the bought material, as far as this side has said last what it cost. */

@@ -1,0 +1,107 @@
+import {describe, expect, test} from 'vitest';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import type {Device} from '../../../../tests/sync/three-devices';
+import {DAY, DONE} from '../../../../tests/sync/three-devices';
+
+/** A phone and the browser on the desk; each of them has entered the same work, purchase and payment. */
+async function openTwins() {
+  const books = await openSyncingBooks();
+  const {site, priced, material, buy, later} = books;
+  const [socket, cable] = [priced('Розетка', 350_00), material()];
+  buy(cable, 1, 100, site);
+  const desk = await books.secondPhone();
+  const devices: Device[] = [books, desk];
+  const sync = async (...order: readonly Device[]) => {
+    for (const device of order) {
+      later(60);
+      desk.deps.at(books.deps.now());
+      expect(await device.sync()).toMatchObject(DONE);
+    }
+  };
+  await sync(books, desk, books);
+  const done = (qty: number) => ({
+    ...{object_id: site, work_date: DAY, items: [{object_work_id: socket, qty}]},
+    writeoffs: [],
+  });
+  const bought = {
+    doc_date: DAY,
+    object_id: site,
+    items: [{material_id: cable, qty: 5, price: 100}],
+  };
+  const paid = {kind: 'in', category: 'customer_payment', op_date: DAY, amount: 900} as const;
+  const kinds = {
+    outputs: {
+      enter: ({db, deps}: Device) => createOutput(db, done(30), deps),
+      remove: deleteOutput,
+      isOne: 'total = 1050000',
+    },
+    purchases: {
+      enter: ({db, deps}: Device) => createManualPurchase(db, bought, deps),
+      remove: deletePurchase,
+      isOne: 'total = 500',
+    },
+    cash_ops: {
+      enter: ({db, deps}: Device) => createCashOp(db, {...paid, object_id: site}, deps),
+      remove: deleteCashOp,
+      isOne: 'amount = 900',
+    },
+  };
+  return {...books, books, desk, devices, sync, done, kinds};
+}
+
+describe.each(['outputs', 'purchases', 'cash_ops'] as const)('of two %s entered twice', table => {
+  async function open() {
+    const twins = await openTwins();
+    const {enter, remove, isOne} = twins.kinds[table];
+    const ids = twins.devices.map(enter);
+    await twins.sync(...twins.devices, ...twins.devices);
+    const live = `SELECT id FROM ${table} WHERE deleted_at IS NULL AND ${isOne}`;
+    const standing = () => twins.devices.map(({db}) => column(db, live).length);
+    expect(standing()).toEqual([2, 2]);
+    const removeOn = (device: Device, at: number) => remove(device.db, ids[at]!, device.deps);
+    return {...twins, removeOn, standing};
+  }
+
+  test('one stays where each device deletes another one', async () => {
+    const {books, desk, removeOn, sync, standing} = await open();
+    removeOn(books, 0);
+    removeOn(desk, 1);
+    await sync(books, desk, books, desk);
+    expect(standing()).toEqual([1, 1]);
+  });
+
+  test('none stays that one device has deleted both of', async () => {
+    const {books, desk, removeOn, sync, standing} = await open();
+    removeOn(books, 0);
+    removeOn(books, 1);
+    removeOn(desk, 1);
+    await sync(books, desk, books, desk);
+    expect(standing()).toEqual([0, 0]);
+  });
+
+  test('none stays where the second one is deleted once the first is known to be gone', async () => {
+    const {books, desk, removeOn, sync, standing} = await open();
+    removeOn(books, 0);
+    await sync(books, desk);
+    removeOn(desk, 1);
+    await sync(desk, books);
+    expect(standing()).toEqual([0, 0]);
+  });
+});
+
+test('a corrected work is not taken for a deleted one', async () => {
+  const {books, desk, devices, kinds, done, sync} = await openTwins();
+  const [first, second] = devices.map(kinds.outputs.enter);
+  await sync(...devices, ...devices);
+  updateOutput(books.db, first!, done(20), books.deps);
+  deleteOutput(desk.db, second!, desk.deps);
+  await sync(books, desk, books);
+  for (const {db} of devices) {
+    expect(column(db, 'SELECT total FROM outputs WHERE deleted_at IS NULL')).toEqual([7_000_00]);
+  }
+});

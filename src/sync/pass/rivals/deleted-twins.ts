@@ -1,0 +1,62 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {standing} from '#/ledger/trash/versions';
+import type {Entity} from '#/server/formats/team-records';
+import {untoldDeletions} from '#/sync/pass/versions';
+import {KINDS} from './rival-versions';
+
+const linesOf = (table: string, link: string, what: string) => `(
+  SELECT group_concat(line) FROM (
+    SELECT ${what} || ' ' || qty AS line FROM ${table} WHERE ${link} = one.id ORDER BY 1))`;
+
+/** What a record says, by which the user knows it for one that he has entered twice. */
+const SAYINGS: Partial<Record<Entity, string>> = {
+  outputs: `work_date || ' ' || total || ' ' || ${linesOf('output_items', 'output_id', 'object_work_id')}`,
+  purchases: `doc_date || ' ' || total || ' ' || ${linesOf('purchase_items', 'purchase_id', 'material_id')}`,
+  cash_ops: "op_date || ' ' || amount || ' ' || kind || ' ' || category",
+};
+
+/**
+ * Of two records that say the same, each device may have deleted another one, to be left with one. So the one that
+ * this device has deleted comes back, unless the other device has deleted that, too. Capture must be on.
+ */
+export function keepOneOfTwo(
+  tx: Database,
+  entity: Entity,
+  changed: ReadonlyMap<string, boolean>,
+  deps: ServiceDeps,
+): void {
+  const ours = untoldDeletions(tx, entity).filter(id => !changed.has(id));
+  if (ours.length === 0) return;
+  for (const [id, isGone] of changed) {
+    if (!isGone || standing(tx, KINDS[entity]!, [id]).length > 0) continue;
+    const [line] = tx.values<[string]>(trashOfTwin(entity, id, ours));
+    if (line) bringBack(tx, line[0], deps);
+  }
+}
+
+/** Where this device's trash has one of `ours` that says the same, and none of them stands. */
+function trashOfTwin(entity: Entity, id: string, ours: readonly string[]) {
+  const table = sql.identifier(entity);
+  return sql`
+    WITH told AS (
+      SELECT id, deleted_at, ${sql.raw(SAYINGS[entity]!)} AS saying FROM ${table} one
+      WHERE object_id = (SELECT object_id FROM ${table} WHERE id = ${id})),
+    twins AS (SELECT * FROM told WHERE saying = (SELECT saying FROM told WHERE id = ${id}))
+    SELECT trash.id FROM twins JOIN trash ON record_id = twins.id AND restored_at IS NULL
+    WHERE ${isOneOf(sql`twins.id`, ours)} AND NOT EXISTS (SELECT 1 FROM twins WHERE deleted_at IS NULL)
+    LIMIT 1`;
+}
+
+function bringBack(tx: Database, line: string, deps: ServiceDeps): void {
+  try {
+    restoreFromTrash(tx, line, deps);
+  } catch (error) {
+    // Its object or material may be gone by now.
+    if (!(error instanceof DomainError)) throw error;
+  }
+}
