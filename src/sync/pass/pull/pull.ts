@@ -65,6 +65,7 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
   }
   incoming.clear();
   noteFirstPull(store.db, null);
+  // The app may have been ended before an earlier pull came to it.
   await sumUnsummed(store.db, store.deps, pause);
   const isNews = few?.length !== 0;
   await priceReceived(store.db, store.deps, {isNews, pause});
@@ -157,4 +158,6 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     }
     await pause();
   }
+  await sumUnsummed(db, store.deps, pause);
+  store.receiving(tx => intake.correct(tx));
 }

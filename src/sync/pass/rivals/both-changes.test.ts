@@ -1,4 +1,5 @@
 import {describe, expect, test} from 'vitest';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
@@ -286,6 +287,44 @@ describe.each([
       for (const name of [first, second, first, second]) {
         expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
       }
+      expect(story(devices.phone)).toMatchObject({outputs: 1, ...outcome});
+      expect(story(devices.desk)).toEqual(story(devices.phone));
+      for (const {db, deps} of Object.values(devices)) expect(listTrash(db, deps)).toEqual([]);
+    },
+  );
+
+  test.each<[Act, Act, Partial<Story>]>([
+    [
+      '3 sinks',
+      'the room',
+      {output: {note: 'Санузел 1 этаж', total: 12000, qty: [3], used: [[3, 300]]}},
+    ],
+    [
+      'the supplier',
+      'the price',
+      {
+        output: {note: 'Санузел', total: 8000, qty: [2], used: [[2, 240]]},
+        bought: ['Леруа', 1200],
+      },
+    ],
+  ])(
+    'the phone corrects %s, the desk %s, and more comes than one transaction takes: both stand once he has pressed',
+    async (onPhone, onDesk, outcome) => {
+      const {devices, acts, story, site} = await openDevices();
+      devices.phone.deps.at('2026-05-04T10:00:00.000Z');
+      acts[onPhone](devices.phone);
+      devices.desk.deps.at('2026-05-04T11:00:00.000Z');
+      acts[onDesk](devices.desk);
+      for (let i = 0; i <= 200; i++) {
+        addBuyItem(
+          devices[first].db,
+          {name: `Клемма ${i}`, object_id: site, who: 'self'},
+          devices[first].deps,
+        );
+      }
+      await devices[first].sync();
+      expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
+      for (const name of [second, first, second]) await devices[name].sync(true);
       expect(story(devices.phone)).toMatchObject({outputs: 1, ...outcome});
       expect(story(devices.desk)).toEqual(story(devices.phone));
       for (const {db, deps} of Object.values(devices)) expect(listTrash(db, deps)).toEqual([]);

@@ -1,8 +1,9 @@
-import {sql} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
+import {trash} from '#/db/schema/records';
 import {carriedWith} from '#/ledger/crews/carried-material';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
@@ -54,7 +55,6 @@ interface Rivals {
 
 /** Two versions that contradict each other in nothing: the one that stands takes over what the `lost` one says. */
 interface Pair {
-  entity: Entity;
   lost: string;
   /** When the last of the two was made. */
   at: string;
@@ -148,10 +148,10 @@ export class RivalVersions {
     const [stands, gives] = [staying[0], losing[0]];
     const isPair = !joinsHere && !joinsThere && losing.length === 1 && staying.length === 1;
     const correct =
-      places && clash !== undefined && isPair
+      clash !== undefined && isPair
         ? correctionOf(tx, {entity, old, stands: stands!, gives: gives!})
         : null;
-    if (correct) this.pairs.push({entity, lost: gives!, at: winner.at, clash, correct});
+    if (correct) this.pairs.push({lost: gives!, at: winner.at, clash, correct});
     else if (clash) throw new ClashError(clash);
     if (entity === 'purchases' && losing.length > 0) {
       this.prices.note(isWinnerHere ? 'there' : 'here', losing, staying);
@@ -164,9 +164,7 @@ export class RivalVersions {
     }
     if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
     // Nobody misses what still stands.
-    if (!areAlike && !correct) {
-      for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
-    }
+    if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
     if (this.isOpen(record)) setVersions(tx, [record]);
     if (lead !== 0 && winner.versions.length > 0) setGoneAt(tx, record, winner.goneAt);
     followHeirs(tx, entity, [old, ...loser.versions.map(({id}) => id)], this.deps);
@@ -175,16 +173,16 @@ export class RivalVersions {
   /** Once stock is summed, as it is before any edit. */
   correctPairs(tx: Database): void {
     let moment = Date.parse(this.deps.now());
-    for (const {entity, lost, at, clash, correct} of this.pairs.splice(0)) {
+    for (const {lost, at, clash, correct} of this.pairs.splice(0)) {
       // What an edit has made of a record is found by its moment, which no other may have.
       moment = Math.max(moment, Date.parse(at));
       const now = () => new Date(++moment).toISOString();
       try {
         tx.transaction(edit => correct(edit, {...this.deps, now}));
+        tx.delete(trash).where(eq(trash.record_id, lost)).run();
       } catch (error) {
         if (!(error instanceof DomainError)) throw error;
         if (clash) throw new ClashError(clash);
-        putInTrash(tx, KINDS[entity]!, lost, this.deps);
       }
     }
   }
