@@ -1,9 +1,9 @@
 import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
@@ -65,14 +65,8 @@ export function enqueueJob(
   {payload_uri, context}: {payload_uri: string | null; context: JobContext},
   deps: ServiceDeps,
 ): string {
-  const job = {
-    ...stamp(deps),
-    kind: context.kind,
-    payload_uri,
-    context_json: JSON.stringify(context),
-  };
-  db.insert(llmJobs).values(job).run();
-  return job.id;
+  const job = {kind: context.kind, payload_uri, context_json: JSON.stringify(context)};
+  return addRow(db, llmJobs, job, deps);
 }
 
 /** Consumed jobs too. */

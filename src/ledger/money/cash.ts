@@ -1,9 +1,10 @@
 import {and, between, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment, stamp} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
@@ -74,17 +75,12 @@ export function createCashOp(db: Database, input: CashInput, deps: ServiceDeps):
   const object_id = placeToStore(db, input.object_id);
   const paysReport = category === 'customer_payment' && object_id !== null;
   const op = {
-    ...stamp(deps),
-    kind,
-    category,
+    ...{kind, category, op_date, object_id},
     amount: amountToStore(amount),
-    op_date,
-    object_id,
     report_id: (paysReport && input.report_id) || null,
     note: input.note?.trim() || null,
   };
-  db.insert(cashOps).values(op).run();
-  return op.id;
+  return addRow(db, cashOps, op, deps);
 }
 
 /** Payments between an owner and a crew change only where they are made. */

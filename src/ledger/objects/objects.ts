@@ -1,8 +1,8 @@
 import {and, desc, eq, inArray, isNull, max, min} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, objects, outputs} from '#/db/schema/ledger';
 import type {ObjectStatus} from '#/domain';
@@ -79,11 +79,10 @@ function objectColumns(fields: ObjectFields) {
 export function createObject(db: Database, input: ObjectInput, deps: ServiceDeps): string {
   const columns = objectColumns(input);
   return db.transaction(tx => {
-    const object = {...stamp(deps), ...columns};
-    tx.insert(objects).values(object).run();
-    syncObjectPrice(tx, object.id, deps);
-    autoOpenObjectTx(tx, object.id, deps);
-    return object.id;
+    const id = addRow(tx, objects, columns, deps);
+    syncObjectPrice(tx, id, deps);
+    autoOpenObjectTx(tx, id, deps);
+    return id;
   });
 }
 

@@ -1,4 +1,5 @@
 import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -188,17 +189,10 @@ export function writeOutput(db: Database, input: OutputInput, deps: ServiceDeps)
       material_checked: input.material_checked ?? false,
     };
     tx.insert(outputs).values(output).run();
-    for (const line of lines) {
-      tx.insert(outputItems)
-        .values({...stamp(deps), output_id: output.id, ...line})
-        .run();
-    }
-    for (const uri of input.photo_uris ?? []) {
-      tx.insert(outputPhotos)
-        .values({...stamp(deps), output_id: output.id, uri})
-        .run();
-    }
-    for (const old of input.kept ?? []) copyWriteoff(tx, old, {output_id: output.id}, deps);
+    const ofOutput = {output_id: output.id};
+    for (const line of lines) addRow(tx, outputItems, {...ofOutput, ...line}, deps);
+    for (const uri of input.photo_uris ?? []) addRow(tx, outputPhotos, {...ofOutput, uri}, deps);
+    for (const old of input.kept ?? []) copyWriteoff(tx, old, ofOutput, deps);
     for (const used of input.writeoffs) takeMaterial(tx, output, used, deps);
     return output.id;
   });

@@ -1,9 +1,9 @@
 import {and, asc, eq, isNull} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -77,9 +77,7 @@ export function upsertNorm(
   if (norm) {
     changeRow(db, consumptionNorms, norm.id, {qty_per_unit, updated_at: deps.now()});
   } else {
-    db.insert(consumptionNorms)
-      .values({...stamp(deps), work_type_id, material_id, qty_per_unit})
-      .run();
+    addRow(db, consumptionNorms, {work_type_id, material_id, qty_per_unit}, deps);
   }
 }
 

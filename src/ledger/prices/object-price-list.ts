@@ -1,10 +1,11 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment, stamp} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
@@ -169,14 +170,8 @@ function addLine(
   price: Money,
   deps: ServiceDeps,
 ): string {
-  const line = {
-    ...stamp(deps),
-    object_id: objectId,
-    work_type_id: workTypeId,
-    price: priceToStore(price),
-  };
-  db.insert(objectWorks).values(line).run();
-  return line.id;
+  const line = {object_id: objectId, work_type_id: workTypeId, price: priceToStore(price)};
+  return addRow(db, objectWorks, line, deps);
 }
 
 /** A work that the user has already, hidden or not, is put on the object: no second one is made. */

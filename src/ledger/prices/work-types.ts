@@ -1,8 +1,9 @@
 import {asc, eq, isNull} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment, stamp} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
@@ -78,9 +79,8 @@ export function createWorkType(db: Database, work: NewWorkType, deps: ServiceDep
   if (!name) throw new DomainError('Укажите название работы');
   const default_price = priceToStore(work.default_price);
   const {preset_key} = work;
-  const row = {...stamp(deps), name, unit: unitToStore(work.unit), default_price, preset_key};
-  db.insert(workTypes).values(row).run();
-  return row.id;
+  const unit = unitToStore(work.unit);
+  return addRow(db, workTypes, {name, unit, default_price, preset_key}, deps);
 }
 
 /** Prices on objects stay as they are. */

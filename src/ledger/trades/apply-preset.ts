@@ -1,5 +1,6 @@
 import {eq, isNotNull} from 'drizzle-orm';
 import type {Preset, PresetMaterial, PresetNorm, PresetWorkType} from '#/content/preset-format';
+import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -93,19 +94,9 @@ function addMaterials(tx: Database, rows: readonly PresetMaterial[], deps: Servi
     const own = ofPresets.find(known => known.preset_key === key);
     const there = inPlaceOf(tx, own) ?? cards.named(card)[0];
     if (!there) added.count++;
-    added.ids.set(key, there ?? insertMaterial(tx, {...card, preset_key: key}, deps));
+    added.ids.set(key, there ?? addRow(tx, materials, {...card, preset_key: key}, deps));
   }
   return added;
-}
-
-function insertMaterial(
-  tx: Database,
-  card: Omit<PresetMaterial, 'key'> & {preset_key: string},
-  deps: ServiceDeps,
-): string {
-  const row = {...stamp(deps), ...card};
-  tx.insert(materials).values(row).run();
-  return row.id;
 }
 
 /** One that is there keeps its quantity. */

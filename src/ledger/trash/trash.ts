@@ -1,7 +1,7 @@
 import {and, desc, eq, exists, gte, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
 import type {RecordTable} from '#/db/has-rows';
 import {hasAny} from '#/db/has-rows';
 import {
@@ -175,10 +175,7 @@ export function putInTrash(
   deps: ServiceDeps,
 ): void {
   const remains = remainsOf(db, kind, recordId);
-  if (!remains) return;
-  db.insert(trash)
-    .values({...stamp(deps), kind, record_id: recordId, ...remains})
-    .run();
+  if (remains) addRow(db, trash, {kind, record_id: recordId, ...remains}, deps);
 }
 
 /** What came of the record is in the books again. */

@@ -13,9 +13,7 @@ type PressRowProps = {
   hint?: string;
   onPress?: () => void;
   onLongPress?: () => void;
-  disabled?: boolean;
   style?: StyleProp<ViewStyle>;
-  pressedStyle?: StyleProp<ViewStyle>;
   children: ReactNode;
 };
 
@@ -24,19 +22,9 @@ type PressRowProps = {
  * A browser refuses a button inside a button, so the button that keyboards and screen readers
  * find lies under the content; touches anywhere else on the row count for it.
  */
-export function PressRow({
-  label,
-  hint,
-  onPress,
-  onLongPress,
-  disabled = false,
-  style,
-  pressedStyle = styles.pressed,
-  children,
-}: PressRowProps) {
+export function PressRow({label, hint, onPress, onLongPress, style, children}: PressRowProps) {
   const [pressed, setPressed] = useState(false);
   const press = {
-    disabled,
     onPress,
     onLongPress,
     delayLongPress: LONG_PRESS_MS,
@@ -49,7 +37,7 @@ export function PressRow({
       accessible={false}
       focusable={false}
       tabIndex={-1}
-      style={[style, pressed && pressedStyle]}
+      style={[style, pressed && styles.pressed]}
     >
       <Pressable
         {...press}
