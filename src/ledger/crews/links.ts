@@ -45,8 +45,7 @@ export function worksFor(db: Database, space: string): boolean {
 }
 
 export function brigadeObjectIds(db: Database): Set<string> {
-  const links = db.select({id: brigadeLinks.object_id}).from(brigadeLinks).all();
-  return new Set(links.map(({id}) => id));
+  return new Set(objectOwners(db).keys());
 }
 
 /** The owner's space by the member's object. */

@@ -9,7 +9,7 @@ import {isWithin, writeoffDay} from '#/domain';
 import {purchasePhotosOf} from '#/ledger/buying/purchases';
 import {outputDetails} from '#/ledger/output/outputs';
 import {WAREHOUSE} from '#/ledger/stock/place-names';
-import type {FeedEvent, WriteoffEvent} from './events';
+import type {FeedEvent, UseEvent, WriteoffEvent} from './events';
 import {purchasePreviews} from './events';
 
 export interface FeedScope extends DayRange {
@@ -168,7 +168,8 @@ export function outputWriteoffEvents(db: Database, scope: FeedScope): Placed[] {
     .map(({place, ...row}) => ({place, event: {kind: 'writeoff', ...row}}));
 }
 
-export function useEvents(db: Database, scope: FeedScope): Placed[] {
+/** Of all materials, or of one. */
+export function useEvents(db: Database, scope: FeedScope, materialId?: string): Placed<UseEvent>[] {
   return db
     .select({
       place: materialUses.object_id,
@@ -183,13 +184,14 @@ export function useEvents(db: Database, scope: FeedScope): Placed[] {
     .where(
       and(
         isNull(materialUses.deleted_at),
+        materialId ? eq(materialUses.material_id, materialId) : undefined,
         isAt(materialUses.object_id, scope),
         isDayWithin(materialUses.use_date, scope),
       ),
     )
     .orderBy(storageOrder(materialUses))
     .all()
-    .map(({place, ...row}) => ({place, event: {kind: 'use', ...row}}));
+    .map(({place, ...row}) => ({place, event: {kind: 'use' as const, ...row}}));
 }
 
 /** A purchase shows its own payment. */

@@ -3,8 +3,7 @@ import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {isWithin, localDay} from '#/domain';
-import type {ReportPayment} from '#/ledger/bills/billing';
-import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
+import {holdsEarlierVersion, paymentsOn} from '#/ledger/bills/billing';
 import {hiddenCommentKeys, parseComments, visibleComments} from '#/ledger/bills/link-comments';
 import type {FeedScope, Placed} from './record-events';
 import {isDayWithin} from './record-events';
@@ -31,15 +30,13 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
   if (sent.length === 0) return [];
 
   const hidden = hiddenCommentKeys(db);
-  const payments = new Map<string, Map<string, ReportPayment>>();
-  const paymentOf = (objectId: string, reportId: string) => {
-    const ofObject = payments.get(objectId) ?? reportPayments(db, objectId);
-    payments.set(objectId, ofObject);
-    return ofObject.get(reportId);
-  };
+  const payments = paymentsOn(
+    db,
+    sent.map(report => report.object_id),
+  );
   return sent.map(report => {
     const {id, date, format, link_url, link_status, accepted_by, accepted_at} = report;
-    const payment = paymentOf(report.object_id, id);
+    const payment = payments.get(id);
     const status = payment && payment.status !== 'draft' ? payment.status : 'sent';
     return {
       place: report.object_id,

@@ -1,13 +1,6 @@
 import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {
-  materials,
-  materialUses,
-  outputs,
-  purchaseItems,
-  purchases,
-  writeoffs,
-} from '#/db/schema/ledger';
+import {materials, outputs, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
@@ -16,18 +9,11 @@ import {purchasePhotosOf} from '#/ledger/buying/purchases';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {handoverEvents} from './crew-events';
-import type {
-  FeedDay,
-  FeedEvent,
-  HandoverEvent,
-  PurchaseEvent,
-  UseEvent,
-  WriteoffEvent,
-} from './events';
+import type {FeedDay, FeedEvent, HandoverEvent, PurchaseEvent, WriteoffEvent} from './events';
 import {groupByDay} from './events';
 import {getJournal, journalTotals} from './journal';
 import {movesAt, movesOfMaterial} from './move-events';
-import {purchaseFields, warehouseEvents, writeoffFields} from './record-events';
+import {purchaseFields, useEvents, warehouseEvents, writeoffFields} from './record-events';
 
 export const STOCK_KINDS = [
   {value: 'all', label: 'Все'},
@@ -192,29 +178,6 @@ function writeoffsOf(db: Database, names: ObjectNames, materialId: string): Writ
     });
 }
 
-function usesOf(db: Database, names: ObjectNames, materialId: string): UseEvent[] {
-  return db
-    .select({
-      id: materialUses.id,
-      date: materialUses.use_date,
-      place: materialUses.object_id,
-      name: materials.name,
-      cost: materialUses.cost,
-      avg_price: materials.avg_price,
-    })
-    .from(materialUses)
-    .innerJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(and(eq(materialUses.material_id, materialId), isNull(materialUses.deleted_at)))
-    .orderBy(desc(materialUses.use_date))
-    .limit(FEED_RECORDS)
-    .all()
-    .map(({place, name, ...use}) => ({
-      kind: 'use',
-      name: `${name} · ${placeName(names, place)}`,
-      ...use,
-    }));
-}
-
 /** The history of one material at every place. */
 export function getMaterialFeed(db: Database, materialId: string): FeedDay[] {
   const names = objectNames(db);
@@ -222,12 +185,15 @@ export function getMaterialFeed(db: Database, materialId: string): FeedDay[] {
     const joint = event.direction === 'in' ? '→' : '·';
     return {...event, label: `${event.label} ${joint} ${placeName(names, place)}`};
   });
+  const used = useEvents(db, {}, materialId).map(({place, event}) => {
+    return {...event, name: `${event.name} · ${placeName(names, place)}`};
+  });
   const given = givenMovements(db, materialId);
   const events = [
     ...purchasesOf(db, names, materialId),
     ...writeoffsOf(db, names, materialId),
     ...movesOfMaterial(db, names, materialId, FEED_RECORDS),
-    ...usesOf(db, names, materialId),
+    ...used,
     ...handedOver,
     ...given.events,
   ];

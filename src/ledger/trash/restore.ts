@@ -1,9 +1,10 @@
-import {and, asc, between, eq, inArray, isNotNull} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {SQL} from 'drizzle-orm';
+import {and, between, eq, inArray, isNotNull} from 'drizzle-orm';
+import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {hasAny, hasLive} from '#/db/has-rows';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {
   cashOps,
@@ -65,48 +66,35 @@ function assertMaterialsLive(tx: Database, lines: readonly {material_id: string}
   }
 }
 
-/** The rows that went with the record, not those removed from it earlier. */
-function deletedWith({id, deleted_at}: {id: string; deleted_at: string}, trashedAt: string) {
+type Part = SQLiteTable & {deleted_at: SQLiteColumn};
+
+/** Reads the rows that went with the record, not those removed from it earlier. */
+function deletedWith(
+  tx: Database,
+  {id, deleted_at}: {id: string; deleted_at: string},
+  trashedAt: string,
+) {
   // Another device may have deleted it later.
   const until = deleted_at > trashedAt ? deleted_at : trashedAt;
-  return (parent: SQLiteColumn, deletedAt: SQLiteColumn) =>
-    and(eq(parent, id), between(deletedAt, deleted_at, until));
+  return <Table extends Part>(table: Table, parent: SQLiteColumn, which?: SQL) =>
+    tx
+      .select()
+      .from(table as Part)
+      .where(and(eq(parent, id), between(table.deleted_at, deleted_at, until), which))
+      .orderBy(storageOrder(table))
+      .all() as Table['$inferSelect'][];
 }
 
 const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
   const old = deleted(tx.select().from(outputs).where(eq(outputs.id, outputId)).get());
   assertObjectsLive(tx, old.object_id);
-  const gone = deletedWith(old, trashedAt);
-  const items = tx
-    .select()
-    .from(outputItems)
-    .where(gone(outputItems.output_id, outputItems.deleted_at))
-    .orderBy(storageOrder(outputItems))
-    .all();
-  const photos = tx
-    .select()
-    .from(outputPhotos)
-    .where(gone(outputPhotos.output_id, outputPhotos.deleted_at))
-    .orderBy(storageOrder(outputPhotos))
-    .all();
-  const written = tx
-    .select()
-    .from(writeoffs)
-    .where(gone(writeoffs.output_id, writeoffs.deleted_at))
-    .orderBy(storageOrder(writeoffs))
-    .all();
-  const used = tx
-    .select()
-    .from(materialUses)
-    // Uses are found by their object: the output has no index.
-    .where(
-      and(
-        eq(materialUses.object_id, old.object_id),
-        gone(materialUses.output_id, materialUses.deleted_at),
-      ),
-    )
-    .orderBy(storageOrder(materialUses))
-    .all();
+  const gone = deletedWith(tx, old, trashedAt);
+  const items = gone(outputItems, outputItems.output_id);
+  const photos = gone(outputPhotos, outputPhotos.output_id);
+  const written = gone(writeoffs, writeoffs.output_id);
+  // Uses are found by their object: the output has no index.
+  const isThere = eq(materialUses.object_id, old.object_id);
+  const used = gone(materialUses, materialUses.output_id, isThere);
   assertMaterialsLive(tx, [...written, ...used]);
   const input = {
     ...old,
@@ -134,19 +122,10 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
 const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
   const old = deleted(tx.select().from(purchases).where(eq(purchases.id, purchaseId)).get());
   assertObjectsLive(tx, old.object_id);
-  const gone = deletedWith(old, trashedAt);
-  const items = tx
-    .select()
-    .from(purchaseItems)
-    .where(gone(purchaseItems.purchase_id, purchaseItems.deleted_at))
-    .orderBy(storageOrder(purchaseItems))
-    .all();
-  const photos = tx
-    .select()
-    .from(purchasePhotos)
-    .where(gone(purchasePhotos.purchase_id, purchasePhotos.deleted_at))
-    .orderBy(asc(purchasePhotos.position), storageOrder(purchasePhotos))
-    .all();
+  const gone = deletedWith(tx, old, trashedAt);
+  const items = gone(purchaseItems, purchaseItems.purchase_id);
+  const photos = gone(purchasePhotos, purchasePhotos.purchase_id);
+  photos.sort((a, b) => a.position - b.position);
   assertMaterialsLive(tx, items);
   const paidBeside = descendants(tx, 'cash', expensesOf(tx, old.created_at)).map(({id}) => id);
   const expenses = tx
@@ -163,8 +142,7 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
       items,
       photo_uris: photos.map(({uri}) => uri),
       // Somebody else's payment doesn't become the user's by coming back.
-      cash_out:
-        old.total === 0 || hasAny(tx, cashOps, gone(cashOps.purchase_id, cashOps.deleted_at)),
+      cash_out: old.total === 0 || gone(cashOps, cashOps.purchase_id).length > 0,
     },
     deps,
   );
