@@ -3,7 +3,7 @@ import {teamState} from '#/db/schema/team';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
-import {deleteOutput} from '#/ledger/output/output-edits';
+import {asSaved, deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -170,6 +170,7 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
   ['nobody has spoken of it', 'Штукатурка стен', () => null, 360],
   ['some was used', 'Штукатурка стен', ({spend}) => spend(120), null],
   ['some was used for an earlier bill', 'Штукатурка стен', s => s.spend(120, '2026-02-10'), 240],
+  ['some was used before this work', 'Штукатурка стен', s => s.spend(120, '2026-03-09'), 240],
   ['the customer has brought his', 'Штукатурка стен', ({bring}) => bring(), null],
   ['its norm has been seen', 'Штукатурка стен', ({setNorm}) => setNorm(), null],
   ['the object is closed', 'Штукатурка стен', ({close}) => close(), null],
@@ -183,7 +184,7 @@ test.each<[string, string, (site: ReturnType<typeof plastered>) => unknown, aske
     asked
       ? [
           [
-            `Работы без материала: «Штукатурка стен». На складе лежит: «Штукатурка Ротбанд 30 кг», ${asked} кг. Если материал израсходован здесь, допишите его в выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
+            `Работы без материала: «Штукатурка стен», 15 м². На складе лежит: «Штукатурка Ротбанд 30 кг», ${asked} кг. Если материал израсходован здесь, допишите его в выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
             {pathname: '/output/new', params: {editId: site.record}},
           ],
         ]
@@ -213,6 +214,58 @@ function plastered(name: string) {
     close: () => setObjectStatus(db, site, 'done', deps),
   };
 }
+
+test('the second room is asked after when only the first has got its putty', () => {
+  const {db, deps, site, record, material, buy, priced, work} = plastered('Шпаклёвка стен');
+  const putty = material({name: 'Шпаклёвка финишная', unit: 'кг'});
+  buy(putty, 110, 45_00);
+  const bedroom = work(priced('Шпаклёвка стен', 600_00, 'м²'), 38, '2026-03-25');
+  const told = () =>
+    lyingMaterial(db, site, MARCH).map(({text, way}) => [
+      text.replaceAll('\u00a0', ' '),
+      way.route,
+    ]);
+  const toRecord = (editId: string) => ({pathname: '/output/new', params: {editId}});
+  expect(told()).toEqual([
+    [
+      expect.stringMatching(/«Шпаклёвка стен», 53 м²\..*допишите его в каждую выработку/),
+      toRecord(record),
+    ],
+  ]);
+  const writeOff = (id: string, qty: number) => {
+    const recorded = asSaved(getOutputForEdit(db, id)!);
+    updateOutput(db, id, {...recorded, writeoffs: [{material_id: putty, qty}]}, deps);
+  };
+  writeOff(record, 20);
+  expect(told()).toEqual([
+    [
+      expect.stringMatching(/«Шпаклёвка стен», 38 м²\..*допишите его в выработку/),
+      toRecord(bedroom),
+    ],
+  ]);
+  writeOff(bedroom, 50);
+  expect(told()).toEqual([]);
+});
+
+test.each([
+  [52, 24, '2026-02-20', []],
+  [52, 54, '2026-02-20', ['Дописать материал']],
+  [52, 54, '2026-03-20', ['Дописать материал']],
+])(
+  'bought laminate is asked after once more was laid than the customer has brought: %d m² for %d',
+  (brought, laid, day, asked) => {
+    const {db, site, material, buy, priced, work} = openReportBooks();
+    const [his, own] = ['Ламинат дуб', 'Ламинат 33 класс'].map(name =>
+      material({name, unit: 'м²'}),
+    );
+    buy(his!, brought, 0, site, {is_customer_supplied: true});
+    buy(own!, 10, 1200_00);
+    const laying = priced('Укладка ламината', 500_00, 'м²');
+    work(laying, laid - 10, day);
+    work(laying, 10, '2026-03-21');
+    expect(lyingMaterial(db, site, MARCH).map(({way}) => way.label)).toEqual(asked);
+  },
+);
 
 test('material that another device has moved here is named by its quantity while it has no price', () => {
   const {db, deps, site, material, buy} = openReportBooks();

@@ -1,4 +1,4 @@
-import {and, between, eq, gt, isNull, max, notInArray, sql} from 'drizzle-orm';
+import {and, between, eq, gt, isNull, lte, max, notInArray, sql} from 'drizzle-orm';
 import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import {
@@ -23,9 +23,10 @@ import {
   isWorthReminding,
   materialGroup,
   qtyWithUnit,
+  totalQty,
   unitsAgree,
-  writeoffDay,
 } from '#/domain';
+import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
@@ -189,26 +190,38 @@ function usedInstead(
 
 /** For work without a norm nothing asks after material that is named like it and lies in the warehouse. */
 function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
-  const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period) : [];
-  if (done.length === 0) return null;
-  const known = [...spentSince(db, objectId, period.from), ...objectStock(db, objectId)];
+  const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
+  if (!done.some(({day}) => day >= period.from)) return null;
+  const spent = periodWriteoffs(db, objectId, {from: done[0]!.day, to: '9999-12-31'});
+  const lying = objectStock(db, objectId);
   const stored = warehouseStock(db).filter(({own}) => own > 0);
   const tools = reusableOf(db, stored);
   const stock = stored.filter(({material_id}) => !tools.includes(material_id));
-  const forgotten = done.flatMap(({editId, name}) => {
+  const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
+    const days = alikeMaterials(name, spent).map(({date}) => date);
+    // What was written off later may have been used up by all the work till then.
+    const silent = works.filter(({day}) => !days.some(spentOn => spentOn >= day));
+    const there = alikeMaterials(name, lying);
+    // His own runs short once more was laid than he has brought.
+    const his = there.filter(({own, unit}) => own === 0 && unitsAgree(unit, works[0].unit));
+    const brought = totalQty(his.map(({customer}) => ({qty: customer})));
+    const isThere = there.length > his.length || brought >= totalQty(silent);
     const group = materialGroup(name);
     const lines = alikeMaterials(name, stock).filter(line => materialGroup(line.name) === group);
-    return lines.length > 0 && alikeMaterials(name, known).length === 0
-      ? {editId, work: `«${name}»`, lines}
-      : [];
+    if (isThere || lines.length === 0) return [];
+    return silent.filter(({day}) => day >= period.from).map(work => ({...work, lines}));
   });
   const [first] = forgotten;
   const lines = [...new Set(forgotten.flatMap(work => work.lines))];
   if (!first || !isWorthReminding(objectStockValue(db, objectId, lines))) return null;
-  const works = [...new Set(forgotten.map(({work}) => work))].join(', ');
-  const lying = lines.map(({name, own, unit}) => `«${name}», ${qtyWithUnit(own, unit)}`).join('; ');
+  const amounts = Array.from(
+    groupBy(forgotten, ({name}) => name),
+    ([name, works]) => `«${name}», ${qtyWithUnit(totalQty(works), works[0].unit)}`,
+  );
+  const left = lines.map(({name, own, unit}) => `«${name}», ${qtyWithUnit(own, unit)}`);
+  const each = forgotten.some(({editId}) => editId !== first.editId) ? 'каждую ' : '';
   return {
-    text: `Работы без материала: ${works}. На складе лежит: ${lying}. Если материал израсходован здесь, допишите его в выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
+    text: `Работы без материала: ${amounts.join('; ')}. На складе лежит: ${left.join('; ')}. Если материал израсходован здесь, допишите его в ${each}выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
     way: {
       label: 'Дописать материал',
       route: {pathname: '/output/new', params: {editId: first.editId}},
@@ -216,12 +229,18 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   };
 }
 
-function workWithoutNorm(db: Database, objectId: string, {from, to}: Period) {
+function workWithoutNorm(db: Database, objectId: string, to: string) {
   const {work_type_id, deleted_at} = consumptionNorms;
   const normed = db.select({id: work_type_id}).from(consumptionNorms).where(isNull(deleted_at));
-  const isMeant = and(eq(outputs.object_id, objectId), between(outputs.work_date, from, to));
+  const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
   return db
-    .select({editId: outputs.id, name: workTypes.name})
+    .select({
+      editId: outputs.id,
+      day: outputs.work_date,
+      name: workTypes.name,
+      unit: workTypes.unit,
+      qty: outputItems.qty,
+    })
     .from(outputs)
     .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
     .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
@@ -230,15 +249,6 @@ function workWithoutNorm(db: Database, objectId: string, {from, to}: Period) {
     .orderBy(outputs.work_date, storageOrder(outputItems))
     .all();
 }
-
-const spentSince = (db: Database, objectId: string, day: string) =>
-  db
-    .select({name: materials.name, for_date: writeoffs.for_date, created_at: writeoffs.created_at})
-    .from(writeoffs)
-    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
-    .where(and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at)))
-    .all()
-    .filter(line => writeoffDay(line) >= day);
 
 /** It was the last work that used the material up, unless some of it was bought later. */
 function dayOfUse(
