@@ -203,7 +203,11 @@ describe('what the audit looks over', () => {
     const glue = material({name: 'Клей', unit: 'кг'});
     const [first, second] = [buy(glue, 10, 450_00), buy(glue, 2, 450_00)];
     const right = {doc_date: '2026-03-10', items: [{material_id: glue, qty: 50, price: 18_00}]};
-    const asked = priceDoubts(db, right).slips;
+    const {slips: asked, earlier} = priceDoubts(db, right);
+    expect([first, second]).toContain(earlier?.id);
+    expect(
+      priceDoubts(db, {...right, items: [{...right.items[0]!, price: 440_00}]}).earlier,
+    ).toBeNull();
     createManualPurchase(db, right, deps);
     const [found, ...others] = auditFindings(db);
     for (const text of [...asked, found?.detail]) {

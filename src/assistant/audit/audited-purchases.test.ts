@@ -42,7 +42,7 @@ test.each<[string, price: number, {written?: string; before?: number}, isAsked: 
       ? {purchase: {is_customer_supplied: false}, items: [{material_id: 'cable', price: before}]}
       : null;
     const doubts = slipDoubts(items, cards, edited, new Map([['cable', [68_00]]]));
-    expect(doubts.map(doubt => doubt.replaceAll('\u00a0', ' '))).toEqual(
+    expect(doubts.map(({text}) => text.replaceAll('\u00a0', ' '))).toEqual(
       isAsked
         ? [
             '«Кабель»: 6 900 ₽ за м, а раньше было 68 ₽. Если верно 6 900 ₽, ошибка в прежней закупке: исправьте её.',
@@ -59,8 +59,8 @@ test.each([
   const items = [{material_id: 'cable', qty: 100, price: 95_00}];
   const cards = [{id: 'cable', name: 'Кабель', unit: 'м'}];
   const [doubt] = slipDoubts(items, cards, null, new Map([['cable', paid]]));
-  expect(doubt).toContain('а раньше было 9,');
-  expect(doubt?.includes('ошибка в прежней закупке')).toBe(isSaid);
+  expect(doubt?.text).toContain('а раньше было 9,');
+  expect(doubt?.text.includes('ошибка в прежней закупке')).toBe(isSaid);
 });
 
 test.each<[string, number, written: string | undefined, paid: number[], isAsked: boolean]>([
@@ -73,7 +73,7 @@ test.each<[string, number, written: string | undefined, paid: number[], isAsked:
   const cards = [{id: 'glue', name: 'Клей плиточный 25 кг', unit: 'кг'}];
   const items = [{material_id: 'glue', qty, price: 500_00, written_unit}];
   const doubts = slipDoubts(items, cards, null, new Map([['glue', paid]]));
-  expect(doubts.map(doubt => doubt.replaceAll('\u00a0', ' '))).toEqual(
+  expect(doubts.map(({text}) => text.replaceAll('\u00a0', ' '))).toEqual(
     isAsked ? ['«Клей плиточный 25 кг»: 500 ₽ за кг. Если куплено 3 шт по 25 кг, это 75 кг.'] : [],
   );
 });

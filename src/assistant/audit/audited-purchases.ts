@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gt, isNull, ne, notInArray, or, sql} from 'drizzle-orm';
+import {and, desc, eq, gt, isNull, ne, notInArray, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
@@ -23,7 +23,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
-import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
+import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
@@ -187,6 +187,12 @@ export function freeDoubts(
 const DEAR_METRE = 1000_00;
 const FEW_COILS = 5;
 
+interface SlipDoubt {
+  text: string;
+  /** The price that an earlier purchase of the material may have paid by mistake instead. */
+  earlier?: Pick<PurchaseItem, 'material_id' | 'price'> | null;
+}
+
 /** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
 export function slipDoubts(
   items: readonly PurchaseLine[],
@@ -194,7 +200,7 @@ export function slipDoubts(
   edited: Edited | null,
   /** By material, what other purchases paid. */
   paid: ReadonlyMap<string, readonly Money[]>,
-): string[] {
+): SlipDoubt[] {
   return newlyPriced(items, edited).flatMap(line => {
     const {qty, price, material_id: own, written_unit, written_name, new_material} = line;
     const card = new_material ?? materials.find(({id}) => id === own);
@@ -210,18 +216,39 @@ export function slipDoubts(
       const other = isEither
         ? ` Если верно ${formatRub(price)}, ошибка в прежней закупке: исправьте её.`
         : orOfPack(price, usual);
-      return `${asked}, а раньше было ${formatRub(usual)}.${other}`;
+      return {
+        text: `${asked}, а раньше было ${formatRub(usual)}.${other}`,
+        earlier: own && other ? {material_id: own, price: usual} : null,
+      };
     }
     const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
-    if (isCoil && before.length === 0) return `${asked}.`;
+    if (isCoil && before.length === 0) return {text: `${asked}.`};
     // Without an earlier price only the name can tell.
     const isSure = before.length > 0 || isMeasure(written_unit ?? '');
     const pack = isSure ? null : (packSize(name, unit) ?? packSize(written_name ?? '', unit));
     if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
     const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
     const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
-    return `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`;
+    return {text: `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`};
   });
+}
+
+/** The last purchase that paid so much for the material. */
+function boughtAt(
+  db: Database,
+  {material_id, price}: Pick<PurchaseItem, 'material_id' | 'price'>,
+  others: SQL | undefined,
+): Pick<Purchase, 'id' | 'doc_date'> | null {
+  const isAtPrice = and(eq(purchaseItems.material_id, material_id), eq(purchaseItems.price, price));
+  const [last] = db
+    .select({id: purchases.id, doc_date: purchases.doc_date})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
+    .where(and(isPaidLine, isAtPrice, others))
+    .orderBy(desc(purchases.doc_date))
+    .limit(1)
+    .all();
+  return last ?? null;
 }
 
 /** What speaks against the prices of a purchase that is to be booked. */
@@ -229,7 +256,7 @@ export function priceDoubts(
   db: Database,
   {items, is_customer_supplied}: PurchaseInput,
   edited: PurchaseForEdit | null = null,
-): {free: string[]; slips: string[]} {
+): {free: string[]; slips: string[]; earlier: Pick<Purchase, 'id' | 'doc_date'> | null} {
   const bought = is_customer_supplied ? [] : items;
   const ids = bought.flatMap(line => line.material_id ?? []);
   const {id, name, unit} = materials;
@@ -237,8 +264,11 @@ export function priceDoubts(
   const {material_id, purchase_id} = purchaseItems;
   const others = edited ? ne(purchase_id, edited.purchase.id) : undefined;
   const paid = pricesPaid(db, and(isOneOf(material_id, ids), others));
+  const slips = slipDoubts(bought, cards, edited, paid);
+  const earlier = slips.find(slip => slip.earlier)?.earlier;
   return {
     free: freeDoubts(bought, cards, edited),
-    slips: slipDoubts(bought, cards, edited, paid),
+    slips: slips.map(({text}) => text),
+    earlier: earlier ? boughtAt(db, earlier, others) : null,
   };
 }
