@@ -126,7 +126,7 @@ test('the price of a coil is asked about before each of its metres costs it', as
   const price = page.getByLabel('Цена за единицу');
   await price.fill('6900');
   await button(page, 'Провести приход').click();
-  await answer(page, /«Кабель»: 6\s900\s₽ за м, а раньше было 68\s₽/, 'Исправить');
+  await answer(page, /«Кабель»: 6\s900\s₽ за м, а раньше было 68\s₽/, 'Исправить здесь');
   await quantities(page).fill('100');
   await price.fill('69');
   await button(page, 'Провести приход').click();
@@ -134,7 +134,9 @@ test('the price of a coil is asked about before each of its metres costs it', as
   await openLine(page.getByRole('button', {name: /^Закупка.*6\s900/}));
   await price.fill('690');
   await button(page, 'Сохранить изменения').click();
-  await answer(page, /«Кабель»: 690\s₽ за м, а раньше было 68\s₽/, 'Исправить');
+  const asked = /«Кабель»: 690\s₽ за м, а раньше было 68\s₽/;
+  await answer(page, asked, 'Исправить закупку от 02.03.2026');
+  await expect(price.filter({visible: true})).toHaveValue('68');
 });
 
 test('a purchase takes what was written off of it along to its right object', async ({page}) => {
