@@ -4,6 +4,7 @@ import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {getObject, updateObject} from '#/ledger/objects/objects';
+import {correctedMaterial} from '#/ledger/output/corrected-material';
 import {
   asSaved,
   getOutputForEdit,
@@ -11,7 +12,8 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {correctRecordedPrice} from '#/ledger/output/recorded-price';
-import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
@@ -514,4 +516,71 @@ test('a price of one of two lines with one material stands beside another correc
     const {purchase: now, items} = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase))!;
     expect([now.supplier, ...items.map(({price}) => price).sort()]).toEqual(['Леруа', 100, 130]);
   }
+});
+
+describe('paint that follows the area by its norm', () => {
+  /** 10 m² were painted, for which the norm takes 2,5 l. */
+  async function openPainted() {
+    const books = await openSyncingBooks();
+    const {db, deps, site} = books;
+    const paint = books.material({name: 'Краска', unit: 'л'});
+    books.buy(paint, 100, 400, site);
+    const [walls, ceiling] = ['Покраска стен', 'Покраска потолка'].map(name =>
+      books.priced(name, 350, 'м²'),
+    ) as [string, string];
+    for (const {work_type_id} of listObjectPrice(db, site)) {
+      upsertNorm(db, {work_type_id, material_id: paint, qty_per_unit: 0.25}, deps);
+    }
+    const writeoffs = [{material_id: paint, qty: 2.5}];
+    const output = books.work(walls, 10, DAY, {writeoffs});
+    const desk = await books.secondPhone();
+    for (const device of [books, desk, books]) await device.sync();
+    const corrects =
+      (change: (saved: ReturnType<typeof asSaved>) => Partial<ReturnType<typeof asSaved>>) =>
+      ({db, deps}: Device) => {
+        const saved = getOutputForEdit(db, output)!;
+        const input = {...asSaved(saved), ...change(asSaved(saved))};
+        updateOutput(db, output, input, deps);
+      };
+    const paints = (items: {object_work_id: string; qty: number}[]) => (on: Device) =>
+      corrects(() => {
+        const writeoffs = correctedMaterial(on.db, getOutputForEdit(on.db, output)!, items);
+        return {items: items.map(line => ({...line, price: 350})), writeoffs};
+      })(on);
+    const uses = (qty: number) =>
+      corrects(() => ({writeoffs: qty > 0 ? [{material_id: paint, qty}] : []}));
+    const walled = (qty: number) => ({object_work_id: walls, qty});
+    const acts = {
+      'no paint': uses(0),
+      '4 l': uses(4),
+      '15 m²': paints([walled(15)]),
+      '16 m²': paints([walled(16)]),
+      'the ceiling, too': paints([walled(10), {object_work_id: ceiling, qty: 6}]),
+    };
+    const story = ({db}: Device) => {
+      const [id] = column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL');
+      const {items, writeoffs} = getOutputForEdit(db, id!)!;
+      return [items, writeoffs].map(lines => lines.map(({qty}) => qty));
+    };
+    return {phone: books, desk, acts, story};
+  }
+  type Painted = keyof Awaited<ReturnType<typeof openPainted>>['acts'];
+
+  test.each<[Painted, Painted, number[][]]>([
+    ['no paint', '15 m²', [[15], []]],
+    ['15 m²', 'no paint', [[15], []]],
+    ['4 l', '15 m²', [[15], [4]]],
+    ['4 l', '16 m²', [[16], [4]]],
+    ['15 m²', 'the ceiling, too', [[15, 6], [5.25]]],
+  ])('is disputed by nobody: the phone says %s, the desk %s', async (onPhone, onDesk, outcome) => {
+    const {phone, desk, acts, story} = await openPainted();
+    phone.deps.at('2026-05-04T10:00:00.000Z');
+    acts[onPhone](phone);
+    desk.deps.at('2026-05-04T11:00:00.000Z');
+    acts[onDesk](desk);
+    for (const device of [phone, desk, phone, desk]) {
+      expect(await device.sync()).toMatchObject({kind: 'done'});
+    }
+    expect([phone, desk].map(story)).toEqual([outcome, outcome]);
+  });
 });

@@ -1,14 +1,17 @@
 import type {SQL} from 'drizzle-orm';
-import {like, or, sql} from 'drizzle-orm';
+import {eq, like, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
+import {outputItems} from '#/db/schema/ledger';
 import {teamApplied} from '#/db/schema/team';
 import {groupBy, totalQty} from '#/domain';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseLine} from '#/ledger/buying/purchases';
 import type {CashInput} from '#/ledger/money/cash';
 import {getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {usedForVolumes} from '#/ledger/output/corrected-material';
+import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import type {Output} from '#/ledger/output/outputs';
 import {linesByWork} from '#/ledger/prices/object-price-list';
@@ -166,6 +169,28 @@ function isUsedForEach(before: Saying, ours: Saying, theirs: Saying): boolean {
   );
 }
 
+type Volumes = readonly WorkVolume[];
+
+function volumesOf(tx: Database, outputId: string): Volumes {
+  const {object_work_id, output_id, qty} = outputItems;
+  return tx.select({object_work_id, qty}).from(outputItems).where(eq(output_id, outputId)).all();
+}
+
+function volumesIn(tx: Database, said: Saying): Volumes {
+  const works = linesByWork(tx, said.object_id as string);
+  return linesIn(said, 'output_items').map(({kind, qty}) => {
+    return {object_work_id: works.get(kind) ?? '', qty};
+  });
+}
+
+/** The material that the work takes for other volumes where that follows its norms. */
+function usedByNorms(tx: Database, old: string, before: Saying, volumes: Volumes): Saying {
+  const used = new Map(linesIn(before, 'writeoffs').map(({kind, qty}) => [kind, qty]));
+  const now = usedForVolumes(tx, used, volumesOf(tx, old), volumes);
+  const changed = [...now].filter(([id, qty]) => qty !== used.get(id));
+  return Object.fromEntries(changed.map(([id, qty]) => [['writeoffs', 'qty', id].join('\n'), qty]));
+}
+
 interface Versions {
   entity: Entity;
   /** What both were made of. */
@@ -177,6 +202,35 @@ interface Versions {
 /** Gives the version that stands what only the other one says. */
 export type Correction = (tx: Database, deps: ServiceDeps) => void;
 
+/**
+ * What both versions say, or null where they contradict each other. Material that has but followed the volumes was
+ * corrected by nobody, and follows those that are joined.
+ */
+function joinedSaying(
+  tx: Database,
+  {entity, old, stands, gives}: Versions,
+  before: Saying,
+  ours: Saying,
+  theirs: Saying,
+): Saying | null {
+  const followed: Saying = {};
+  const asTyped = (id: string, said: Saying): Saying => {
+    if (entity !== 'outputs') return said;
+    const byNorms = Object.entries(usedByNorms(tx, old, before, volumesOf(tx, id)));
+    const same = byNorms.flatMap(([field, qty]) => (said[field] === qty ? field : []));
+    const untouched = Object.fromEntries(same.map(field => [field, before[field]]));
+    Object.assign(followed, untouched);
+    return {...said, ...untouched};
+  };
+  const [our, their] = [asTyped(stands, ours), asTyped(gives, theirs)];
+  const both = withBothChanges(before, our, their);
+  if (!both || isUsedForEach(before, our, their)) return null;
+  const isLeft = (field: string) => field in followed && both[field] === before[field];
+  if (!Object.keys(followed).some(isLeft)) return both;
+  const byNorms = Object.entries(usedByNorms(tx, old, before, volumesIn(tx, both)));
+  return {...both, ...Object.fromEntries(byNorms.filter(([field]) => isLeft(field)))};
+}
+
 /** Null where the two contradict each other. */
 export function correctionOf(tx: Database, versions: Versions): Correction | null {
   const {entity, old, stands, gives} = versions;
@@ -187,8 +241,8 @@ export function correctionOf(tx: Database, versions: Versions): Correction | nul
   const [before, ours, theirs] = [old, stands, gives].map(id =>
     sayingOf(tx, content, {entity, id}),
   ) as [Saying, Saying, Saying];
-  const both = withBothChanges(before, ours, theirs);
-  if (!both || isUsedForEach(before, ours, theirs)) return null;
+  const both = joinedSaying(tx, versions, before, ours, theirs);
+  if (!both) return null;
   const fields = Object.keys({...before, ...both});
   const isSaid = fields.every(field => both[field] === ours[field]);
   return (tx, deps) => {
