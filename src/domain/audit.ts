@@ -83,6 +83,7 @@ export interface RepeatedEntry {
   /** Where the same stands under an earlier day. */
   firstDate?: string;
   object_id: string | null;
+  /** None of material: its name tells how much it is. */
   amount: Money;
   times: number;
   /** Whom a payout went to. */
@@ -120,7 +121,7 @@ export type AuditTarget =
   | {screen: 'purchase'; id: string; object_id: string | null}
   | {screen: 'output'; id: string; object_id: string}
   | {screen: 'forgotten_output'; object_id: string; date: string}
-  | {screen: 'payment'; id: string}
+  | {screen: 'payment' | 'writeoff' | 'move'; id: string}
   | {screen: 'payouts'};
 
 export interface AuditFinding {
@@ -495,8 +496,9 @@ function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {
 }
 
 /** By what the entries say, since a correction gives them new ids; one more of them is news. */
-export function repeatedId({target, crew, date, object_id, amount, times}: RepeatedEntry): string {
-  return `twice:${[target.screen, date, crew ?? object_id, amount, times].join(':')}`;
+export function repeatedId(entry: RepeatedEntry): string {
+  const {target, crew, date, object_id, amount, name, times} = entry;
+  return `twice:${[target.screen, date, crew ?? object_id, amount || name, times].join(':')}`;
 }
 
 export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
@@ -510,12 +512,12 @@ export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFindin
     id: repeatedId(entry),
     kind: 'repeated_entry',
     severity: 'warn',
-    title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name} ${wholeRubles(amount)}${place}, ${formatDate(date)}`,
+    title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name}${amount ? ` ${wholeRubles(amount)}` : ''}${place}, ${formatDate(date)}`,
     detail: crew
       ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
       : firstDate
         ? `${same} за ${formatDate(firstDate)}. Если ${paper} один, откройте и удалите лишнюю запись.`
-        : 'День, объект и сумма одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.',
+        : `День, объект и ${amount ? 'сумма' : 'количество'} одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.`,
     target,
   };
 }

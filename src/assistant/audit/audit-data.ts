@@ -33,7 +33,7 @@ import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
 import {REPEATED_ENTRIES} from '#/ledger/money/repeated';
-import {returnedAfterUse} from '#/ledger/money/returned-goods';
+import {wronglyLacking} from '#/ledger/money/returned-goods';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {
@@ -80,7 +80,7 @@ const READERS: Readers = {
   returned: db =>
     new Map(
       overdrawnMaterials(db, sql`1`).flatMap(material => {
-        const back = returnedAfterUse(db, [material]);
+        const back = wronglyLacking(db, [material]);
         return back ? [[material.id, back.found]] : [];
       }),
     ),

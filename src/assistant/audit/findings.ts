@@ -43,6 +43,9 @@ export function targetRoute(target: AuditTarget): {
       return {pathname: '/output/new', params: {objectId: target.object_id, workDate: target.date}};
     case 'payment':
       return {pathname: '/cash/new', params: {editId: target.id}};
+    case 'writeoff':
+    case 'move':
+      return {pathname: `/${target.screen}/new`, params: {editId: target.id}};
     case 'payouts':
       return {pathname: '/team/reports', params: {}};
     case 'object':

@@ -34,6 +34,7 @@ import {cashCategoryLabel} from '#/ledger/labels';
 import {totalToStore} from '#/ledger/limits';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {repeatedTaking} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
 import {owedOn} from './refunds';
@@ -144,6 +145,7 @@ export const REPEATED_ENTRIES: readonly ((db: Database, since?: string) => Repea
   (db, since) => repeatedPurchases(db, isSince(purchases.doc_date, since)),
   repeatedPayouts,
   (db, since) => repeatedWork(db, isSince(outputs.work_date, since)),
+  (db, since) => repeatedTaking(db, since ? sql`created_at >= ${since}` : undefined),
 ];
 
 const isSince = (column: SQLiteColumn, day?: string) => (day ? gte(column, day) : undefined);
@@ -218,10 +220,11 @@ export function repeatedPayouts(db: Database): RepeatedEntry[] {
     });
 }
 
-/** What falsifies a bill of the object: its work, and what the customer has paid. */
+/** What falsifies a bill of the object: its work and material, and what the customer has paid. */
 export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
   ...repeatedWork(db, eq(outputs.object_id, objectId)),
   ...repeatedPayments(db, objectId),
+  ...repeatedTaking(db, sql`place = ${objectId} AND screen = 'writeoff'`),
 ];
 
 /** Of one customer, or of all. */

@@ -8,6 +8,7 @@ import type {Purchase} from '#/ledger/buying/purchases';
 import {lastUse} from '#/ledger/buying/used-up';
 import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
 
 // Money back from a shop lowers the purchase. Entered as an income, too, it would count twice.
@@ -97,6 +98,10 @@ export function returnedAfterUse(db: Database, lacking: readonly Lacking[]) {
   return null;
 }
 
+/** What to do about material of which no receipt is missing, and the one that this is said of. */
+export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
+  writtenOffTwice(db, lacking) ?? returnedAfterUse(db, lacking);
+
 /** What to do about material of which more was used than came, and the one that this is said of. */
 export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>
-  returnedAfterUse(db, lacking) ?? elsewhereWith(db, null, lacking);
+  wronglyLacking(db, lacking) ?? elsewhereWith(db, null, lacking);

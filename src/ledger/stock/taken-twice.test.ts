@@ -1,0 +1,97 @@
+import {expect, test} from 'vitest';
+import {auditFindings} from '#/assistant/audit/audit-data';
+import {collectInsights} from '#/notify/insights';
+import {reportChecks} from '#/reports/screen/data-checks';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import type {Device} from '../../../tests/sync/three-devices';
+import {createMove} from './moves';
+import {createManualWriteoff, createManualWriteoffs} from './writeoff-booking';
+import {deleteWriteoff} from './writeoff-edits';
+
+const DAY = '2026-04-05';
+
+/** On the house lie 30 l of primer and 50 kg of glue. */
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {site, object} = books;
+  const shed = object('Сарай');
+  const [primer, glue] = [
+    books.material({name: 'Грунтовка', unit: 'л'}),
+    books.material({name: 'Клей', unit: 'кг'}),
+  ];
+  books.buy(primer, 30, 100, site);
+  books.buy(glue, 50, 20, site);
+  const desk: Device = await books.secondPhone();
+  const phone: Device = books;
+  desk.deps.at(phone.deps.now());
+  const sync = async () => {
+    for (const device of [phone, desk, phone]) await device.sync();
+  };
+  await sync();
+  const told = ({db, deps}: Device) => {
+    const now = new Date(deps.now());
+    return {
+      home: collectInsights(db, now).map(({title}) => title.replaceAll('\u00a0', ' ')),
+      hints: collectInsights(db, now).map(({hint}) => hint),
+      checked: auditFindings(db).flatMap(({kind, title}) =>
+        kind === 'repeated_entry' ? title : [],
+      ),
+      bill: reportChecks(db, site, {from: DAY, to: DAY}, DAY).filter(text =>
+        text.startsWith('Записано'),
+      ),
+    };
+  };
+  return {phone, desk, site, shed, primer, glue, sync, told};
+}
+
+test('leftovers that two devices have written off are named until one write-off of each is gone', async () => {
+  const {phone, desk, site, primer, glue, sync, told} = await openDevices();
+  const all = [
+    {material_id: primer, qty: 30, object_id: site},
+    {material_id: glue, qty: 50, object_id: site},
+  ];
+  for (const {db, deps} of [phone, desk]) createManualWriteoffs(db, all, deps);
+  await sync();
+  for (const device of [phone, desk]) {
+    const {home, hints, checked, bill} = told(device);
+    const twice: unknown = expect.stringMatching(
+      /^Записано 2 раза: Списание · .* и ещё 1 · Дом, 05\.04\.2026/,
+    );
+    expect(home).toContainEqual(twice);
+    expect(hints).toContainEqual(expect.stringContaining('Удалите лишнее, закупку не вносите'));
+    expect(hints.join()).not.toContain('внесите чек');
+    expect(checked).toEqual([twice]);
+    expect(bill).toHaveLength(1);
+  }
+  for (const id of column(phone.db, 'SELECT max(id) FROM writeoffs GROUP BY material_id')) {
+    deleteWriteoff(phone.db, id, phone.deps);
+  }
+  await sync();
+  for (const device of [phone, desk]) {
+    expect(told(device)).toEqual({home: [], hints: [], checked: [], bill: []});
+  }
+});
+
+test('leftovers that two devices have carried off an object are named, wherever they went', async () => {
+  const {phone, desk, site, shed, primer, sync, told} = await openDevices();
+  const move = {material_id: primer, qty: 30, from_object_id: site, move_date: DAY};
+  createMove(phone.db, {...move, to_object_id: shed}, phone.deps);
+  createMove(desk.db, {...move, to_object_id: null}, desk.deps);
+  await sync();
+  for (const device of [phone, desk]) {
+    expect(told(device)).toMatchObject({
+      home: ['Записано 2 раза: Перемещение · Грунтовка 30 л · Дом, 05.04.2026'],
+      bill: [],
+    });
+  }
+});
+
+test('what one device takes twice a day, or each on another day, is no mistake', async () => {
+  const {phone, desk, site, primer, sync, told} = await openDevices();
+  const used = {material_id: primer, qty: 5, object_id: site};
+  for (const _ of [1, 2]) createManualWriteoff(phone.db, used, phone.deps);
+  createManualWriteoff(desk.db, {...used, for_date: '2026-04-04'}, desk.deps);
+  createManualWriteoff(desk.db, {...used, qty: 6}, desk.deps);
+  await sync();
+  for (const device of [phone, desk]) expect(told(device).home).toEqual([]);
+});

@@ -1,0 +1,83 @@
+import type {SQL} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {Quantity, RepeatedEntry} from '#/domain';
+import {formatDate, groupBy, qtyWithUnit, writeoffDay} from '#/domain';
+import {isCarriedForCrew} from '#/ledger/crews/carried-material';
+import {isHandoverMove} from '#/ledger/crews/reserve';
+import {hadOtherDevice} from './elsewhere';
+
+type Entry = [id: string, day: string | null, created_at: string, madeHere: 0 | 1];
+
+interface Taken {
+  screen: 'writeoff' | 'move';
+  place: string | null;
+  material_id: string;
+  name: string;
+  unit: string;
+  qty: Quantity;
+  entries: string;
+}
+
+/**
+ * Material that this device and another one have each written off or moved on one day, in the same quantity: without a
+ * network both may tell of the same. One device takes the same twice on purpose.
+ */
+export function takenTwice(db: Database, which: SQL = sql`true`) {
+  if (!hadOtherDevice(db)) return [];
+  const taken = db.all<Taken>(sql`
+    WITH taken AS (
+      SELECT 'writeoff' AS screen, 'writeoffs' AS entity, id, object_id AS place, material_id, qty,
+        for_date AS day, created_at
+      FROM writeoffs WHERE output_id IS NULL AND deleted_at IS NULL
+      UNION ALL SELECT 'move', 'stock_moves', id, coalesce(from_object_id, to_object_id), material_id, qty,
+        move_date, created_at
+      FROM stock_moves WHERE deleted_at IS NULL
+    ), made AS (
+      SELECT *, coalesce((SELECT made_here FROM _team_versions
+        WHERE entity = taken.entity AND record_id = taken.id), 1) AS made_here
+      FROM taken WHERE ${which}
+    )
+    SELECT screen, place, material_id, name, unit, qty,
+      json_group_array(json_array(made.id, day, made.created_at, made_here)) AS entries
+    FROM made JOIN materials ON materials.id = material_id
+    GROUP BY screen, place, material_id, qty HAVING min(made_here) <> max(made_here)`);
+  return taken.flatMap(({entries, ...line}) => {
+    const days = groupBy(JSON.parse(entries) as Entry[], ([, for_date, created_at]) =>
+      writeoffDay({for_date, created_at}),
+    );
+    return [...days].flatMap(([date, same]) => {
+      const isByBoth = new Set(same.map(([, , , madeHere]) => madeHere)).size > 1;
+      const [id] = same.sort(([, , one], [, , other]) => (one < other ? -1 : 1)).at(-1)!;
+      const isCrews = isHandoverMove(db, id) || isCarriedForCrew(db, id);
+      return isByBoth && !isCrews ? {...line, date, id, times: same.length} : [];
+    });
+  });
+}
+
+/** What to do about the first of the materials that two devices have written off, where there is less than none. */
+export function writtenOffTwice<Lacking extends {id: string}>(
+  db: Database,
+  lacking: readonly Lacking[],
+) {
+  for (const material of lacking) {
+    const [twice] = takenTwice(db, sql`material_id = ${material.id} AND screen = 'writeoff'`);
+    if (!twice) continue;
+    const said = `«${twice.name}»: списание от ${formatDate(twice.date)} внесено с двух устройств`;
+    return {material, found: `${said}. Удалите лишнее, закупку не вносите`};
+  }
+  return null;
+}
+
+/** One entry for all that was taken from a place on a day. */
+export function repeatedTaking(db: Database, which?: SQL): RepeatedEntry[] {
+  const acts = groupBy(takenTwice(db, which), ({screen, place, date}) =>
+    [screen, place, date].join(),
+  );
+  return Array.from(acts.values(), ([first, ...others]) => {
+    const {screen, id, place: object_id, date, times, name, qty, unit} = first;
+    const what = `${screen === 'move' ? 'Перемещение' : 'Списание'} · ${name} ${qtyWithUnit(qty, unit)}`;
+    const more = others.length > 0 ? ` и ещё ${others.length}` : '';
+    return {name: what + more, date, object_id, amount: 0, times, target: {screen, id}};
+  });
+}
