@@ -22,7 +22,7 @@ import {
   EDITED_IN_PLACE,
   hasUnsentLines,
   isAlike,
-  isEmptied,
+  carriesNothing,
   isLater,
   REFIGURED,
   waitingState,
@@ -64,7 +64,7 @@ function isSameEdit(db: Database, record: RemoteRecord): boolean {
 const isRefigured = ({record, here}: Arrival) =>
   REFIGURED.includes(record.entity) &&
   here !== null &&
-  !(here.deleted && record.deleted && !isEmptied(record));
+  !(here.deleted && record.deleted && !carriesNothing(record));
 
 const recordsIn = (found: readonly Arrival[]) => found.map(({record}) => record);
 

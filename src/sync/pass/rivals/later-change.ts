@@ -27,13 +27,13 @@ export const REFIGURED: readonly Entity[] = [
 export type Change = Pick<WireRecord, 'deleted' | 'updated_at'>;
 
 /** A correction has left the move nothing to carry: nobody has deleted it. */
-export const isEmptied = ({entity, data, deleted}: WireRecord): boolean =>
+export const carriesNothing = ({entity, data, deleted}: WireRecord): boolean =>
   entity === 'stock_moves' && deleted && data.qty === 0;
 
 /** Whether this device's change stands. The server's does when both are equally late: it is there already. */
 export function isLater(local: Change, record: WireRecord): boolean {
   const {entity} = record;
-  if (local.deleted && isEmptied(record)) return true;
+  if (local.deleted && carriesNothing(record)) return true;
   if (local.deleted !== record.deleted && !EDITED_IN_PLACE.includes(entity)) return local.deleted;
   return Date.parse(local.updated_at) > Date.parse(record.updated_at);
 }

@@ -21,7 +21,7 @@ import {knownOf, setVersions} from '#/sync/pass/versions';
 import type {Correction} from './both-versions';
 import {correctionOf} from './both-versions';
 import type {Change} from './later-change';
-import {isEmptied} from './later-change';
+import {carriesNothing} from './later-change';
 import {forgetAsked, retireVersions} from './retired-versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
@@ -95,7 +95,7 @@ export class RivalVersions {
   note(record: RemoteRecord, local: Change, how: Partial<Rivals> = {}): boolean {
     const {entity, deleted, updated_at} = record;
     if (!KINDS[entity] || isPart(record) || !deleted || !local.deleted) return false;
-    if (isEmptied(record)) return false;
+    if (carriesNothing(record)) return false;
     if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
     this.found.push({areAlike: false, isSent: false, ...how, record, here: local.updated_at});
     return true;
