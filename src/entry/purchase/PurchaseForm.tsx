@@ -130,7 +130,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const typed = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () =>
     typed &&
-    askAboutSum(opened, typed.items, materials, lines => {
+    askAboutSum(db, opened, typed.items, materials, lines => {
       // An owner repays delivery with its purchase, and who else has paid it has no expense here.
       const isOwn = !fromCustomer && buyer === 'user' && !isBrigadeObject(db, place);
       if (!isOwn) return saveLines({...typed, items: lines});

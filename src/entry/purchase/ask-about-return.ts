@@ -33,5 +33,7 @@ export function askAboutReturn(
           : router.push({pathname: '/writeoff/new', params: {editId: use.id}}),
     },
   ];
-  askDespite('Материал уже списан', doubts, {text: 'Сохранить всё равно', onPress: goOn}, {ways});
+  const advice = 'Вернули товар из другой закупки? Тогда уменьшите её, а эту оставьте.';
+  const proceed = {text: 'Сохранить всё равно', onPress: goOn};
+  askDespite('Материал уже списан', doubts, proceed, {advice, ways});
 }

@@ -10,6 +10,7 @@ import {
   sumKopecks,
 } from '#/domain';
 import type {PurchaseItem} from '#/ledger/buying/purchases';
+import {isPartOf, RECOUNTED} from '#/ledger/buying/same-purchase';
 import type {Material} from '#/ledger/stock/materials';
 
 interface PricedLine {
@@ -118,8 +119,6 @@ export function atPaidSum<Line extends BoughtLine>(
   return lines.flatMap((line, at) => costing(line, shares[at]!));
 }
 
-/** So many times as much is seldom bought than was written: then packs have become what they hold. */
-const RECOUNTED = 5;
 /** Of what is measured a piece holds less: a stick of pipe 2 m, a pack of tiles 1,44 m². */
 const MEASURED = 1.4;
 
@@ -142,9 +141,7 @@ function isRecounted(
 
 /** Of some there is less at the old price, as after a return to the shop: then less was paid, too. */
 const isLowered = (before: readonly BoughtLine[], lines: readonly BoughtLine[]): boolean =>
-  withOld(before, lines).every(
-    ({line, old}) => old && line.qty <= old.qty && old.qty < RECOUNTED * line.qty,
-  );
+  withOld(before, lines).every(({line, old}) => old && isPartOf(line.qty, old.qty));
 
 interface SavedPurchase {
   items: readonly BoughtLine[];

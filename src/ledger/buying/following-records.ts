@@ -21,7 +21,7 @@ import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {PurchaseForEdit} from './purchase-edits';
 import type {Purchase, PurchaseInput} from './purchases';
 import type {BoughtMaterial} from './same-purchase';
-import {boughtMaterials, isOfOneSum} from './same-purchase';
+import {boughtMaterials, isOfOneSum, isPartOf} from './same-purchase';
 
 /** A work with what it took, a write-off or a move that was as wrong as its purchase, and changes with it. */
 export interface Following {
@@ -217,6 +217,8 @@ export function followingRecords(
     const uses = usedSince(db, purchase, key, {isAnywhere: false});
     const wrong = isOther ? uses : uses.filter(({kind}) => kind === 'writeoff');
     if (isOther || isMoved) return madeOf(lacking, wrong).map(changed);
+    // What went back to the shop was used by nobody.
+    if (isPartOf(stays, bought) && more.every(({qty}) => qty <= 0)) return [];
     // What another card has now was bought and used as well; of which work, only the user knows.
     const isElsewhere = more.some(({qty}) => qty === roundQty(bought - stays));
     return isElsewhere ? [] : lowered(lacking, wrong);

@@ -44,6 +44,13 @@ export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[
     return {key, qty: totalQty(same), amount: amountOf(same)};
   });
 
+/** So many times as much is seldom bought than was written: packs have become what they hold, or a digit is wrong. */
+export const RECOUNTED = 5;
+
+/** Whether it is less as after a return to the shop. */
+export const isPartOf = (qty: Quantity, bought: Quantity): boolean =>
+  qty <= bought && bought < RECOUNTED * qty;
+
 export const materialOf = (lines: readonly PurchaseLine[]): Map<string, Quantity> =>
   new Map(boughtMaterials(lines).map(({key, qty}) => [key, qty]));
 

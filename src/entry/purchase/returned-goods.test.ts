@@ -1,0 +1,53 @@
+import {afterEach, expect, test, vi} from 'vitest';
+import {followingRecords} from '#/ledger/buying/following-records';
+import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {listMaterials} from '#/ledger/stock/materials';
+import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
+import {editBooks} from '../../../tests/books/edited-books';
+import {askAboutFollowing} from './ask-about-following';
+import {askAboutSum} from './ask-about-sum';
+
+vi.mock('expo-router', () => ({router: {}}));
+
+afterEach(() => {
+  const dialog = currentDialog();
+  if (dialog) closeDialog(dialog.id);
+});
+
+/** 100 kg were bought for the site, and 80 of them written off. */
+function openPurchase() {
+  const books = editBooks();
+  const site = books.object('Дом');
+  const purchase = books.buy(100, 45_00, site);
+  books.writeOff(80, site);
+  const opened = (id: string, qty: number) => {
+    const edited = getPurchaseForEdit(books.db, id)!;
+    return {edited, items: edited.items.map(line => ({...line, qty}))};
+  };
+  return {...books, site, purchase, opened};
+}
+
+test('what went back to the shop lowers nothing that was used, and names the purchase as doubtful', () => {
+  const {db, site, purchase, opened} = openPurchase();
+  const {edited, items} = opened(purchase, 60);
+  const next = {object_id: site, items};
+  expect(followingRecords(db, edited, next)).toEqual([]);
+  askAboutFollowing(db, edited, next, () => {
+    throw new Error('Saved without a question');
+  });
+  expect(currentDialog()?.title).toBe('Материал уже списан');
+  expect(currentDialog()?.message).toContain('Вернули товар из другой закупки?');
+});
+
+test.each([
+  ['what it was before costs what it did', 100, null],
+  ['any other amount is asked about', 120, 'Проверьте сумму'],
+])('a purchase that was lowered by mistake and is raised again: %s', (_, qty, asked) => {
+  const {db, purchase, edit, opened} = openPurchase();
+  const lowered = edit(purchase, {}, {qty: 60});
+  const {edited, items} = opened(lowered, qty);
+  const saved: (typeof items)[] = [];
+  askAboutSum(db, {edited}, items, listMaterials(db), lines => saved.push(lines));
+  expect(currentDialog()?.title ?? null).toBe(asked);
+  expect(saved).toEqual(asked ? [] : [items]);
+});
