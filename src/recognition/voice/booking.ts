@@ -3,10 +3,12 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, roundQty, totalQty, roomKey} from '#/domain';
+import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {capturedOn, confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
@@ -296,7 +298,11 @@ function bookWork(
     const items = lines.map(line => workLine(line, works));
     const note = asKnownRoom(tx, day.object_id, room.note);
     const photo_uris = i === 0 ? draft.photos : [];
-    createOutput(tx, {...day, ...said, ...room, note, items, photo_uris}, deps);
+    const id = createOutput(tx, {...day, ...said, ...room, note, items, photo_uris}, deps);
+    if (!draft.leftOut?.length) return;
+    // What is new of a day that was told again may be as much as what stands there.
+    const {work_date: date, object_id, total: amount} = getOutputForEdit(tx, id)!.output;
+    acceptRepeated(tx, {date, object_id, amount}, deps);
   });
 }
 

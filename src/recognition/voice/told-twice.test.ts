@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
 import {spentByHand} from '#/ledger/output/spent-without-work';
@@ -85,6 +86,17 @@ test('material of a room whose work stands in the books is no other room’s', (
   expect(others).toEqual([]);
   expect(getOutputDetails(db, record!.id).writeoffs).toMatchObject([{material_id: tape, qty: 2}]);
   expect(spentByHand(db, house, '2026-03-10')).toEqual(new Map([[cable, 5]]));
+});
+
+test('the other half of a day that was told again is no double of the first', () => {
+  const {db, socket, dictate, asked, book} = openToldDays();
+  const doubles = () => withoutAccepted(db, repeatedWork(db)).length;
+  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 30]], [])());
+  const day = dictate('2026-03-10T16:00:00.000Z', [[socket, 60]], [])();
+  book(day, withoutRecorded(db, day.start, asked(day)!, day.heard));
+  expect([listOutputs(db).map(({total}) => total), doubles()]).toEqual([[9000_00, 9000_00], 0]);
+  book(dictate('2026-03-10T17:00:00.000Z', [[socket, 30]], [])());
+  expect(doubles()).toBe(1);
 });
 
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
