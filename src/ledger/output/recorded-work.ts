@@ -109,12 +109,20 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
     const isAgain = !mayBeFurther || works.some(line => isSame(line) || isToldAgain(line));
     return isAgain ? works : [];
   }
+  if (isRetold(record, said_at, told)) return record.items.every(isSame) ? works : [];
   // Under another day one has to hold all works of the other in their very volumes.
   if (cameAfter(said_at, record)) return sides.some(lines => lines.every(isSame)) ? works : [];
   // Where a date was mistaken, several works or rooms are the very same.
   const isSeveral = works.length > 1 || (entered.is_part && customerZone(record.note));
   return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
 }
+
+/** Whoever tells his week on Sunday may tell it twice, with its days or without. */
+const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean =>
+  Boolean(said_at && told) &&
+  told !== said_at &&
+  localDay(told!) === localDay(said_at!) &&
+  localDay(told!) !== work_date;
 
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
@@ -142,14 +150,15 @@ function recordsOf(db: Database, entered: NewWork) {
   ];
   const found = candidates.flatMap(record => {
     if (isOtherRoom(record.note, entered.note)) return [];
-    const items = worksAgain(record, entered, jobs.get(record.llm_raw)?.at(-1)?.created_at);
+    const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
+    const items = worksAgain(record, entered, told);
     if (items.length === 0) return [];
     const writeoffs = record.writeoffs.filter(line => here.has(line.material_id));
-    return {record, items, writeoffs};
+    return {record, items, writeoffs, isRetold: isRetold(record, said_at, told)};
   });
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
-  const isDated = ({record}: (typeof found)[number]) =>
-    days.includes(record.work_date) || cameAfter(said_at, record);
+  const isDated = ({record, isRetold}: (typeof found)[number]) =>
+    isRetold || days.includes(record.work_date) || cameAfter(said_at, record);
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
   const isNext = mistaken !== undefined && [-1, 1].some(by => dayFrom(work_date, by) === mistaken);
