@@ -11,7 +11,7 @@ import {priceDoubts} from './audited-purchases';
 
 const PRICE_LATER = 'Если цена станет известна позже, впишите её в эту закупку.';
 const OF_A_PACK =
-  'Опечатка или цена бухты, упаковки? Тогда впишите, сколько в ней всего, и цену за единицу.';
+  'Опечатка или цена бухты, рулона, листа, упаковки? Тогда впишите, сколько в ней всего, и цену за единицу.';
 
 /** For whatever books a purchase that was typed, read or told. */
 export function askAboutPrices(

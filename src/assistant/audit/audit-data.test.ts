@@ -224,6 +224,25 @@ describe('what the audit looks over', () => {
     ]);
   });
 
+  it.each([
+    ['rolls for fewer m² than were used', 'м²', 4, 1600_00, [], 1],
+    ['as much as was used', 'м²', 22, 290_00, [], 0],
+    ['a part of it at the usual price', 'м²', 4, 300_00, [290_00], 0],
+    ['a part that no packs make', 'м²', 4.2, 300_00, [], 0],
+    ['pieces', 'шт', 4, 300_00, [], 0],
+  ])('asks about a late receipt of %s', (_, unit, qty, price, before, asked) => {
+    const {db, deps, object, material, buy} = openWorkBooks();
+    const paper = material({name: 'Обои флизелиновые', unit});
+    for (const paid of before) buy(paper, 1, paid);
+    createManualWriteoff(db, {material_id: paper, qty: 22, object_id: object()}, deps);
+    const {slips} = priceDoubts(db, {
+      doc_date: '2026-03-11',
+      items: [{material_id: paper, qty, price}],
+    });
+    expect(slips).toHaveLength(asked);
+    if (asked > 0) expect(slips[0]).toMatch(/куплено 4\sм², а сверх остатка уже списано 22\sм²/);
+  });
+
   it('knows which recorded work without write-offs has live norms', () => {
     const {db, deps, object, material, workType, priced, work} = openWorkBooks();
     const [house, gone, cable] = [object(), object(), material()];

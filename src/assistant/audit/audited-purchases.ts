@@ -7,7 +7,7 @@ import {packed} from '#/db/packed';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
-import type {AuditData, Money} from '#/domain';
+import type {AuditData, Money, Quantity} from '#/domain';
 import {
   countsAs,
   formatRub,
@@ -25,6 +25,7 @@ import {
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
+import {OWN_QTY} from '#/ledger/stock/materials';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
@@ -196,7 +197,7 @@ interface SlipDoubt {
 /** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
 export function slipDoubts(
   items: readonly PurchaseLine[],
-  materials: readonly Pick<Material, 'id' | 'name' | 'unit'>[],
+  materials: readonly (Pick<Material, 'id' | 'name' | 'unit'> & {stock_qty?: Quantity})[],
   edited: Edited | null,
   /** By material, what other purchases paid. */
   paid: ReadonlyMap<string, readonly Money[]>,
@@ -223,10 +224,16 @@ export function slipDoubts(
     }
     const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
     if (isCoil && before.length === 0) return {text: `${asked}.`};
-    // Without an earlier price only the name can tell.
     const isSure = before.length > 0 || isMeasure(written_unit ?? '');
-    const pack = isSure ? null : (packSize(name, unit) ?? packSize(written_name ?? '', unit));
-    if (!pack || !Number.isInteger(qty) || Number.isInteger(roundQty(qty / pack))) return [];
+    if (isSure || !Number.isInteger(qty)) return [];
+    // Without an earlier price only the name can tell, or what was used before the receipt came.
+    const pack = packSize(name, unit) ?? packSize(written_name ?? '', unit);
+    const lacking = edited ? 0 : -(materials.find(({id}) => id === own)?.stock_qty ?? 0);
+    if (!pack && isMeasure(unit) && lacking > qty) {
+      const [bought, used] = [qty, lacking].map(some => qtyWithUnit(some, unit));
+      return {text: `${asked}, куплено ${bought}, а сверх остатка уже списано ${used}.`};
+    }
+    if (!pack || Number.isInteger(roundQty(qty / pack))) return [];
     const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
     const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
     return {text: `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`};
@@ -260,7 +267,11 @@ export function priceDoubts(
   const bought = is_customer_supplied ? [] : items;
   const ids = bought.flatMap(line => line.material_id ?? []);
   const {id, name, unit} = materials;
-  const cards = db.select({id, name, unit}).from(materials).where(isOneOf(id, ids)).all();
+  const cards = db
+    .select({id, name, unit, stock_qty: OWN_QTY})
+    .from(materials)
+    .where(isOneOf(id, ids))
+    .all();
   const {material_id, purchase_id} = purchaseItems;
   const others = edited ? ne(purchase_id, edited.purchase.id) : undefined;
   const paid = pricesPaid(db, and(isOneOf(material_id, ids), others));
