@@ -21,7 +21,7 @@ import {hasReserve, moveGiven} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
-import {changePast, owesSome, paySinceMerge} from '#/ledger/past/corrections';
+import {changePast, makeGood, owesSome, paySinceMerge} from '#/ledger/past/corrections';
 import {afterMerge} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
@@ -67,7 +67,8 @@ export function mergeMaterials(
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
     if (keep.is_reusable) payForUses(tx, keepId, moment);
-    else if (isOwing && !isSettled) paySinceMerge(tx, keepId, now, moment);
+    else if (isOwing && isSettled) makeGood(tx, keepId, moment);
+    else if (isOwing) paySinceMerge(tx, keepId, now, moment);
     moveGiven(tx, dropId, keepId, now);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
     renameInJobs(tx, dropId, keepId);

@@ -2,6 +2,8 @@ import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
@@ -95,3 +97,38 @@ test('what was corrected on one device keeps its place in the order on the other
   await meet(desk, phone);
   for (const device of [phone, desk]) expect(figures(device)[1]).toEqual([450_00]);
 });
+
+test.each([
+  ['before the merge', 'phone'],
+  ['before the merge', 'desk'],
+  ['after the merge', 'phone'],
+  ['after the merge', 'desk'],
+  ['and tells it before the merge', 'desk'],
+] as const)(
+  'a desk that has used more of one card than lay there takes it from the other: %s, the %s sends first',
+  async (when, first) => {
+    const phone = await openPhone();
+    const {db, deps, site, cable, double, buy, use, later, meet} = phone;
+    buy(double, 20, 50_00);
+    use(double, 16);
+    buy(cable, 10, 50_00);
+    const desk = await phone.secondPhone();
+    await meet(phone, desk);
+    const merge = () => {
+      later();
+      mergeMaterials(db, cable, double, deps);
+    };
+    if (when === 'after the merge') merge();
+    later(desk);
+    createManualWriteoff(desk.db, {material_id: double, object_id: site, qty: 10}, desk.deps);
+    if (when === 'and tells it before the merge') await meet(desk, phone);
+    if (when !== 'after the merge') merge();
+    const devices = first === 'phone' ? [phone, desk] : [desk, phone];
+    await meet(...devices);
+    for (const device of devices) {
+      expect(placeQty(device.db, cable, site).own).toBe(4);
+      expect(placeQty(device.db, cable, null).own).toBe(0);
+      expect(getMaterialOrThrow(device.db, cable).stock_qty).toBe(4);
+    }
+  },
+);
