@@ -10,12 +10,20 @@ test.each([
   ['140', '140'],
   ['Гостиная', 'Гостиная'],
   ['Кабинет', 'Кабинет'],
+  ['Щит', 'Щит'],
   ['', ''],
   [null, null],
 ])('new work in «%s» stands in «%s»', (typed, note) => {
   const {db, object, priced, work} = openWorkBooks();
   const [office, flat] = [object(), object()];
-  const rooms = ['Кабинет 136', 'Санузел 1 этаж', 'Гостинная', 'Кабинет 140', 'Санузел 140'];
+  const rooms = [
+    'Кабинет 136',
+    'Санузел 1 этаж',
+    'Гостинная',
+    'Кабинет 140',
+    'Санузел 140',
+    'Щитовая',
+  ];
   for (const note of rooms) work(office, priced(office, 100), {note});
   work(flat, priced(flat, 100), {note: 'Кабинет 137'});
   expect(asKnownRoom(db, office, typed)).toBe(note);

@@ -58,6 +58,9 @@ export function asKnownRoom(db: Database, objectId: string, note: Note): Note {
   return meant.length === 1 ? meant[0] : note;
 }
 
-/** Doubled letters are no longer name: whoever corrects «Гостинная» keeps his «Гостиная». */
+/**
+ * Only a number tells for sure: «Щит» isn't «Щитовая». Doubled letters are no longer name: whoever corrects
+ * «Гостинная 2» keeps his «Гостиная 2».
+ */
 const isShortFor = (room: string, other: string): boolean =>
-  isSpeltAlike(room, other) && other.length > room.length + 1;
+  /\d/.test(room) && isSpeltAlike(room, other) && other.length > room.length + 1;
