@@ -20,8 +20,12 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
     paid: [
       {words: 'заказчик отдал двадцать пять', sum: 25_000_00},
       {words: 'за мусор отдал три', sum: 3000_00, is_expense: true},
+      {words: 'хозяин дома отдал десять', sum: 10_000_00},
     ],
-    bought: [{words: 'клей купил на две', sum: 2000_00}],
+    bought: [
+      {words: 'клей купил на две', sum: 2000_00},
+      {words: 'доставка пятьсот', sum: 500_00},
+    ],
     buys: ['Гофра ', 'Щит'].map(name => ({...WISH, name})),
   };
   const works = rooms.map((room): [string, number, object] => [socket, 2, {room}]);
@@ -34,7 +38,14 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
   // Another one of the day.
   createCashOp(db, {...payment, amount: 10_000_00}, deps);
   createCashOp(db, {...at, kind: 'out', category: 'other', amount: 3000_00, note: 'мусор'}, deps);
-  buy(glue, 10, 200_00, house);
+  const delivery = {
+    ...at,
+    kind: 'out',
+    category: 'other',
+    amount: 500_00,
+    note: 'доставка',
+  } as const;
+  buy(glue, 10, 200_00, house, {expenses: [delivery]});
   const moveFirst = () => {
     deps.at('2026-03-10T18:00:00.000Z');
     const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
@@ -55,6 +66,7 @@ test('what was told with work on the wrong object goes along to the right one', 
   expect(moveFirst()).toEqual([
     'Оплата заказчика 25 000 ₽',
     'Прочее 3 000 ₽',
+    'Прочее 500 ₽',
     'Закупка 2 000 ₽',
     'Купить: Гофра',
     'Купить: Щит',
@@ -62,7 +74,7 @@ test('what was told with work on the wrong object goes along to the right one', 
   expect([house, garage].map(id => getObjectFinance(db, id).received)).toEqual([
     10_000_00, 25_000_00,
   ]);
-  expect(listCashOps(db, {objectId: house})).toHaveLength(1);
+  expect([house, garage].map(id => listCashOps(db, {objectId: id}).length)).toEqual([1, 4]);
   expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 6, 0]);
   expectPlacesMatchCards(db);
   expect(listOpenBuy(db).map(({object_id}) => object_id)).toEqual([garage, garage]);
@@ -71,5 +83,5 @@ test('what was told with work on the wrong object goes along to the right one', 
 test('it stays as long as other work of that telling does', () => {
   const {moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
   expect(moveFirst()).toEqual([]);
-  expect(moveFirst()).toHaveLength(5);
+  expect(moveFirst()).toHaveLength(6);
 });

@@ -14,6 +14,7 @@ import {getCashOp, updateCashOp} from '#/ledger/money/cash';
 import type {Output} from '#/ledger/output/outputs';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {allSites, sitesCalled} from './other-object';
 import type {Entered} from './told-money';
 import {toldMoney} from './told-money';
 
@@ -39,8 +40,12 @@ function toldBeside(
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
     .flatMap(what => toldMoney(db, result, what, at, {}))
+    // «Хозяин дома отдал»: that stands where he has said.
+    .filter(({words}) => !sitesCalled(words, allSites(db)).some(({id}) => id === object_id))
     .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))
-    .filter(({category}) => category !== 'brigade_payout');
+    .filter(({category}) => category !== 'brigade_payout')
+    // A purchase takes its delivery along, which would then be gone.
+    .sort((a, b) => Number(Boolean(a.purchase_id)) - Number(Boolean(b.purchase_id)));
   const {id, name, created_at} = buyItems;
   const names = result.buys.map(line => line.name.trim());
   const isTold = and(inArray(name, names), gt(created_at, job.created_at));
