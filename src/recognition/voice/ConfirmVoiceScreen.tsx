@@ -182,7 +182,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
                 : 'Сейчас они не сохранятся. Включите, и они останутся черновиком.'
             }
             value={draft.keepsRest ?? false}
-            onChange={keepsRest => form.change({keepsRest})}
+            onChange={form.keepRest}
           />
         </Card>
       )}

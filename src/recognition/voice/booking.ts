@@ -69,8 +69,12 @@ function byRoom(
   const rooms = [...groupBy(worked, ({room = note}) => roomKey(room)).values()];
   const told = usedMaterial(draft).map(({room, ...line}) => {
     if (!room) return line;
-    const named = rooms.findIndex(([{room: own = note}]) => !isOtherRoom(own, room));
-    return {...line, part: named < 0 ? rooms.length : named};
+    const likeness = rooms.map(([{room: own = note}]): number => {
+      if (roomKey(own) === roomKey(room)) return 3;
+      return isOtherRoom(own, room) ? 0 : own ? 2 : 1;
+    });
+    const most = Math.max(0, ...likeness);
+    return {...line, part: most === 0 ? rooms.length : likeness.indexOf(most)};
   });
   const {shares} = shareMaterial(db, objectId, [...rooms.map(workOf), []], told, used);
   return [...rooms, []].map((items: readonly VoiceWorkLine[], i) => {

@@ -77,6 +77,8 @@ export interface VoiceWriteoffLine extends VoiceLine {
   usual?: string;
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
+  /** Switched off together with the works of its room. */
+  isLeft?: boolean;
   /** Nobody has named it: a work that was chosen here takes it by the norm. */
   isAdded?: boolean;
 }

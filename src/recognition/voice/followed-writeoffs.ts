@@ -122,10 +122,20 @@ export function withUsual(
   });
 }
 
-/** Whether all works of the room for which it was told are left for another day or object. */
-function isOfLeftRoom({room}: VoiceWriteoffLine, items: readonly VoiceWorkLine[]): boolean {
-  const there = room ? items.filter(line => roomKey(line.room) === roomKey(room)) : [];
-  return there.length > 0 && switchedOff(there).length === there.length;
+/**
+ * What was told for a room goes along with its works once all of them are left for another day or object, and comes
+ * back with them. Of a work that is only switched off, as one without a price, the material was used.
+ */
+export function withLeftRooms(draft: VoiceConfirmDraft): VoiceConfirmDraft {
+  const left = draft.keepsRest ? switchedOff(draft.items) : [];
+  const writeoffs = draft.writeoffs.map(line => {
+    const isOfRoom = ({room}: VoiceWorkLine) => roomKey(room) === roomKey(line.room);
+    const there = line.room && !line.normOf ? draft.items.filter(isOfRoom) : [];
+    const goes = there.length > 0 && there.every(work => left.includes(work));
+    if (goes) return line.include && !line.isLeft ? {...line, include: false, isLeft: true} : line;
+    return line.isLeft ? {...line, include: true, isLeft: undefined} : line;
+  });
+  return {...draft, writeoffs};
 }
 
 /**
@@ -141,7 +151,7 @@ export function withWorks(
   objectId?: string,
 ): VoiceConfirmDraft {
   const [before, now] = [workOf(draft.items), workOf(items)];
-  if (sameData(before, now)) return {...draft, items};
+  if (sameData(before, now)) return withLeftRooms({...draft, items});
   const [old, norms] = [normMaterials(db, before), normMaterials(db, now)];
   const given = new Set<string>();
   // A work that had to be chosen first has changed nothing.
@@ -149,8 +159,6 @@ export function withWorks(
     before.length > 0 && !sameData(volumesTold(db, draft.items), volumesTold(db, items));
   const writeoffs = draft.writeoffs.map(line => {
     const normOf = normBehind(line, draft.writeoffs, old);
-    const isLeft = isOfLeftRoom(line, items);
-    if (!normOf && isLeft !== isOfLeftRoom(line, draft.items)) return {...line, include: !isLeft};
     if (!normOf) return isOtherWork ? {...line, qtyFor: line.qtyFor ?? before} : line;
     const isFirst = !given.has(normOf + line.include);
     given.add(normOf + line.include);
@@ -177,7 +185,7 @@ export function withWorks(
       isAdded: true,
     });
   }
-  const changed = {...draft, items, writeoffs};
+  const changed = withLeftRooms({...draft, items, writeoffs});
   if (!objectId || missing.length === 0) return changed;
   return {...changed, writeoffs: withUsual(db, objectId, changed)};
 }

@@ -13,7 +13,7 @@ import {postDictation, saidWork} from './booking';
 import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine, included} from './draft';
-import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
+import {staleWriteoffs, withLeftRooms, withoutRecorded, withWorks} from './followed-writeoffs';
 import {moveDictation, payingSites, severalSites, siteMeant, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
@@ -214,13 +214,21 @@ test.each([
 test('material that was told for a room goes along with its work to another object', () => {
   const {db, socket, breaker, cable, tape, dictate, book} = openToldDays();
   const works: Told = [[socket, 4, {room: 'Класс 12'}], [breaker, 1, {room: 'Ванная'}]]; // prettier-ignore
-  const used: Told = [[cable, 8, {room: 'Класс 12'}], [tape, 3, {room: 'Ванная'}]]; // prettier-ignore
+  const room = 'Ванная';
+  const wrong = {room, is_correction: true, was_qty: 2};
+  const used: Told = [[cable, 8, {room: 'Класс 12'}], [tape, 3, {room}], [tape, 5, wrong]]; // prettier-ignore
   const day = dictate('2026-03-10T10:00:00.000Z', works, used)();
   const without = (key: number, include: boolean, draft = day.start) =>
     withWorks(db, draft, changedLine(draft.items, key, {include}), day.heard);
-  const left = without(1, false);
-  const taken = ({writeoffs}: typeof left) => included(writeoffs).map(line => line.material_id);
-  expect([taken(left), taken(without(1, true, left))]).toEqual([[cable], [cable, tape]]);
-  book(day, {...left, keepsRest: true});
-  expect(openDictation(db, day.job.id)!.start.writeoffs).toMatchObject([{material_id: tape}]);
+  const taken = ({writeoffs}: VoiceConfirmDraft) => included(writeoffs).map(line => line.qty);
+  // A work that no price list has is switched off, too, and its material was used here.
+  const off = without(1, false);
+  const left = withLeftRooms({...off, keepsRest: true});
+  expect([off, left, without(1, true, left)].map(taken)).toEqual([['8', '3'], ['8'], ['8', '3']]);
+  book(day, left);
+  const [rest, ...others] = openDictation(db, day.job.id)!.start.writeoffs;
+  expect([rest, others.map(line => line.include)]).toMatchObject([
+    {material_id: tape, qty: '3', include: true},
+    [false],
+  ]);
 });

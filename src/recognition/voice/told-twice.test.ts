@@ -115,6 +115,23 @@ test('the other half of a day that was told again is no double of the first', ()
   expect(doubles()).toBe(1);
 });
 
+test('material of a room goes to the work that was told for it, not to what has no room', () => {
+  const {db, socket, breaker, cable, dictate, book} = openToldDays();
+  const works: Told = [[breaker, 1], [socket, 4, {room: 'Номер 30'}], [socket, 2, {room: '30'}]]; // prettier-ignore
+  book(dictate('2026-03-10T16:00:00.000Z', works, [[cable, 8, {room: '30'}]])());
+  const used = listOutputs(db).map(({id, total}) => [
+    total,
+    getOutputDetails(db, id).writeoffs.length,
+  ]);
+  expect(new Map(used as [number, number][])).toEqual(
+    new Map([
+      [300_00, 0],
+      [1200_00, 0],
+      [600_00, 1],
+    ]),
+  );
+});
+
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
