@@ -101,16 +101,22 @@ export function takePaper(
   return updatePurchases(tx, inputs, others, deps)[0]!;
 }
 
-/** The lines of the paper without those that were told as expenses: a drill bit is paid for by its operation. */
+/** The lines of the paper without tools that were told as expenses: a drill bit is paid for by its operation. */
 function boughtBeside(
   db: Database,
-  {items}: Pick<PurchaseInput, 'items'>,
+  {items, expenses: printed = []}: Pick<PurchaseInput, 'items' | 'expenses'>,
   told: readonly PurchaseForEdit[],
 ): PurchaseLine[] {
   const expenses = told.flatMap(({purchase}) =>
     standing(db, 'cash', expensesOf(db, purchase.created_at)),
   );
-  const spent = expenses.map(id => getCashOp(db, id).amount);
+  const tools = [...new Set(expenses)]
+    .map(id => getCashOp(db, id))
+    .filter(({category}) => category === 'tools');
+  // What the paper has as an expense, too, is none of its material.
+  const spent = tools.flatMap(({amount}) =>
+    printed.some(one => one.amount === amount) ? [] : amount,
+  );
   return items.filter(line => {
     const at = line.new_material ? spent.indexOf(amountOf([line])) : -1;
     if (at >= 0) spent.splice(at, 1);
@@ -233,7 +239,7 @@ function sharedOut(
 /** What counts in another unit than its card, where neither the user nor what he told has counted it anew. */
 export function countDoubts(
   db: Database,
-  paper: Pick<PurchaseInput, 'items'>,
+  paper: Pick<PurchaseInput, 'items' | 'expenses'>,
   source: Source,
   toldIds: readonly string[] = [],
 ): string[] {

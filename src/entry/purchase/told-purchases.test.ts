@@ -408,6 +408,24 @@ test('a tool that was told as an expense is paid once, though its paper has it a
   expect(listCashOps(db).map(({amount}) => amount)).toEqual([1560_00, 800_00]);
 });
 
+test.each([
+  ['delivery', 'other', 'Доставка', false],
+  ['a tool that the paper has as one', 'tools', 'Перфоратор', true],
+] as const)(
+  'material of the price of %s that was told is bought, too',
+  (_, category, note, isPrinted) => {
+    const {db, deps, tell, bought, photograph} = openShop();
+    const told = {kind: 'out', category, amount: 500_00, op_date: '2026-03-09', note} as const;
+    tell([['cable', 20, 78_00]], {expenses: [told]});
+    deps.at('2026-03-09T18:00:00.000Z');
+    const paper = bought([['cable', 20, 78_00]], {expenses: isPrinted ? [told] : []});
+    const card = {name: 'Герметик', unit: 'шт', is_consumable: false} as const;
+    const printed = [...paper.items, {new_material: card, qty: 1, price: 500_00}];
+    photograph({...paper, items: printed}).take();
+    expect(listCashOps(db).map(({amount}) => amount)).toEqual([2060_00, 500_00]);
+  },
+);
+
 test('names what goes, changes and comes by the paper', () => {
   const {db, tell, bought} = openShop();
   const told = tell([...CABLE, ['clip', 500, 1_30], ['tape', 1, 120_00]]);
