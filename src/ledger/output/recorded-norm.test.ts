@@ -1,13 +1,14 @@
 import {expect, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {reports} from '#/db/schema/records';
+import {brigadeLinks} from '#/db/schema/team';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {getOutputDetails, listOutputs} from './outputs';
 import {takeByNewNorm, takenByOldNorm} from './recorded-norm';
 
-test('a norm that was mended mends what was written off by it, but for what was billed or typed', () => {
-  const {db, deps, object, material, workType, priced, work} = openWorkBooks();
+test('a norm that was mended mends what was written off by it, but for what was billed, typed or closed', () => {
+  const {db, deps, object, crewObject, material, buy, workType, priced, work} = openWorkBooks();
   const [house, socket, type] = [object(), material({name: 'Розетка'}), workType('Точка')];
   const point = priced(house, 900_00, type);
   const day = (work_date: string, points: number, used: number) =>
@@ -26,6 +27,11 @@ test('a norm that was mended mends what was written off by it, but for what was 
     .run();
   day('2026-03-02', 5, 50);
   day('2026-03-03', 4, 7);
+  const owners = crewObject();
+  buy(socket, 60, 100, owners);
+  const items = [{object_work_id: priced(owners, 900_00, type), qty: 6}];
+  work(owners, items[0]!.object_work_id, {items, writeoffs: [{material_id: socket, qty: 60}]});
+  db.update(brigadeLinks).set({revoked_at: deps.now()}).run();
 
   const mended = {...norm, qty_per_unit: 1};
   upsertNorm(db, mended, deps);
@@ -33,7 +39,7 @@ test('a norm that was mended mends what was written off by it, but for what was 
   expect(taken).toMatchObject([{was: 50, now: 5}]);
   takeByNewNorm(db, socket, taken, deps);
   const used = listOutputs(db).map(({id}) => getOutputDetails(db, id).writeoffs[0]?.qty);
-  expect(used.sort()).toEqual([20, 5, 7]);
+  expect(used.sort()).toEqual([20, 5, 60, 7]);
   expect(takenByOldNorm(db, mended, 10)).toEqual([]);
   expect(takenByOldNorm(db, {...norm, qty_per_unit: 1.1}, 1)).toEqual([]);
 });

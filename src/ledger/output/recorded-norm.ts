@@ -6,6 +6,7 @@ import {objectWorks, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {isFarOff, roundQty, totalQty} from '#/domain';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
+import {crewRefusal} from '#/ledger/crews/guards';
 import type {Norm} from '#/ledger/prices/norms';
 import {draftWriteoffs} from './norm-material';
 import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
@@ -35,6 +36,8 @@ export function takenByOldNorm(
     .all();
   return records.flatMap(({id, object_id, date}) => {
     if (sentReportOf(db, object_id, date)) return [];
+    // One that its owner has accepted, or closed, would have all others refused with it.
+    if (crewRefusal(db, {entity: 'outputs', id}, object_id)) return [];
     const {items, writeoffs: used} = getOutputForEdit(db, id)!;
     const was = totalQty(used.filter(line => line.material_id === material_id));
     const isMeant = (line: {material_id: string}) => line.material_id === material_id;
