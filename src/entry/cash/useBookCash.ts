@@ -90,15 +90,13 @@ export function useBookCash(): (input: CashInput) => void {
 
       const isOther = category === 'other';
       const payment = {...input, category: 'customer_payment'} as const;
+      // It may stand there as such already.
+      const paid = {text: 'Да, оплата заказчика', onPress: () => enter(payment)};
       if (kind === 'in' && isOther && object_id && !isBrigadeObject(db, object_id))
         return ask(
           'Это деньги заказчика?',
           'За работу, вперёд или на материал - это его оплата: «Прочее» его долг не уменьшит. Вернули товар в магазин - уменьшите закупку, деньги встанут сами.',
-          [
-            // It may stand there as such already.
-            {text: 'Да, оплата заказчика', onPress: () => enter(payment)},
-            FIND_PURCHASE,
-          ],
+          isOfShop(input) ? [FIND_PURCHASE, paid] : [paid, FIND_PURCHASE],
           {text: 'Нет, прочее'},
         );
 
@@ -149,6 +147,10 @@ export function useBookCash(): (input: CashInput) => void {
     });
   return enter;
 }
+
+/** «Вернула краску в магазин»: the first answer is the one that fits. */
+const isOfShop = ({note}: Pick<CashInput, 'note'>): boolean =>
+  /возвра|верну|магазин/i.test(note ?? '');
 
 /** What to do about an operation whose like stands in the books already. */
 export function askAboutPaid(db: Database, like: CashOp, again: DialogButton): void {
