@@ -27,7 +27,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
-import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
+import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {AddPresetCard} from './AddPresetCard';
 import type {EditorLine} from './price-lines';
 import {PriceDocuments} from './PriceDocuments';
@@ -39,12 +39,9 @@ export function DefaultPricesScreen() {
   const db = useWorkspaceDb();
   const [works] = useDbQuery(() => listWorkTypes(db), [db]);
   const refresh = useScreenRefresh();
-  const {offer, sheet} = useObjectPriceOffer(db);
+  const {offerDefaults, sheet} = useOldPriceQuestion(db);
   const [toSelect] = useDbQuery(() => bulkRows(db, null), [db]);
-  const pricesChanged = (updates: readonly PriceUpdate[]) => {
-    if (updates.length > 0) offer(updates);
-  };
-  const bulk = useBulkPrices({db, objectId: null, rows: toSelect, onApplied: pricesChanged});
+  const bulk = useBulkPrices({db, objectId: null, rows: toSelect, onApplied: offerDefaults});
   const [unitOf, setUnitOf] = useState<string | null>(null);
   const changedWork = works.find(work => work.id === unitOf);
 
@@ -52,13 +49,13 @@ export function DefaultPricesScreen() {
     const work = works.find(known => known.id === id);
     const isSet = attempt(() => setWorkTypePrice(db, id, price, seedDeps));
     if (isSet && work && work.default_price !== price) {
-      offer([{work_type_id: id, name: work.name, old_price: work.default_price, price}]);
+      offerDefaults([{work_type_id: id, name: work.name, old_price: work.default_price, price}]);
     }
     return isSet;
   };
   const saveDictated = (changes: readonly PriceChange[], updates: readonly PriceUpdate[]) => {
     const isSaved = attempt(() => applyPriceChanges(db, changes, seedDeps));
-    if (isSaved) pricesChanged(updates);
+    if (isSaved) offerDefaults(updates);
     return isSaved;
   };
   const newWorks = useNewWorks(async ({name, unit, price}) => {

@@ -12,7 +12,7 @@ import {
   listObjectPrice,
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
-import {listWorkTypes} from '#/ledger/prices/work-types';
+import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {recordNow} from '#/ledger/trash/versions';
 import {startLines} from '#/reports/lines/draft-lines';
 import {changedReports} from '#/reports/lines/report-changes';
@@ -20,7 +20,7 @@ import {createReport} from '#/reports/records/records';
 import {sendReport} from '#/reports/sending/sent-reports';
 import {closeDialog, currentDialog, shownButtons} from '#/ui/dialogs/app-alert';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {askAboutOldPrice, askAboutOldPrices, correctedSince} from './old-price';
+import {askAboutOldPrice, askAboutOldPrices, correctedSince, mistypedOnObjects} from './old-price';
 
 const MISTYPED = 8000_00;
 const PRICE = 800_00;
@@ -183,6 +183,32 @@ describe('after the price of an object was corrected', () => {
       const isBilledAnew = answers.includes('Исправить отправленный отчёт');
       expect(openReports).toHaveBeenCalledTimes(isBilledAnew ? 1 : 0);
       expect(done).toHaveBeenCalledTimes(isBilledAnew ? 0 : 1);
+    },
+  );
+
+  it.each([
+    [PRICE, 'Дом'],
+    [7000_00, null],
+  ])(
+    'a default price corrected to %d leads to the bills of the object that takes it over',
+    (price, named) => {
+      const {db, deps, house, line, prices, openReports} = openMistyped();
+      const days = {from: '2026-03-01', to: '2026-03-11'};
+      const id = createReport(db, house, period => startLines(db, house, period), deps);
+      sendReport(db, id, {period: days, lines: startLines(db, house, days), format: 'pdf'}, deps);
+      const [type] = listWorkTypes(db);
+      const update = {work_type_id: type!.id, name: type!.name, old_price: MISTYPED, price};
+      setWorkTypePrice(db, type!.id, price, deps);
+      expect(mistypedOnObjects(db, update)).toEqual([]);
+      setObjectWorkPrice(db, line, price, deps);
+      const [found] = mistypedOnObjects(db, update);
+      expect(found?.object_name ?? null).toBe(named);
+      if (!found) return;
+      const attempt = (write: () => void) => (write(), true);
+      askAboutOldPrice(db, found, {deps, attempt, openReports, offerOthers: vi.fn()});
+      expect(currentDialog()?.message).toContain('ещё стоит на «Дом»:\n• отправленный отчёт');
+      answer('Исправить отправленный отчёт');
+      expect(prices().work).toEqual([1600_00, 3200_00]);
     },
   );
 

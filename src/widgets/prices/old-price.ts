@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
-import {formatPeriod, formatRub, perUnit, qtyWithUnit, sumKopecks} from '#/domain';
+import {formatPeriod, formatRub, likelyPrice, perUnit, qtyWithUnit, sumKopecks} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {hasAgreedTo} from '#/ledger/bills/billing';
 import type {BilledAtOldPrice, WorkAtOldPrice} from '#/ledger/output/recorded-price';
@@ -14,6 +14,7 @@ import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {
   isWorkOfLine,
   listObjectPrice,
+  objectWorksByIds,
   objectOfLine,
   listObjectsWithWork,
 } from '#/ledger/prices/object-price-list';
@@ -23,7 +24,11 @@ import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {crewsShareNote} from './crews-share';
 
-export type CorrectedLine = PriceUpdate & Pick<PriceLine, 'object_work_id' | 'unit'>;
+export type CorrectedLine = PriceUpdate &
+  Pick<PriceLine, 'object_work_id' | 'unit'> & {
+    /** Where the price was changed elsewhere. */
+    object_name?: string;
+  };
 
 /** What has got another price since the object's price list was read. */
 export function correctedSince(
@@ -36,6 +41,16 @@ export function correctedSince(
     const old_price = old.get(line.object_work_id) ?? line.price;
     return old_price === line.price ? [] : {...line, old_price};
   });
+}
+
+/** The objects that have taken over the right default price, where the old one was a slip: no price rises so much. */
+export function mistypedOnObjects(db: Database, update: PriceUpdate): CorrectedLine[] {
+  const {work_type_id, old_price, price} = update;
+  if (likelyPrice(price, [old_price]) === null) return [];
+  const corrected = listObjectsWithWork(db, work_type_id).filter(line => line.price === price);
+  return corrected.flatMap(({object_work_id, object_name}) =>
+    objectWorksByIds(db, [object_work_id]).map(line => ({...line, ...update, object_name})),
+  );
 }
 
 type Write = {
@@ -60,7 +75,7 @@ export function askAboutOldPrice(
   {isWrongDefault = false} = {},
 ): void {
   const {deps, attempt, openReports, done} = write;
-  const {object_work_id: id, work_type_id, name, unit, old_price} = line;
+  const {object_work_id: id, work_type_id, name, unit, old_price, object_name} = line;
   const recorded = workAtOldPrice(db, [id], line);
   const billed = billedAtOldPrice(db, [id], line);
   // Many customers have prices of their own: those alone are no reason to ask about the default one.
@@ -105,7 +120,10 @@ export function askAboutOldPrice(
   ];
   appAlert(
     `«${name}»: старая цена осталась`,
-    [`${formatRub(old_price)} ${perUnit(unit)} ещё стоит здесь:`, ...places].join('\n'),
+    [
+      `${formatRub(old_price)} ${perUnit(unit)} ещё стоит ${object_name ? `на «${object_name}»` : 'здесь'}:`,
+      ...places,
+    ].join('\n'),
     answers.flatMap(answer => answer || []),
   );
 }

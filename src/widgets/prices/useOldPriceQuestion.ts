@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {CountedReport} from '#/ledger/bills/billing';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import type {CorrectedLine} from './old-price';
@@ -12,12 +13,15 @@ import {
   askAboutOldPrices,
   correctDefaultPrice,
   correctedSince,
+  mistypedOnObjects,
 } from './old-price';
 import {useObjectPriceOffer} from './useObjectPriceOffer';
 
 type OldPriceQuestion = {
   /** To be called after every change of an object's prices but a whole new list; `done` after the last answer. */
   askAbout: (lines: readonly CorrectedLine[], done?: () => void) => void;
+  /** After default prices have changed: offers them to objects, where a slip may stand in bills, too. */
+  offerDefaults: (updates: readonly PriceUpdate[]) => void;
   /** Gives the default price list the price of the object. */
   correctDefault: (line: CorrectedLine) => void;
   /** After prices of the object were chosen and changed together; `before` is its price list till then. */
@@ -58,6 +62,13 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     );
   };
   const correctDefault = (line: CorrectedLine) => correctDefaultPrice(db, line, write(line));
+  const offerDefaults: OldPriceQuestion['offerDefaults'] = updates => {
+    const [update, ...others] = updates;
+    if (!update) return;
+    offer(updates, () => {
+      if (others.length === 0) askAbout(mistypedOnObjects(db, update));
+    });
+  };
   const askTogether: OldPriceQuestion['askTogether'] = (objectId, before) => {
     const lines = correctedSince(db, objectId, before);
     if (lines.length > 1) askAboutOldPrices(db, lines, {deps: seedDeps, attempt});
@@ -75,5 +86,5 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     askAbout(correctedSince(db, objectId, before));
     return added;
   };
-  return {askAbout, correctDefault, askTogether, askOnChange, askAfter, sheet};
+  return {askAbout, offerDefaults, correctDefault, askTogether, askOnChange, askAfter, sheet};
 }
