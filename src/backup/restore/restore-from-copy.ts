@@ -20,6 +20,7 @@ import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {putBackInTrash, trashedSince} from './later-trash';
 import {rebuildPlaces} from './rebuild-places';
 import {withTeamReset} from './team-reset';
+import {takeFromWarehouse, usedHere} from './used-here';
 
 const NOT_A_COPY = 'это не копия Zurade Doda';
 
@@ -127,6 +128,7 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
 
 function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   const trashed = trashedSince(runner);
+  const used = usedHere(runner);
   for (const table of restorableTables(runner)) {
     runner.exec(`DELETE FROM main.${quoted(table)}${conditionOf(table)}`);
   }
@@ -141,6 +143,7 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   if (!common.includes('material_stock')) {
     rebuildPlaces(runner, restorableTables(runner, 'bak').includes('customer_stock'));
   }
+  takeFromWarehouse(runner, used);
   const [broken] = runner.all<{table: string}>('PRAGMA main.foreign_key_check');
   if (broken) throw new BackupError(`копия повреждена: нарушены связи в таблице ${broken.table}`);
   return {tables: common.length, rows};

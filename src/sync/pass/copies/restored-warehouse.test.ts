@@ -1,4 +1,4 @@
-import {expect, test} from 'vitest';
+import {describe, expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -151,4 +151,47 @@ test('what was used of cards that were merged since the copy costs what it did, 
     await sync();
     expect(costs()).toEqual(before);
   }
+});
+
+describe.each([true, false])(
+  'a new phone has used 5 m of the warehouse, the old one heard: %s',
+  hasHeard => {
+    test('they are gone from the copy that is restored there', async () => {
+      const old = await stocked();
+      const {site, later, inWarehouse} = old;
+      const phone = await syncingPhone(old.standIn);
+      await phone.signIn(OWNER);
+      await phone.sync();
+      const [material_id] = listMaterials(phone.db).map(({id}) => id) as [string];
+      const use = (qty: number) => {
+        later(60);
+        phone.deps.at(old.deps.now());
+        return createManualWriteoff(phone.db, {material_id, object_id: site, qty}, phone.deps);
+      };
+      const used = use(15);
+      await phone.sync();
+      if (hasHeard) await old.sync();
+      const restore = takeCopy(old.db);
+      restore(phone.db);
+      await phone.sync();
+      expect([inWarehouse(phone.db), old.total(phone.db)]).toEqual([43, 43]);
+      later(60);
+      phone.deps.at(old.deps.now());
+      updateWriteoff(phone.db, used, {material_id, object_id: site, qty: 20}, phone.deps);
+      expect(inWarehouse(phone.db)).toBe(38);
+    });
+  },
+);
+
+test('a phone with a warehouse of its own gets just what the copy of another one says', async () => {
+  const old = await stocked();
+  const desk = await old.secondPhone();
+  for (const device of [old, desk, old]) await device.sync();
+  const [material_id] = listMaterials(desk.db).map(({id}) => id) as [string];
+  const items = [{material_id, qty: 7, price: 100}];
+  createManualPurchase(desk.db, {doc_date: DAY, object_id: null, items}, desk.deps);
+  const restore = takeCopy(desk.db);
+  restore(old.db);
+  await old.sync();
+  expect(old.inWarehouse()).toBe(7);
 });
