@@ -24,6 +24,7 @@ const TOLD: Record<string, [name: string, say: (value: unknown) => string]> = {
   amount: ['сумма', asMoney],
   total: ['сумма', asMoney],
   qty: ['количество', asQty],
+  used: ['материал', String],
   qty_per_unit: ['расход', asQty],
   due_date: ['срок', asDay],
   work_date: ['дата', asDay],

@@ -1,7 +1,11 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {groupBy} from '#/domain';
+import type {Quantity} from '#/domain';
+import {groupBy, qtyWithUnit} from '#/domain';
 import {getObject} from '#/ledger/objects/objects';
+import type {OutputMaterial} from '#/ledger/output/outputs';
+import {qtyByMaterial} from '#/ledger/output/outputs';
+import {listMaterials} from '#/ledger/stock/materials';
 import type {Version} from '#/ledger/trash/versions';
 import {versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
@@ -46,6 +50,27 @@ function differencesOf(here: WireRecord['data'], there: WireRecord['data']): Dif
   return Object.entries(there)
     .filter(([field, value]) => field in here && here[field] !== value && !APART.includes(field))
     .map(([field, value]) => [field, here[field], value]);
+}
+
+type Sums = ReadonlyMap<string, Quantity>;
+
+/** The material of which the two have used different quantities. */
+function usedOtherwise(db: Database, here: Whole, there: Whole): Difference[] {
+  if (here[0]?.entity !== 'outputs') return [];
+  const usedIn = (whole: Whole): Sums =>
+    qtyByMaterial(
+      whole.flatMap(({entity, data}) =>
+        entity === 'writeoffs' ? (data as unknown as OutputMaterial) : [],
+      ),
+    );
+  const [own, other] = [usedIn(here), usedIn(there)];
+  const differing = listMaterials(db).filter(({id}) => own.get(id) !== other.get(id));
+  if (differing.length === 0) return [];
+  const inWords = (used: Sums) =>
+    differing
+      .map(({id, name, unit}) => `${name} ${qtyWithUnit(used.get(id) ?? 0, unit)}`)
+      .join(', ');
+  return [['used', inWords(own), inWords(other)]];
 }
 
 export class Agreement {
@@ -93,7 +118,9 @@ export class Agreement {
     const theirs = this.ofServer(record);
     if (!ours || !theirs) return [];
     const [[own], [other]] = [ours, theirs];
-    if (own && other) return differencesOf(told(db, own), told(db, other));
+    if (own && other) {
+      return [...differencesOf(told(db, own), told(db, other)), ...usedOtherwise(db, own, other)];
+    }
     return [['deleted', !own, !other]];
   }
 

@@ -19,7 +19,7 @@ import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {listTrash} from '#/ledger/trash/trash';
 import {recordNow} from '#/ledger/trash/versions';
-import {teamHasOutgoing} from '#/sync/capture/state';
+import {clashingRecord, teamHasOutgoing} from '#/sync/capture/state';
 import {diceOf} from '../../../../tests/books/random-bookkeeping';
 import {JPEG} from '../../../../tests/server/pictures';
 import {stockOnObjects, sumOfRecords} from '../../../../tests/sync/expected-records';
@@ -553,6 +553,7 @@ describe('paint that follows the area by its norm', () => {
     const acts = {
       'no paint': uses(0),
       '4 l': uses(4),
+      '5 l': uses(5),
       '15 m²': paints([walled(15)]),
       '16 m²': paints([walled(16)]),
       'the ceiling, too': paints([walled(10), {object_work_id: ceiling, qty: 6}]),
@@ -582,5 +583,17 @@ describe('paint that follows the area by its norm', () => {
       expect(await device.sync()).toMatchObject({kind: 'done'});
     }
     expect([phone, desk].map(story)).toEqual([outcome, outcome]);
+  });
+
+  test('is named where both have typed another quantity', async () => {
+    const {phone, desk, acts} = await openPainted();
+    phone.deps.at('2026-05-04T10:00:00.000Z');
+    acts['4 l'](phone);
+    desk.deps.at('2026-05-04T11:00:00.000Z');
+    acts['5 l'](desk);
+    await phone.sync();
+    expect(await desk.sync()).toMatchObject({kind: 'conflict'});
+    const differs = [['used', 'Краска 5\u00a0л', 'Краска 4\u00a0л']];
+    expect(clashingRecord(desk.db)).toMatchObject({entity: 'outputs', differs});
   });
 });
