@@ -5,6 +5,7 @@ import {reportChecks} from '#/reports/screen/data-checks';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Device} from '../../../tests/sync/three-devices';
 import {createMove} from './moves';
+import {repeatedTaking} from './taken-twice';
 import {createManualWriteoff, createManualWriteoffs} from './writeoff-booking';
 import {deleteWriteoff} from './writeoff-edits';
 
@@ -63,10 +64,15 @@ test('leftovers that two devices have written off are named until one write-off 
     expect(checked).toEqual([twice]);
     expect(bill).toHaveLength(1);
   }
-  for (const id of column(phone.db, 'SELECT max(id) FROM writeoffs GROUP BY material_id')) {
-    deleteWriteoff(phone.db, id, phone.deps);
+  // The user may do so on each device, before they have met again.
+  for (const {db, deps} of [phone, desk]) {
+    deps.at('2026-04-05T10:00:00.000Z');
+    for (let named = repeatedTaking(db); named.length > 0; named = repeatedTaking(db)) {
+      deleteWriteoff(db, (named[0]!.target as {id: string}).id, deps);
+    }
   }
   await sync();
+  expect(column(phone.db, 'SELECT qty FROM writeoffs WHERE deleted_at IS NULL')).toEqual([30, 50]);
   for (const device of [phone, desk]) {
     expect(told(device)).toEqual({home: [], hints: [], checked: [], bill: []});
   }

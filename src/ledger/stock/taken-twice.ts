@@ -9,6 +9,8 @@ import {hadOtherDevice} from './elsewhere';
 
 type Entry = [id: string, day: string | null, created_at: string, madeHere: 0 | 1];
 
+const orderOf = ([id, , created_at]: Entry) => created_at + id;
+
 interface Taken {
   screen: 'writeoff' | 'move';
   place: string | null;
@@ -48,7 +50,8 @@ export function takenTwice(db: Database, which: SQL = sql`true`) {
     );
     return [...days].flatMap(([date, same]) => {
       const isByBoth = new Set(same.map(([, , , madeHere]) => madeHere)).size > 1;
-      const [id] = same.sort(([, , one], [, , other]) => (one < other ? -1 : 1)).at(-1)!;
+      // On every device the same one: each may delete it, and the other stands.
+      const [id] = same.sort((one, other) => (orderOf(one) < orderOf(other) ? -1 : 1)).at(-1)!;
       const isCrews = isHandoverMove(db, id) || isCarriedForCrew(db, id);
       return isByBoth && !isCrews ? {...line, date, id, times: same.length} : [];
     });
