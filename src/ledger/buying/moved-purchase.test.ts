@@ -29,9 +29,11 @@ async function usedOfPurchase(user: Name, isUsedFirst: boolean) {
   let minutes = 0;
   const later = ({deps}: Device) =>
     deps.at(new Date(Date.parse(`${DAY}T10:00:00.000Z`) + ++minutes * 60_000).toISOString());
+  let isOffline = false;
   const act = async (who: Name, does: (device: Device) => void) => {
     later(devices[who]);
     does(devices[who]);
+    if (isOffline) return;
     for (const device of [phone, desk, phone, desk]) {
       later(device);
       expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
@@ -51,6 +53,17 @@ async function usedOfPurchase(user: Name, isUsedFirst: boolean) {
   ];
   for (const step of isUsedFirst ? steps.reverse() : steps) await step();
   return {
+    /** Neither device hears of what the other one does; where the two contradict each other, the later act stands. */
+    offline: async (does: () => Promise<unknown>) => {
+      isOffline = true;
+      await does();
+      isOffline = false;
+      for (const device of [phone, desk]) {
+        later(device);
+        await device.sync(true);
+      }
+      await act('phone', () => undefined);
+    },
     purchase: (who: Name, to: number, qty = 10) =>
       act(who, device => {
         const {db, deps} = device;
@@ -122,6 +135,30 @@ test.each<[string, Act[], lies: number[], user?: Name, isUsedFirst?: boolean]>([
   async (_, acts, lies, user = 'phone', isUsedFirst = false) => {
     const books = await usedOfPurchase(user, isUsedFirst);
     for (const act of [moves, ...acts]) await act(books);
+    expect(books.lies()).toEqual([
+      [0, ...lies],
+      [0, ...lies],
+    ]);
+  },
+);
+
+test.each<[string, Act[], lies: number[]]>([
+  ['moves it there, too', [({purchase}) => purchase('desk', 1)], [0, 6, 0]],
+  ['moves it elsewhere', [({purchase}) => purchase('desk', 2)], [0, 0, 6]],
+  ['moves the work there', [({work}) => work('desk', 1)], [0, 6, 0]],
+  ['deletes the work', [({deleteWork}) => deleteWork('desk')], [0, 10, 0]],
+  [
+    'deletes both',
+    [({deleteWork}) => deleteWork('desk'), ({deletePurchase}) => deletePurchase('desk')],
+    [0, 0, 0],
+  ],
+])(
+  'what was used of a purchase is carried back once where the phone moves that to another object, and the desk, offline, %s',
+  async (_, acts, lies) => {
+    const books = await usedOfPurchase('phone', false);
+    await books.offline(async () => {
+      for (const act of [moves, ...acts]) await act(books);
+    });
     expect(books.lies()).toEqual([
       [0, ...lies],
       [0, ...lies],

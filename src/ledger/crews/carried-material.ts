@@ -47,13 +47,24 @@ export function placeCarried(tx: Database, entity: 'stock_moves' | 'writeoffs', 
     WHERE stock_moves.id = carried.id AND entered_at IS NULL`);
 }
 
-/** Of moves that were made for a work or a write-off, whether that stands, be it in another version. */
+/**
+ * Of moves that were made for a work or a write-off, whether it needs them: it stands, be it in another version, and
+ * the others haven't brought all of it yet. Two devices may have made one each.
+ */
 export function usesStanding(db: Database, moveIds: readonly string[]): Map<string, boolean> {
   const found = db.values<[string, number]>(sql`
-    SELECT m.id, max(EXISTS (SELECT 1 FROM writeoffs now
-      WHERE now.material_id = m.material_id AND now.deleted_at IS NULL
-        AND coalesce(now.entered_at, now.created_at) = coalesce(used.entered_at, used.created_at)))
-    FROM ${WITH_WORK} WHERE ${isOneOf(sql`m.id`, moveIds)} GROUP BY 1`);
+    WITH carried AS (
+      SELECT m.id, m.material_id, m.to_object_id, coalesce(used.entered_at, used.created_at) AS at,
+        iif(m.deleted_at IS NULL, m.qty, 0) AS qty, coalesce((SELECT own_qty < 0 FROM material_stock here
+          WHERE here.material_id = m.material_id AND here.object_id = m.from_object_id), 0) AS owes
+      FROM ${WITH_WORK} WHERE ${isOneOf(sql`m.id`, moveIds)} GROUP BY 1)
+    SELECT id, coalesce((
+        SELECT sum(now.qty) FROM writeoffs now
+        WHERE now.material_id = carried.material_id AND now.deleted_at IS NULL
+          AND coalesce(now.entered_at, now.created_at) = carried.at), 0) >
+      round(coalesce(sum(qty) OVER (PARTITION BY material_id, at, to_object_id ORDER BY qty = 0, owes, id
+        ROWS BETWEEN UNBOUNDED PRECEDING AND 1 PRECEDING), 0), 3)
+    FROM carried`);
   return new Map(found.map(([id, stands]) => [id, stands === 1]));
 }
 

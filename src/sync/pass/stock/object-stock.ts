@@ -6,6 +6,7 @@ import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {getSetting, setSetting} from '#/db/settings';
 import type {Pause} from '#/domain/waiting/pause';
+import {usesStanding} from '#/ledger/crews/carried-material';
 import {makeGood} from '#/ledger/past/corrections';
 import {sumStock} from '#/ledger/past/figures';
 import type {Entity} from '#/server/formats/team-records';
@@ -62,6 +63,20 @@ function usedWithout(tx: Database, object: string, materials: readonly string[])
     .flat();
 }
 
+/** Those of which a move still stands whose work another device has deleted, or for which it has made one, too. */
+function carriedInVain(tx: Database, materials: readonly string[]): string[] {
+  const moves = tx.values<[string, string]>(sql`
+    SELECT id, material_id FROM stock_moves
+    WHERE ${isOneOf(sql`material_id`, materials)} AND deleted_at IS NULL`);
+  const needed = usesStanding(
+    tx,
+    moves.map(([id]) => id),
+  );
+  return [
+    ...new Set(moves.flatMap(([id, material]) => (needed.get(id) === false ? material : []))),
+  ];
+}
+
 /** The places that a pull touches, by what its records are before and after. */
 export class TouchedPlaces {
   private readonly materials = new Map<string, Set<string>>();
@@ -75,6 +90,9 @@ export class TouchedPlaces {
   /** Capture must be on: what differs goes to the server. */
   sum(tx: Database, deps: ServiceDeps): void {
     for (const [object, materials] of this.materials) sumAt(tx, object, [...materials], deps);
+    if (readTeamState(tx).restored) return;
+    const touched = [...this.materials.values()].flatMap(materials => [...materials]);
+    for (const id of carriedInVain(tx, touched)) makeGood(tx, id, deps);
   }
 }
 
