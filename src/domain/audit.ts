@@ -259,7 +259,9 @@ function negativeStock({materials, elsewhere, returned}: AuditData): AuditFindin
         kind: 'negative_stock',
         severity: elsewhere ? 'warn' : 'error',
         title: `Минус на складе: «${name}» ${qtyWithUnit(qty, unit)}`,
-        detail: isOnObjects ? TAKEN_FROM_OBJECT : `Списали больше, чем ${came}. ${advice}.`,
+        detail: isOnObjects
+          ? `${TAKEN_FROM_OBJECT}${elsewhere ? ` ${elsewhere}.` : ''}`
+          : `Списали больше, чем ${came}. ${advice}.`,
         target: {screen: 'material', id},
       };
     });

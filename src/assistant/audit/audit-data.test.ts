@@ -309,6 +309,8 @@ describe('what the audit looks over', () => {
         detail: expect.stringContaining('переместите на склад') as string,
       },
     ]);
+    noteOtherDevice(db, deps.now(), deps.now());
+    expect(found()[0]!.detail).toContain('внесена на другом вашем устройстве');
     const way = {from_object_id: house, to_object_id: null, move_date: '2026-03-10'};
     createMove(db, {material_id: cable, qty: 4, ...way}, deps);
     expect(found()).toEqual([]);
