@@ -26,6 +26,14 @@ test('a norm that was mended mends what was written off by it, but for what was 
     .values({...stamp(deps), ...billed, ...sent})
     .run();
   day('2026-03-02', 5, 50);
+  // Three switches have taken two each, by a norm that was right.
+  const switches = workType('Выключатель');
+  upsertNorm(db, {...norm, work_type_id: switches, qty_per_unit: 2}, deps);
+  const both = [
+    {object_work_id: point, qty: 5},
+    {object_work_id: priced(house, 900_00, switches), qty: 3},
+  ];
+  work(house, point, {items: both, writeoffs: [{material_id: socket, qty: 56}]});
   day('2026-03-03', 4, 7);
   const owners = crewObject();
   buy(socket, 60, 100, owners);
@@ -36,10 +44,13 @@ test('a norm that was mended mends what was written off by it, but for what was 
   const mended = {...norm, qty_per_unit: 1};
   upsertNorm(db, mended, deps);
   const taken = takenByOldNorm(db, mended, 10);
-  expect(taken).toMatchObject([{was: 50, now: 5}]);
+  expect(taken).toMatchObject([
+    {was: 50, now: 5},
+    {was: 56, now: 11},
+  ]);
   takeByNewNorm(db, socket, taken, deps);
   const used = listOutputs(db).map(({id}) => getOutputDetails(db, id).writeoffs[0]?.qty);
-  expect(used.sort()).toEqual([20, 5, 60, 7]);
+  expect(used.sort()).toEqual([11, 20, 5, 60, 7]);
   expect(takenByOldNorm(db, mended, 10)).toEqual([]);
   expect(takenByOldNorm(db, {...norm, qty_per_unit: 1.1}, 1)).toEqual([]);
 });

@@ -8,7 +8,7 @@ import {isFarOff, roundQty, totalQty} from '#/domain';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import {crewRefusal} from '#/ledger/crews/guards';
 import type {Norm} from '#/ledger/prices/norms';
-import {draftWriteoffs} from './norm-material';
+import {draftWriteoffs, workTypes} from './norm-material';
 import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
 
 /** Recorded work that has taken a material by a norm as it was before. */
@@ -42,7 +42,10 @@ export function takenByOldNorm(
     const was = totalQty(used.filter(line => line.material_id === material_id));
     const isMeant = (line: {material_id: string}) => line.material_id === material_id;
     const now = draftWriteoffs(db, items).find(isMeant)?.qty ?? 0;
-    const isByNorm = was === roundQty((now * before) / qty_per_unit);
+    const typeOf = workTypes(db, items);
+    const volume = totalQty(items.filter(line => typeOf.get(line.object_work_id) === work_type_id));
+    // Other works of the record may take some by norms of their own.
+    const isByNorm = was === roundQty(now + volume * (before - qty_per_unit));
     return isByNorm ? [{id, was, now}] : [];
   });
 }
