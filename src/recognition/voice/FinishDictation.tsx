@@ -30,7 +30,7 @@ import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasUnbooked, hasWork, mainButton, unheededPrices} from './draft';
+import {hasUnbooked, hasWork, mainButton, spokenText, unheededPrices} from './draft';
 import type {SiteDoubt} from './useSiteDoubt';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
@@ -47,8 +47,8 @@ type FinishProps = {
   less: Pick<ReturnType<typeof previewWriteoffs>, 'spent' | 'lacking'>;
 } & Pick<ReturnType<typeof useVoiceDraft>, 'leaveOut' | 'takeSpokenPrices'>;
 
-function priceText({said, spoken, price}: VoiceWorkLine): string {
-  return `${said}: вы сказали ${formatRub(spoken ?? 0)}, в прайсе объекта ${formatRub(parseRubles(price) ?? 0)}.`;
+function priceText({said, price, ...told}: VoiceWorkLine): string {
+  return `${said}: вы сказали ${spokenText(told)}, в прайсе объекта ${formatRub(parseRubles(price) ?? 0)}.`;
 }
 
 /** The three ways out: book, go on later, discard. */

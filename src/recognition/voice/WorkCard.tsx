@@ -30,7 +30,7 @@ import {OfferedPrice} from '#/widgets/prices/OfferedPrice';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
-import {chosenWork, pricedAs, unitToAdd} from './draft';
+import {chosenWork, pricedAs, spokenText, unitToAdd} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
@@ -157,7 +157,7 @@ function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
   if (!spoken || spoken === listed) return null;
   return (
     <Toggle
-      label={`В прайсе ${formatRub(listed)}, вы сказали ${formatRub(spoken)} - обновить расценку объекта`}
+      label={`В прайсе ${formatRub(listed)}, вы сказали ${spokenText(line)} - обновить расценку объекта`}
       hint="Без галки - по цене прайса."
       value={line.updatePrice}
       onChange={on => change(pricedAs(line, kopecksToInput(listed), on))}

@@ -155,6 +155,21 @@ describe('opening', () => {
     expect(unheededPrices(open().start).map(({listed}) => listed)).toEqual(asked);
   });
 
+  it.each([
+    ['all of it', 12_000_00, 8, 1500_00],
+    ['all of it at the price of the list', 3600_00, 8, 450_00],
+    ['one', 1700_00, 8, 1700_00],
+    ['one, of which there is one', 28_000_00, 1, 28_000_00],
+  ])('takes a price that was said for %s as one of a unit', (_, spoken_price, qty, spoken) => {
+    const {db, id, result, open} = dictated();
+    const items = result.items.map(item => ({...item, spoken_price, qty}));
+    db.update(llmJobs)
+      .set({result_json: JSON.stringify({...result, items})})
+      .where(eq(llmJobs.id, id))
+      .run();
+    expect(open().start.items[0]).toMatchObject({spoken});
+  });
+
   it('asks which price holds for free work that had to be added to the price list first', () => {
     const {db, id, result, open} = dictated();
     const items = result.items.map(item => ({...item, work_match: null, spoken_price: 0}));

@@ -1,5 +1,13 @@
 import type {CalledAlso, Money, Quantity} from '#/domain';
-import {countedOn, kopecksToInput, normalizeUnit, qtyWithUnit, roundQty} from '#/domain';
+import {
+  countedOn,
+  formatRub,
+  kopecksToInput,
+  nearestKopeck,
+  normalizeUnit,
+  qtyWithUnit,
+  roundQty,
+} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
@@ -61,6 +69,8 @@ export interface VoiceWorkLine extends VoiceLine {
   newWork?: TypedWork;
   /** The price that the user said aloud. */
   spoken: Money | null;
+  /** What he named instead for all of it. */
+  spokenSum?: Money;
   /** The spoken price is to become the object's. */
   updatePrice: boolean;
   /** It was done on top of what he told before. */
@@ -140,7 +150,15 @@ interface LiveLists {
   packOf: (materialId: string) => Quantity | null;
 }
 
-const FREE = /бесплатн|(?:^|\s)(?:за)?даром|в подарок/i;
+const FREE =
+  /бесплатн|(?:^|\s)(?:за)?даром|в подарок|за так(?![а-я])|денег не взя|в (?:ту же|эту(?: же)?) цену|вход(?:ит|ят) в цену/i;
+
+/** No work costs so many times its price. */
+const MOST_TIMES = 4;
+
+/** «Плитку восемь квадратов, за двадцать восемь тысяч» is no price of one, though the answer may have it there. */
+const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
+  qty > 1 && spoken > MOST_TIMES * listed && spoken <= MOST_TIMES * listed * qty;
 
 export function recognisedDraft(
   result: VoiceOutputResult,
@@ -153,7 +171,9 @@ export function recognisedDraft(
     const work_match = work?.id ?? null;
     // Models write 0 for what nobody has said, too.
     const isFree = item.qty > 0 && !item.is_correction && FREE.test(result.transcript);
-    const spoken = isFree ? item.spoken_price : item.spoken_price || null;
+    const named = isFree ? item.spoken_price : item.spoken_price || null;
+    const isSum = named !== null && work && isForAll(named, item.qty, work.price);
+    const spoken = isSum ? nearestKopeck(named / item.qty) : named;
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
     const corrects = isCorrection
@@ -175,6 +195,7 @@ export function recognisedDraft(
       confidence: item.confidence,
       adding: work_match === null && spoken !== null,
       spoken,
+      ...(isSum && {spokenSum: named}),
       updatePrice: false,
     };
   });
@@ -242,6 +263,12 @@ export function unheededPrices({items}: Pick<VoiceConfirmDraft, 'items'>): Voice
       spoken !== null && !updatePrice && price === listed && kopecksToInput(spoken) !== listed,
   );
 }
+
+/** As he hears it again. */
+export const spokenText = ({spoken, spokenSum}: Pick<VoiceWorkLine, 'spoken' | 'spokenSum'>) =>
+  spokenSum
+    ? `${formatRub(spokenSum)} за всё, по ${formatRub(spoken ?? 0)}`
+    : formatRub(spoken ?? 0);
 
 /** The spoken price becomes the object's, or the price list's holds. */
 export function pricedAs(
