@@ -12,14 +12,14 @@ type Used = [table: keyof typeof BROUGHT, ids: string][];
 
 /**
  * What this phone has used, and the one that made the copy took for another device's: it left that out of its warehouse,
- * which is this phone's from now on. Not where this one had a warehouse of its own.
+ * which is this phone's from now on. Only a phone that never bought for a warehouse of its own has used that one.
  */
 export function usedHere(runner: SqlRunner): Used {
   if (!hasColumn(runner, 'writeoffs', 'elsewhere', 'bak')) return [];
-  const own = runner.all(`
-    SELECT 1 FROM main.purchases WHERE object_id IS NULL AND deleted_at IS NULL
-      AND id NOT IN (SELECT id FROM bak.purchases) LIMIT 1`);
-  if (own.length > 0) return [];
+  const [here, there] = ['main', 'bak'].map(books =>
+    runner.all(`SELECT 1 FROM ${books}.purchases WHERE object_id IS NULL LIMIT 1`),
+  );
+  if (here!.length > 0 || there!.length === 0) return [];
   return (['writeoffs', 'stock_moves'] as const).map(table => {
     const [{ids}] = runner.all<{ids: string}>(`
       SELECT json_group_array(there.id) AS ids FROM bak.${table} there JOIN main.${table} here USING (id)

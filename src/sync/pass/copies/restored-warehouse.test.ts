@@ -195,3 +195,23 @@ test('a phone with a warehouse of its own gets just what the copy of another one
   await old.sync();
   expect(old.inWarehouse()).toBe(7);
 });
+
+test('what a desk has used stays off the warehouse of a phone that takes a restore back', async () => {
+  const phone = await stocked();
+  const {db, site, later, inWarehouse} = phone;
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk, phone]) await device.sync();
+  const restore = takeCopy(db);
+  later(60);
+  desk.deps.at(phone.deps.now());
+  const [material_id] = listMaterials(db).map(({id}) => id) as [string];
+  createManualWriteoff(desk.db, {material_id, object_id: site, qty: 15}, desk.deps);
+  for (const device of [desk, phone]) await device.sync();
+  const [before, undo] = [inWarehouse(), takeCopy(db)];
+  for (const replace of [restore, undo]) {
+    later(60);
+    replace();
+    await phone.sync();
+  }
+  expect(inWarehouse()).toBe(before);
+});
