@@ -163,6 +163,11 @@ const WORD_RULES: readonly Rule[] = [
   ],
 ];
 
+/** Used by weight or volume, in whatever sacks and cans they are sold. */
+const MIXES = phrases(`
+  краска, краски, эмаль, лак, грунт…, шпаклев…, шпатлев…, шпатл, штукат, штукатурк…, затирк…, клей,
+  гипс, алебастр, цемент, пескобетон, смесь, ровнитель, наливн… пол`);
+
 const PREPOSITION = / (?:для|под|на|к|с|в) /;
 
 export function materialGroupLabel(key: string): string {
@@ -179,14 +184,20 @@ export function normalizeMaterialName(name: string): string {
   return ` ${words} `;
 }
 
+/** «Дюбель-хомут для круглого кабеля» is a fastener: what it is comes before what it is for. */
+function headOf(whole: string): string {
+  const preposition = whole.search(PREPOSITION);
+  return preposition > 0 ? whole.slice(0, preposition + 1) : whole;
+}
+
+/** Paint, but no bucket for paint. */
+export const isMix = (name: string): boolean => MIXES.test(headOf(normalizeMaterialName(name)));
+
 export function materialGroup(name: string): MaterialGroupKey {
   const whole = normalizeMaterialName(name);
-  // «Дюбель-хомут для круглого кабеля» is a fastener: what it is comes before what it is for.
-  const preposition = whole.search(PREPOSITION);
-  const head = preposition > 0 ? whole.slice(0, preposition + 1) : whole;
   return (
     firstMatch(PHRASE_RULES, whole) ??
-    firstMatch(WORD_RULES, head) ??
+    firstMatch(WORD_RULES, headOf(whole)) ??
     firstMatch(WORD_RULES, whole) ??
     'other'
   );

@@ -150,15 +150,23 @@ test.each<[string, string, string, number, [qty: string, price: string, sum: num
   expect(line).toMatchObject({qty: typed, price});
   expect(paidFor([line!], null)).toBe(sum);
   const elsewhere = onCard(line!, 'new', CARDS);
-  const isSheet = card === 'boards';
-  expect(elsewhere).toMatchObject(isSheet ? {qty: typed, price} : {qty: String(qty), price: '440'});
+  const [unmatched] = receiptLines([{...item, material_match: null}], [], false);
+  expect(elsewhere).toMatchObject({qty: unmatched!.qty, price: unmatched!.price});
   expect(onCard(elsewhere, card, CARDS)).toEqual(line);
 });
 
 test.each<[string, string, string, unit: string, qty: string]>([
   ['Ламинат дуб 33 кл 2,005 м2', 'уп', 'new', 'м²', '8,02'],
   ['Керамогранит 60х60 1,44м2', 'шт', 'new', 'м²', '5,76'],
-  ['Краска 9 л на 60 м2', 'шт', 'new', 'шт', '4'],
+  ['Краска 9 л на 60 м2', 'шт', 'new', 'л', '36'],
+  ['Краска фасадная белая 9л', 'шт', 'new', 'л', '36'],
+  ['Эмаль белая 2,7 л (3,5 кг)', 'банка', 'new', 'л', '10,8'],
+  ['Грунт бетоноконтакт 5кг', 'уп', 'new', 'кг', '20'],
+  ['Штукат. гипс. 30 кг', 'меш', 'new', 'кг', '120'],
+  ['Труба PPR 20 мм 4м.', 'шт', 'new', 'шт', '4'],
+  ['Ведро для краски 12 л', 'шт', 'new', 'шт', '4'],
+  ['Водонагреватель 50 л', 'шт', 'new', 'шт', '4'],
+  ['Смеситель 8 л/мин', 'шт', 'new', 'шт', '4'],
   ['Подложка XPS 3мм', 'шт', 'packs', 'уп', '4'],
   ['Стяжка кабельная 200х3,6 бел. 100шт', 'шт', 'new', 'шт', '4'],
   ['Клемма WAGO 221 (3 шт)', 'шт', 'new', 'шт', '4'],
@@ -171,6 +179,12 @@ test.each<[string, string, string, unit: string, qty: string]>([
   expect(unitsAgree(unitOf(line!), kept)).toBe(true);
   if (target === 'new') expect(line!.unit).toBe(kept);
   expect(paidFor([line!], null)).toBe(3560_00);
+});
+
+test('paint that a receipt has brought stands on its card with the next one, too', () => {
+  const card = {id: 'facade', name: 'Краска фасадная 9л', unit: 'л'};
+  const lines = receiptLines([receiptItem({name: card.name, qty: 4})], [card], false);
+  expect(lines).toMatchObject([{target: 'facade', qty: '36'}]);
 });
 
 test.each([

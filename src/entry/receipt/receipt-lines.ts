@@ -4,6 +4,7 @@ import {
   isDelivery,
   isFuel,
   isMeasure,
+  isMix,
   isTool,
   formatRub,
   isFarOff,
@@ -109,7 +110,8 @@ export function receiptLines(
   return items.map(({name, qty, confidence, ...item}, key) => {
     const written = receiptUnit(item.unit);
     const docUnit = written.docUnit ?? written.unit;
-    const units = isInPacks(item.unit) && isArea(name) ? {unit: 'м²', docUnit} : written;
+    const measure = isInPacks(item.unit) ? usedIn(name) : undefined;
+    const units = measure ? {unit: measure, docUnit} : written;
     const booked = roundQty(qty);
     // Six lamps that were read as 6000 don't cost 15 kopecks each.
     const {price: read, amount} = item;
@@ -132,7 +134,7 @@ export function receiptLines(
       packs: '1',
       ...(item.is_correction && {corrects: {was: item.was_qty ?? null}}),
     };
-    const known = targetOf(item.material_match, name, [item.unit, written.unit]);
+    const known = targetOf(item.material_match, name, [item.unit, written.unit, units.unit]);
     const card = materials.find(({id}) => id === known);
     const target = isExpense(card ?? {name}) || (!card && isTool(name)) ? 'expense' : known;
     return onCard(line, target, materials);
@@ -258,9 +260,14 @@ function spread(
 const isInPacks = (unit: string): boolean =>
   unit.trim() !== '' && !isMeasure(unit) && !unitsAgree(unit, 'компл');
 
-/** Laminate and tiles are sold in packs, and laid by the square metre. Paint that tells how far it goes is no area. */
-const isArea = (name: string): boolean =>
-  packSize(name, 'м²') !== null && ['кг', 'л'].every(unit => packSize(name, unit) === null);
+/**
+ * Laminate is sold in packs and paint in cans, but used by what these hold. Paint that tells how far it goes is no
+ * area.
+ */
+function usedIn(name: string): string | undefined {
+  const unit = ['л', 'кг', 'м²'].find(measure => packSize(name, measure) !== null);
+  return unit === 'м²' || isMix(name) ? unit : undefined;
+}
 
 /** Whether the card's material can cost so much; false where no price of it is known. */
 const isUsualPrice = (price: Money, card: Known | undefined): boolean =>
@@ -278,7 +285,12 @@ export function onCard(old: ReceiptLine, target: string, materials: readonly Kno
   }
   const isByName = old.perPack !== null && Boolean(old.countedIn);
   const packs = isByName ? roundQty(typed / old.perPack!) : typed;
-  const asPrinted = isByName && {...spread(old, packs), countedIn: undefined, perPack: null};
+  const asPrinted = isByName && {
+    ...spread(old, packs),
+    countedIn: undefined,
+    perPack: null,
+    packs: '1',
+  };
   const line = {...old, ...asPrinted, target};
   if (line.countedIn !== undefined || line.perPack !== null || !isInPacks(unitOf(line)))
     return line;
