@@ -52,6 +52,13 @@ export function askToAccept(
       };
       const advice = `${SENT_TWICE}Если вы внесли её сами, удалите свою запись и примите эту, иначе бригада не получит за неё.`;
       askAboutRecorded(doubt.recorded, {text: AGAIN, onPress}, {advice});
+    } else if (doubt.kind === 'elsewhere') {
+      const {id} = doubt;
+      const open = () => router.push({pathname: '/team/inbox/[id]', params: {id}});
+      askDespite('То же самое на другом объекте', [text], proceed, {
+        advice: `Если бригада ошиблась объектом, отклоните лишнюю запись, а у принятой отмените приёмку. Если она работала на обоих, нажмите «${proceed.text}».`,
+        ways: [{text: 'Открыть ту запись', onPress: open}],
+      });
     } else {
       // What is used of the user's own can go only once this one is there; until it has, the data check reminds him.
       const advice =

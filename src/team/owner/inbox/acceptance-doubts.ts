@@ -15,6 +15,7 @@ import {
 } from '#/team/owner/apply/recorded-before';
 import {purchaseHead} from '#/widgets/forms/ask-about-bought';
 import {packedLines} from './packed-lines';
+import {sentElsewhere} from './sent-elsewhere';
 
 /** Why a crew's record may be wrong, or not to be booked. */
 export type AcceptanceDoubt = {text: string} & (
@@ -22,6 +23,7 @@ export type AcceptanceDoubt = {text: string} & (
   | {kind: 'volume'}
   | {kind: 'price'}
   | {kind: 'recorded'; recorded: RecordedWork}
+  | {kind: 'elsewhere'; id: string}
   | {kind: 'bought'; bought: BookedBefore}
 );
 
@@ -63,6 +65,9 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
         const text = `${where(recorded.records)}: ${recorded.text}`;
         doubts.push({kind: 'recorded', text, recorded});
       }
+      // The owner may have moved the other one here himself, and is asked about it above.
+      const elsewhere = isWaiting && !recorded && sentElsewhere(db, request);
+      if (elsewhere) doubts.push({kind: 'elsewhere', ...elsewhere});
     }
     const purchase = purchases.find(isIt) ?? purchaseSent(db, request, choices);
     if (purchase) {

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {createObject} from '#/ledger/objects/objects';
 import {createOutput} from '#/ledger/output/outputs';
 import type {MemberReportLine} from '#/server/formats/team/crew-reports';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
@@ -115,6 +116,27 @@ test.each<[string, records: (books: OwnerBooks) => OwnerRequest[], asked: string
       work({...WAITING, note: 'спальня'}),
     ],
     ['', '', ''],
+  ],
+  [
+    'a day that was entered on the wrong object first',
+    ({db, deps, work}) => {
+      const room = {...WAITING, note: 'Гостиная'};
+      const elsewhere = (name: string, changes: Partial<OwnerRequest>) =>
+        work({...room, object_id: createObject(db, {name}, deps), ...changes});
+      const [line] = work().lines as [RequestWorkLine];
+      return [
+        work(room),
+        elsewhere('Квартира', {status: 'applied'}),
+        work({...room, date: '2026-03-10'}),
+        elsewhere('Отозвано', {status: 'cancelled', date: '2026-03-10'}),
+        elsewhere('Другая бригада', {member_id: uuid(77), date: '2026-03-10'}),
+        elsewhere('Другая комната', {note: 'Кухня', date: '2026-03-10'}),
+        elsewhere('Другой объём', {lines: [{...line, qty: 11}], date: '2026-03-10'}),
+        elsewhere('Дача', {date: '2026-03-11'}),
+        elsewhere('Гараж', {date: '2026-03-11'}),
+      ];
+    },
+    ['elsewhere', '', '', '', '', '', '', 'elsewhere', 'elsewhere'],
   ],
   [
     'sacks that were written off as kilos',
