@@ -252,8 +252,9 @@ export function splitOutput(
 
 /** What the output hadn't taken before stands where the output does. */
 function historyIn(output: Output, written: readonly Writeoff[], materialId: string): History {
-  const old = written.find(({material_id}) => material_id === materialId) ?? written[0];
-  return old ? historyOf(old, materialId) : {entered_at: output.created_at};
+  const old = written.find(({material_id}) => material_id === materialId);
+  if (old) return historyOf(old, materialId);
+  return {entered_at: output.created_at, elsewhere: written[0]?.elsewhere};
 }
 
 /**

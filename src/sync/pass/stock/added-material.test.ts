@@ -4,14 +4,15 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 
 /** Between the work and its correction the price has doubled. */
-test.each([
+test.each<[string, hasOther: boolean, isMoved: boolean, isMovedBefore?: boolean]>([
   ['and nothing before', false, false],
   ['beside another one', true, false],
   ['and moves', false, true],
   ['beside another one and moves', true, true],
+  ['beside another one and once it has moved', true, true, true],
 ])(
   'work that takes a material later, %s, leaves stock of one value on both devices',
-  async (_, hasOther, isMoved) => {
+  async (_, hasOther, isMoved, isMovedBefore = false) => {
     const phone = await openSyncingBooks();
     const {db, deps, site, object, material, buy, priced, work, later} = phone;
     const [cable, pipe, shed] = [material(), material({name: 'Труба'}), object('Сарай')];
@@ -30,11 +31,17 @@ test.each([
     later(3600);
     bring(200);
     await meet();
-    const {output, items} = getOutputForEdit(db, id)!;
-    const writeoffs = [...others, {material_id: cable, qty: 5}];
-    const object_id = isMoved ? shed : site;
-    const moves = isMoved ? planOutputMove(db, items, shed) : [];
-    updateOutput(db, id, {...output, object_id, items, writeoffs}, deps, moves);
+    const correct = (output: string, writeoffs: typeof others) => {
+      const saved = getOutputForEdit(db, output)!;
+      const object_id = isMoved ? shed : site;
+      const isThere = saved.output.object_id === object_id;
+      const moves = isThere ? [] : planOutputMove(db, saved.items, shed);
+      const input = {...saved.output, object_id, items: saved.items, writeoffs};
+      return updateOutput(db, output, input, deps, moves);
+    };
+    const before = isMovedBefore ? correct(id, others) : id;
+    later(3600);
+    correct(before, [...others, {material_id: cable, qty: 5}]);
     later(3600);
     await meet();
     const values = [phone, desk].map(device =>
