@@ -57,10 +57,17 @@ export function workedLines(
   });
 }
 
+/** How surely material that was told for the room was used in work that stands in its `own` one, or was told in another. */
+function likeness(room: string, own: string | null, told: string | null = null): number {
+  if (roomKey(own) === roomKey(room)) return 4;
+  if (roomKey(told) === roomKey(room)) return 3;
+  return isOtherRoom(own, room) ? 0 : own ? 2 : 1;
+}
+
 /** A record has one room. What was used in a room whose work isn't among it comes last, without any. */
 function byRoom(
   db: Database,
-  objectId: string,
+  {object, result}: Pick<Dictation, 'object' | 'result'>,
   worked: readonly VoiceWorkLine[],
   draft: VoiceConfirmDraft,
   used: readonly OutputMaterial[],
@@ -69,14 +76,17 @@ function byRoom(
   const rooms = [...groupBy(worked, ({room = note}) => roomKey(room)).values()];
   const told = usedMaterial(draft).map(({room, ...line}) => {
     if (!room) return line;
-    const likeness = rooms.map(([{room: own = note}]): number => {
-      if (roomKey(own) === roomKey(room)) return 3;
-      return isOtherRoom(own, room) ? 0 : own ? 2 : 1;
-    });
-    const most = Math.max(0, ...likeness);
-    return {...line, part: most === 0 ? rooms.length : likeness.indexOf(most)};
+    const likely = rooms.map(works =>
+      Math.max(
+        ...works.map(({key, room: own = note}) =>
+          likeness(room, own, result.items[key]?.room ?? result.room),
+        ),
+      ),
+    );
+    const most = Math.max(0, ...likely);
+    return {...line, part: most === 0 ? rooms.length : likely.indexOf(most)};
   });
-  const {shares} = shareMaterial(db, objectId, [...rooms.map(workOf), []], told, used);
+  const {shares} = shareMaterial(db, object.id, [...rooms.map(workOf), []], told, used);
   return [...rooms, []].map((items: readonly VoiceWorkLine[], i) => {
     return {note: items[0]?.room ?? note, items, writeoffs: shares[i]!};
   });
@@ -85,11 +95,12 @@ function byRoom(
 /** What is switched on, by room. */
 export function saidWork(
   db: Database,
-  {job, object}: Dictation,
+  dictation: Dictation,
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork[] {
-  const rooms = byRoom(db, object.id, included(draft.items), draft, usedMaterial(draft));
+  const {job, object} = dictation;
+  const rooms = byRoom(db, dictation, included(draft.items), draft, usedMaterial(draft));
   return rooms
     .filter(({items}) => items.length > 0)
     .map(({items, ...told}) => ({
@@ -281,12 +292,13 @@ type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;
 
 function bookWork(
   tx: Database,
-  {job, result, isCrewObject}: Dictation,
+  dictation: Dictation,
   draft: VoiceConfirmDraft,
   day: Day,
   materials: readonly Material[],
   deps: ServiceDeps,
 ): void {
+  const {job, result, isCrewObject} = dictation;
   const works = pricedWorks(tx, day.object_id);
   const worked = workedLines(draft, works, isCrewObject);
   if (!isCrewObject) updatePrices(tx, worked, deps);
@@ -297,7 +309,7 @@ function bookWork(
     // An answer without any may have forgotten it.
     material_checked: draft.writeoffs.length > 0,
   };
-  byRoom(tx, day.object_id, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
+  byRoom(tx, dictation, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     if (lines.length === 0) return writeOff(tx, {...day, ...room}, materials, deps);
     const items = lines.map(line => workLine(line, works));
     const note = asKnownRoom(tx, day.object_id, room.note);

@@ -132,6 +132,31 @@ test('material of a room goes to the work that was told for it, not to what has 
   );
 });
 
+test.each([
+  ['the only one', [{}, {}], {room: 'Класс 12'}, {note: 'Класс 11'}],
+  ['one of two', [{room: 'Класс 12'}, {room: 'Коридор'}], {}, {}],
+])(
+  'material goes along when its misheard room is corrected: %s',
+  (_, [first, second], told, typed) => {
+    const {db, socket, breaker, cable, dictate, book} = openToldDays();
+    const works: Told = [[breaker, 1, second], [socket, 4, first]]; // prettier-ignore
+    const day = dictate(
+      '2026-03-10T16:00:00.000Z',
+      works,
+      [[cable, 8, {room: 'Класс 12'}]],
+      told,
+    )();
+    const items = day.start.items.map(line =>
+      line.room === 'Класс 12' ? {...line, room: 'Класс 11'} : line,
+    );
+    book(day, {...day.start, ...typed, items});
+    const used = listOutputs(db).flatMap(({id, note}) =>
+      getOutputDetails(db, id).writeoffs.map(() => note),
+    );
+    expect(used).toEqual(['Класс 11']);
+  },
+);
+
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
