@@ -10,7 +10,7 @@ import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
-import {createOutput} from '#/ledger/output/outputs';
+import {createOutput, qtyByMaterial} from '#/ledger/output/outputs';
 import type {NewWork} from '#/ledger/output/recorded-work';
 import {asKnownRoom, isOtherRoom} from '#/ledger/output/same-room';
 import {
@@ -75,7 +75,7 @@ function byRoom(
   const {note} = draft;
   const rooms = [...groupBy(worked, ({room = note}) => roomKey(room)).values()];
   const told = usedMaterial(draft).map(({room, ...line}) => {
-    if (!room) return line;
+    if (!room) return {...line, part: undefined};
     const likely = rooms.map(works =>
       Math.max(
         ...works.map(({key, room: own = note}) =>
@@ -86,9 +86,19 @@ function byRoom(
     const most = Math.max(0, ...likely);
     return {...line, part: most === 0 ? rooms.length : likely.indexOf(most)};
   });
-  const {shares} = shareMaterial(db, object.id, [...rooms.map(workOf), []], told, used);
+  // Before the norms of the others ask for it.
+  const left = qtyByMaterial(used);
+  const apart = told.flatMap(({part, material_id, qty: said}) => {
+    const there = part === rooms.length ? (left.get(material_id) ?? 0) : 0;
+    const qty = Math.min(said, there);
+    if (qty > 0) left.set(material_id, roundQty(there - qty));
+    return qty > 0 ? {material_id, qty} : [];
+  });
+  const here = told.filter(({part}) => part !== rooms.length);
+  const rest = Array.from(left, ([material_id, qty]) => ({material_id, qty}));
+  const {shares} = shareMaterial(db, object.id, rooms.map(workOf), here, rest);
   return [...rooms, []].map((items: readonly VoiceWorkLine[], i) => {
-    return {note: items[0]?.room ?? note, items, writeoffs: shares[i]!};
+    return {note: items[0]?.room ?? note, items, writeoffs: shares[i] ?? apart};
   });
 }
 

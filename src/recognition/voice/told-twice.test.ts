@@ -115,6 +115,17 @@ test('the other half of a day that was told again is no double of the first', ()
   expect(doubles()).toBe(1);
 });
 
+test('material of a room whose work stands in the books goes to no other’s, though the norm asks for it there', () => {
+  const {db, deps, house, socket, cable, dictate, book} = openToldDays();
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
+  const used: Told = [[cable, 5, {room: 'Номер 30'}], [cable, 9]]; // prettier-ignore
+  book(dictate('2026-03-10T16:00:00.000Z', [[socket, 3, {room: 'Номер 31'}]], used)());
+  const [record] = listOutputs(db);
+  expect(getOutputDetails(db, record!.id).writeoffs).toMatchObject([{qty: 9}]);
+  expect(spentByHand(db, house, '2026-03-10')).toEqual(new Map([[cable, 5]]));
+});
+
 test('material of a room goes to the work that was told for it, not to what has no room', () => {
   const {db, socket, breaker, cable, dictate, book} = openToldDays();
   const works: Told = [[breaker, 1], [socket, 4, {room: 'Номер 30'}], [socket, 2, {room: '30'}]]; // prettier-ignore
