@@ -221,7 +221,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const left = lines.map(({name, own, unit}) => `«${name}», ${qtyWithUnit(own, unit)}`);
   const each = forgotten.some(({editId}) => editId !== first.editId) ? 'каждую ' : '';
   return {
-    text: `Работы без материала: ${amounts.join('; ')}. На складе лежит: ${left.join('; ')}. Если материал израсходован здесь, допишите его в ${each}выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
+    text: `Работы без материала: ${amounts.join('; ')}. На складе лежит: ${left.join('; ')}. Если материал израсходован здесь и ещё не списан, допишите его в ${each}выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
     way: {
       label: 'Дописать материал',
       route: {pathname: '/output/new', params: {editId: first.editId}},
