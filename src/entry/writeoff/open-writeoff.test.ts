@@ -1,9 +1,10 @@
 import {expect, it} from 'vitest';
+import {writeoffs} from '#/db/schema/ledger';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {openUse, openWriteoff} from './open-writeoff';
+import {bookLying, openUse, openWriteoff} from './open-writeoff';
 
 it('opens a write-off for editing, on its own day or on the local day of its recording', () => {
   const {db, deps, object, material, priced, work} = openWorkBooks('2026-03-09T22:30:00.000Z');
@@ -40,4 +41,18 @@ it('opens the use of a tool while it is there', () => {
   });
   deleteUse(db, id, deps);
   expect(openUse(db, id)).toBeNull();
+});
+
+it('takes one’s own where it is asked after, though the customer has brought some of the same', () => {
+  const {db, deps, object, material, buy} = openWorkBooks();
+  const [house, floor] = [object(), material({name: 'Ламинат', unit: 'м²'})];
+  buy(floor, 40, 0, house, {is_customer_supplied: true});
+  buy(floor, 10, 1100_00, house);
+  bookLying(db, [{material_id: floor, object_id: house, qty: 10, for_date: '2026-03-10'}], deps);
+  bookLying(db, [{material_id: floor, object_id: house, qty: 5, for_date: '2026-03-10'}], deps);
+  const used = db.select().from(writeoffs).orderBy(writeoffs.created_at).all();
+  expect(used.map(({cost, customer_qty}) => [cost, customer_qty])).toEqual([
+    [11_000_00, 0],
+    [0, 5],
+  ]);
 });

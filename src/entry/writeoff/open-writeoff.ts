@@ -7,6 +7,7 @@ import {forgottenWorkId, writeoffDay} from '#/domain';
 import type {StoredRecord} from '#/entry/record/deletion';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import {lyingStock} from '#/ledger/stock/lying-stock';
+import {placeQty} from '#/ledger/stock/places';
 import {getUse} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput, Writeoff} from '#/ledger/stock/writeoff-booking';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
@@ -46,14 +47,22 @@ export function readLying(db: Database, objectId: string, date: string | undefin
   };
 }
 
-/** It was used by earlier work, and nobody has forgotten any, also once the work of its day has moved. */
+/**
+ * It was used by earlier work, and nobody has forgotten any, also once the work of its day has moved. The form names the
+ * user's own, so that is what is taken, though some of the customer's lies beside it.
+ */
 export function bookLying(
   db: Database,
   used: readonly ManualWriteoffInput[],
   deps: ServiceDeps,
 ): void {
   db.transaction(tx => {
-    createManualWriteoffs(tx, used, deps);
+    const ownOf = (line: ManualWriteoffInput) =>
+      line.object_id ? placeQty(tx, line.material_id, line.object_id).own : 0;
+    const own = used.map(line =>
+      line.qty <= ownOf(line) ? {...line, taken: {customer: 0, objectOwn: line.qty}} : line,
+    );
+    createManualWriteoffs(tx, own, deps);
     for (const {object_id, for_date: date} of used) {
       if (object_id && date) hideFinding(tx, forgottenWorkId({object_id, date}), deps);
     }
