@@ -24,6 +24,7 @@ import {
 } from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
+import {mayBeRolls} from '#/ledger/stock/counted-rolls';
 import type {Material} from '#/ledger/stock/materials';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -229,7 +230,7 @@ export function slipDoubts(
     // Without an earlier price only the name can tell, or what was used before the receipt came.
     const pack = packSize(name, unit) ?? packSize(written_name ?? '', unit);
     const lacking = edited ? 0 : -(materials.find(({id}) => id === own)?.stock_qty ?? 0);
-    if (!pack && isMeasure(unit) && lacking > qty) {
+    if (!pack && mayBeRolls(card, qty, lacking)) {
       const [bought, used] = [qty, lacking].map(some => qtyWithUnit(some, unit));
       return {text: `${asked}, куплено ${bought}, а сверх остатка уже списано ${used}.`};
     }

@@ -6,6 +6,7 @@ import {aboutSum, dayFrom, formatDate, kopecks} from '#/domain';
 import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Purchase} from '#/ledger/buying/purchases';
 import {lastUse} from '#/ledger/buying/used-up';
+import {perhapsRolls} from '#/ledger/stock/counted-rolls';
 import {elsewhereWith} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {writtenOffTwice} from '#/ledger/stock/taken-twice';
@@ -98,9 +99,17 @@ export function returnedAfterUse(db: Database, lacking: readonly Lacking[]) {
   return null;
 }
 
-/** What to do about material of which no receipt is missing, and the one that this is said of. */
+function boughtInRolls(db: Database, lacking: readonly Lacking[]) {
+  for (const material of lacking) {
+    const found = perhapsRolls(db, null, material);
+    if (found) return {material, found};
+  }
+  return null;
+}
+
+/** What to do about material of which perhaps no receipt is missing, and the one that this is said of. */
 export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
-  writtenOffTwice(db, lacking) ?? returnedAfterUse(db, lacking);
+  writtenOffTwice(db, lacking) ?? returnedAfterUse(db, lacking) ?? boughtInRolls(db, lacking);
 
 /** What to do about material of which more was used than came, and the one that this is said of. */
 export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>

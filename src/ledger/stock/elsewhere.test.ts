@@ -181,6 +181,40 @@ test('what was bought under another name is named, and no purchase is asked for'
   for (const texts of read()) expect(texts).toEqual([]);
 });
 
+test.each([
+  ['one for three metres', 1, 1600_00, 'Обои', true],
+  ['most of it', 2, 1600_00, 'Обои', false],
+  ['what no rolls make', 0.5, 1600_00, 'Обои', false],
+  ['a stick that tells its length', 1, 1600_00, 'Плинтус 2 м', false],
+  ['what was free', 1, 0, 'Обои', false],
+])('where more is lacking than came, it may be rolls: %s', (_, qty, price, name, isAsked) => {
+  const {used, buy, read} = openOverdrawn(name);
+  buy(used.material_id, qty, price);
+  // What has a price waits for none.
+  for (const texts of read().slice(0, -1)) {
+    const said = texts.join().replaceAll('\u00a0', ' ');
+    expect(said).toMatch(TO_ENTER);
+    expect(said.includes('Куплено 1 м по 1 600 ₽ за м. Если это рулоны')).toBe(isAsked);
+  }
+});
+
+const ROLLS = /Куплено 6\sм² по 1\s600\s₽ за м²\. Если это .* от 10\.03\.2026, сколько в них м²/;
+
+test.each([
+  [28.6, [6], 0, ROLLS],
+  [11, [6], 0, /внесите чек или приход/],
+  [28.6, [6, 5], 0, /внесите чек или приход/],
+  [28.6, [6], 20, /внесите чек или приход/],
+])('%d m² are to be used of purchases of %j, and %d of the customer', (qty, own, brought, said) => {
+  const {db, material, object, buy} = openBooks();
+  const [site, paper] = [object(), material({name: 'Обои', unit: 'м²'})];
+  for (const bought of own) buy(paper, bought, 1600_00);
+  if (brought > 0) buy(paper, brought, 0, site, {is_customer_supplied: true});
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const [issue] = issuesOnObject(db, site, cards, [{material_id: paper, qty}]);
+  expect(issue?.text).toMatch(said);
+});
+
 test('books with another device ask first after a purchase that was entered there', () => {
   const {db, deps, read} = openOverdrawn('Клей');
   for (const texts of read()) expect(texts).toEqual([expect.stringMatching(TO_ENTER)]);

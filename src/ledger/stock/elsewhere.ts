@@ -53,6 +53,12 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
   );
 }
 
+/** Ends a text that names something likelier than what `elsewhere` has found. */
+export function orElse(found: string | null): string {
+  const otherwise = found && found.charAt(0).toLowerCase() + found.slice(1);
+  return `, а если нет, ${otherwise ?? 'внесите чек или приход'}`;
+}
+
 /** Of material that lies there without a price. */
 export const pricedElsewhere = (db: Database): string | null =>
   hasOtherDevice(db) ? PERHAPS_THERE : null;

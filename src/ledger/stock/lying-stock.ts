@@ -7,6 +7,7 @@ import {alikeMaterials, qtyWithUnit, similarMaterials, unitsAgree} from '#/domai
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
+import {orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
@@ -108,10 +109,7 @@ export function adviceOnLying(
 ): string | null {
   const [meant] = lyingFor(db, objectId, material);
   if (!meant) return found;
-  const otherwise = found
-    ? found.charAt(0).toLowerCase() + found.slice(1)
-    : 'внесите чек или приход';
-  return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого, а если нет, ${otherwise}`;
+  return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого${orElse(found)}`;
 }
 
 /** Where a write-off comes from, and what lies on the object that may be meant instead. */

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
+import {perhapsRolls} from './counted-rolls';
 import {elsewhere, lyingAs, pricedElsewhere} from './elsewhere';
 import {adviceOnLying} from './lying-stock';
 import type {Material} from './materials';
@@ -42,9 +43,10 @@ export function issuesOnObject(
       warehouse: !objectId,
     };
   });
-  return writeoffIssues(stock, lines, (material, isShort) => {
-    if (!isShort) return pricedElsewhere(db);
-    const found = elsewhere(db, objectId, material);
+  return writeoffIssues(stock, lines, (material, qty) => {
+    if (qty <= material.stock_qty) return pricedElsewhere(db);
+    const own = qty - (material.customer_on_object ?? 0);
+    const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, material);
     if (!objectId || material.stock_qty > 0) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, material);
     return asThis ?? adviceOnLying(db, objectId, material, found);

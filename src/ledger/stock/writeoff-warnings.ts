@@ -44,7 +44,7 @@ export interface WriteoffIssue {
 export function writeoffIssues(
   materials: readonly WriteoffMaterial[],
   lines: readonly WriteoffLine[],
-  elsewhereOf?: (material: WriteoffMaterial, isShort: boolean) => string | null,
+  elsewhereOf?: (material: WriteoffMaterial, qty: Quantity) => string | null,
 ): WriteoffIssue[] {
   const totals = summedQty(lines.map(({material_id, qty}) => [material_id, qty]));
   const byId = new Map(materials.map(material => [material.id, material]));
@@ -61,7 +61,7 @@ export function writeoffIssues(
       if (!isUnpriced) return [];
       if (bought_for_nothing) return [{material_id, text: freeText(material)}];
     }
-    const found = elsewhereOf?.(material, qty > stock_qty);
+    const found = elsewhereOf?.(material, qty);
     if (!found && material.unkept) return [];
     const text = found
       ? foundText(material, qty, found)

@@ -1,0 +1,47 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {formatDate, formatRub, isMeasure, packSize, perUnit, qtyWithUnit, roundQty} from '#/domain';
+import {elsewhere, orElse} from './elsewhere';
+import type {Material} from './materials';
+import {OWN_QTY} from './materials';
+import type {PlaceId} from './places';
+
+type Card = Pick<Material, 'id' | 'name' | 'unit'>;
+
+/** Whether a purchase may have counted rolls as their measure: more is lacking than it brings. */
+export const mayBeRolls = (
+  {name, unit}: Pick<Card, 'name' | 'unit'>,
+  bought: Quantity,
+  lacking: Quantity,
+): boolean =>
+  isMeasure(unit) && packSize(name, unit) === null && Number.isInteger(bought) && lacking > bought;
+
+/**
+ * What to do about material whose only purchase may have counted rolls, where `taken` is to be used besides: whoever
+ * enters it again has it twice.
+ */
+export function perhapsRolls(
+  db: Database,
+  place: PlaceId,
+  material: Card,
+  taken: Quantity = 0,
+): string | null {
+  const {qty, price, material_id, purchase_id, deleted_at} = purchaseItems;
+  const isBought = eq(purchases.is_customer_supplied, false);
+  const [only, ...others] = db
+    .select({qty, price, day: purchases.doc_date, stock: OWN_QTY})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .innerJoin(materials, eq(materials.id, material_id))
+    .where(and(eq(material_id, material.id), isNull(deleted_at), isBought))
+    .limit(2)
+    .all();
+  if (!only?.price || others.length > 0) return null;
+  if (!mayBeRolls(material, only.qty, roundQty(taken - only.stock))) return null;
+  const {unit} = material;
+  const bought = `Куплено ${qtyWithUnit(only.qty, unit)} по ${formatRub(only.price)} ${perUnit(unit)}`;
+  const way = `впишите в закупку от ${formatDate(only.day)}, сколько в них ${unit}`;
+  return `${bought}. Если это рулоны, бухты или упаковки, ${way}${orElse(elsewhere(db, place, material))}`;
+}
