@@ -4,6 +4,7 @@ import {receiptItem} from '../../../tests/server/receipts';
 import {kopecksToInput} from '#/domain';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {correctionOf, openCorrections, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
@@ -49,6 +50,36 @@ test.each<[string, Said, ReceiptLine['corrects'], [day: string, was: number, is:
   const {say, find} = openSacks();
   expect(find(say(said, corrects))).toMatchObject({day, was, is});
 });
+
+test.each<[string, Said, day: string | null]>([
+  ['at the price he names', {qty: 3, price: 1850_00}, '2026-03-01'],
+  ['of which so much is left', {qty: 3}, '2026-03-02'],
+  ['with so much, whatever he names', {qty: 9, price: 1900_00}, '2026-03-03'],
+])(
+  'of several purchases goods went back from that %s, never from what a customer brought',
+  (_, said, day) => {
+    const {db, deps, material, object, buy} = openBooks();
+    const [site, paper] = [
+      object(),
+      {id: material({name: 'Обои', unit: 'шт'}), name: 'Обои', unit: 'шт'},
+    ];
+    const back = () => {
+      const [line] = receiptLines(
+        [receiptItem({price: 0, ...said, material_match: paper.id})],
+        [paper],
+        false,
+      );
+      return correctionOf(db, {...line!, corrects: {isReturn: true}}, 'шт', '2026-03-07');
+    };
+    buy(paper.id, 12, 0, site, {doc_date: '2026-03-04', is_customer_supplied: true});
+    expect(back()).toBeNull();
+    buy(paper.id, 8, 1850_00, site, {doc_date: '2026-03-01'});
+    buy(paper.id, 8, 1900_00, null, {doc_date: '2026-03-02'});
+    buy(paper.id, 10, 1700_00, site, {doc_date: '2026-03-03'});
+    createManualWriteoff(db, {material_id: paper.id, qty: 28, object_id: site}, deps);
+    expect(back()?.day).toBe(day);
+  },
+);
 
 test.each<[string, Said, [number, number]]>([
   ['both were wrong', {qty: 90, was_qty: 30, price: 7_00}, [90, 7_00]],

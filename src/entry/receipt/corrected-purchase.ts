@@ -4,6 +4,8 @@ import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {countsAs, localDay, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
+import {placeQty} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
 import {readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {ReceiptLine} from './receipt-lines';
@@ -14,6 +16,8 @@ interface Bought {
   day: string;
   was: Quantity;
   price: Money;
+  /** Where it went. */
+  place?: PlaceId;
 }
 
 /** Of a material a purchase has so much at a price, and is to have another quantity or price. */
@@ -25,12 +29,13 @@ export interface Correction extends Bought {
 export const isCorrected = ({was, is, price, priced}: Correction): boolean =>
   was === is && price === priced;
 
-function purchasesWith(db: Database, material: string): Bought[] {
-  const {id, doc_date, created_at, deleted_at} = purchases;
+/** What a customer has brought goes back to no shop. */
+function purchasesWith(db: Database, material: string, isReturn = false): Bought[] {
+  const {id, doc_date, created_at, deleted_at, is_customer_supplied, object_id} = purchases;
   const {qty, price} = purchaseItems;
   return db
     .select({
-      ...{purchase: id, day: doc_date},
+      ...{purchase: id, day: doc_date, place: object_id},
       was: sql<Quantity>`round(sum(${qty}), 3)`,
       price: sql<Money>`cast(round(sum(${qty} * ${price}) / sum(${qty})) as integer)`,
     })
@@ -41,6 +46,7 @@ function purchasesWith(db: Database, material: string): Bought[] {
         eq(purchaseItems.material_id, material),
         isNull(deleted_at),
         isNull(purchaseItems.deleted_at),
+        isReturn ? eq(is_customer_supplied, false) : undefined,
       ),
     )
     .groupBy(id)
@@ -48,9 +54,28 @@ function purchasesWith(db: Database, material: string): Bought[] {
     .all();
 }
 
+/** Of several purchases goods went back from one with so much, at the price he names, where so much still lies. */
+function returnedFrom(
+  db: Database,
+  material: string,
+  known: readonly Bought[],
+  {qty, price}: {qty: Quantity; price: Money},
+): Bought | undefined {
+  const signs = [
+    (one: Bought) => one.was >= qty,
+    (one: Bought) => one.price === price,
+    ({place = null}: Bought) => placeQty(db, material, place).own >= qty,
+  ];
+  const likely = signs.reduce((left, sign) => {
+    const those = left.filter(sign);
+    return those.length > 0 ? those : left;
+  }, known);
+  return likely.at(-1);
+}
+
 /**
- * Of several purchases it means the one of the quantity he names, or that so much can have gone back from; where he
- * names none, or none that the card can count, the last.
+ * Of several purchases it means the one of the quantity he names; where he names none, or none that the card can
+ * count, the last.
  */
 export function correctionOf(
   db: Database,
@@ -60,12 +85,13 @@ export function correctionOf(
 ): Correction | null {
   const {purchase, was: named = null, isReturn} = line.corrects ?? {};
   const qty = roundQty(readQty(line.qty).value ?? 0);
-  const said = isReturn ? 0 : (readAmount(line.price).value ?? 0);
+  const paid = readAmount(line.price).value ?? 0;
+  const said = isReturn ? 0 : paid;
   // «Кабель был не по девяносто» leaves the quantity, and most corrections the price.
   const corrected = (found: Bought, is: Quantity): Correction => {
     return {...found, is: qty > 0 ? is : found.was, priced: said || found.price};
   };
-  const known = purchasesWith(db, line.target);
+  const known = purchasesWith(db, line.target, isReturn);
   if (purchase) {
     const id = recordNow(db, 'purchase', purchase);
     const now = known.find(one => one.purchase === id) ?? {purchase: id, day, was: 0, price: said};
@@ -78,7 +104,7 @@ export function correctionOf(
   const having = (isMeant: (was: Quantity) => boolean) =>
     before.filter(one => isMeant(one.was)).at(-1);
   if (isReturn) {
-    const found = having(was => was >= qty) ?? before.at(-1);
+    const found = returnedFrom(db, line.target, before, {qty, price: paid});
     return found ? corrected(found, Math.max(0, roundQty(found.was - qty))) : null;
   }
   if (named && countsAs(unitOf(line), unit)) {
