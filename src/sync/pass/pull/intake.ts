@@ -167,7 +167,8 @@ export class Intake {
     for (const arrival of found) {
       const {record, here, waits, hasRow} = arrival;
       const isGone = record.deleted && here?.deleted === false && !isRestored(arrival);
-      this.changed.get(entity)?.set(record.id, isGone);
+      // One that this device has deleted is sent anew where a deletion there has but changed its place in the order.
+      if (record.deleted || !here?.deleted) this.changed.get(entity)?.set(record.id, isGone);
       if (isRestored(arrival)) this.rivals.noteOpen(record, here!);
       else if (waits && !this.settlement && this.agreement.isReached(tx, arrival)) {
         this.rivals.noteOpen(record, here!, {areAlike: true, clash: null});

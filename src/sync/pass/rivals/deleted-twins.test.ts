@@ -58,7 +58,11 @@ describe.each(['outputs', 'purchases', 'cash_ops'] as const)('of two %s entered 
   async function open() {
     const twins = await openTwins();
     const {enter, remove, isOne} = twins.kinds[table];
-    const ids = twins.devices.map(enter);
+    const ids = twins.devices.map(device => {
+      twins.later(60);
+      twins.desk.deps.at(twins.deps.now());
+      return enter(device);
+    });
     await twins.sync(...twins.devices, ...twins.devices);
     const live = `SELECT id FROM ${table} WHERE deleted_at IS NULL AND ${isOne}`;
     const standing = () => twins.devices.map(({db}) => column(db, live).length);
