@@ -1,6 +1,9 @@
+import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {cashOps} from '#/db/schema/ledger';
 import {
   countsAs,
   isFarOff,
@@ -32,7 +35,6 @@ import {
 } from '#/ledger/buying/same-purchase';
 import {getJob, jobFiles, jobResult} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
-import {getCashOp} from '#/ledger/money/cash';
 import {opLike} from '#/ledger/money/repeated';
 import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -107,12 +109,10 @@ function boughtBeside(
   {items, expenses: printed = []}: Pick<PurchaseInput, 'items' | 'expenses'>,
   told: readonly PurchaseForEdit[],
 ): PurchaseLine[] {
-  const expenses = told.flatMap(({purchase}) =>
-    standing(db, 'cash', expensesOf(db, purchase.created_at)),
-  );
-  const tools = [...new Set(expenses)]
-    .map(id => getCashOp(db, id))
-    .filter(({category}) => category === 'tools');
+  const expenses = told.flatMap(({purchase}) => expensesOf(db, purchase.created_at));
+  const {id, category, amount: paid} = cashOps;
+  const isTool = and(isOneOf(id, standing(db, 'cash', expenses)), eq(category, 'tools'));
+  const tools = db.select({amount: paid}).from(cashOps).where(isTool).all();
   // What the paper has as an expense, too, is none of its material.
   const spent = tools.flatMap(({amount}) =>
     printed.some(one => one.amount === amount) ? [] : amount,
