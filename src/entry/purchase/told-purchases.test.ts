@@ -1,4 +1,4 @@
-import {eq, isNull} from 'drizzle-orm';
+import {eq, isNull, sql} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {materials, purchases, writeoffs} from '#/db/schema/ledger';
 import {makingSum} from '#/entry/receipt/paid-sum';
@@ -425,6 +425,15 @@ test.each([
     expect(listCashOps(db).map(({amount}) => amount)).toEqual([2060_00, 500_00]);
   },
 );
+
+test('a receipt opens beside an expense that only a newer version of the app can change', () => {
+  const {db, deps, tell, bought, photograph} = openShop();
+  const told = {kind: 'out', category: 'other', amount: 500_00, op_date: '2026-03-09'} as const;
+  tell([['cable', 20, 78_00]], {expenses: [told]});
+  db.run(sql`UPDATE cash_ops SET category = 'rent' WHERE category = 'other'`);
+  deps.at('2026-03-09T18:00:00.000Z');
+  expect(photograph(bought([['cable', 20, 78_00]])).what).toBe('told');
+});
 
 test('names what goes, changes and comes by the paper', () => {
   const {db, tell, bought} = openShop();
