@@ -1,5 +1,5 @@
 import {FlatList, StyleSheet, Text, View} from 'react-native';
-import {formatRub, qtyWithUnit} from '#/domain';
+import {formatRub, isFarOff, qtyWithUnit} from '#/domain';
 import type {OfferGroup, OfferRow} from '#/ledger/prices/object-offer';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {setAllOffer, toggleOffer} from '#/ledger/prices/object-offer';
@@ -24,6 +24,16 @@ export function OfferSheet({groups, recorded, onChange, onApply, onClose}: Offer
   const rows = groups.flatMap(group => group.rows);
   const ticked = rows.filter(row => row.checked).length;
   const isAll = ticked === rows.length;
+  // No agreed price is so far from the one before: recorded work has the mistake as well.
+  const isSlip = recorded !== null && isFarOff(recorded.amount, recorded.corrected);
+  const update = (
+    <Button
+      title={ticked > 0 ? `Обновить (${ticked})` : 'Обновить'}
+      kind={isSlip ? 'secondary' : 'primary'}
+      disabled={ticked === 0}
+      onPress={() => onApply({withRecorded: false})}
+    />
+  );
   return (
     <BottomSheet name={TITLE} onClose={onClose}>
       <Title>{TITLE}</Title>
@@ -44,11 +54,7 @@ export function OfferSheet({groups, recorded, onChange, onApply, onClose}: Offer
         style={styles.list}
       />
       <Muted>Доли бригад пересчитаются сами. Прошлые выработки и отчёты не меняются.</Muted>
-      <Button
-        title={ticked > 0 ? `Обновить (${ticked})` : 'Обновить'}
-        disabled={ticked === 0}
-        onPress={() => onApply({withRecorded: false})}
-      />
+      {!isSlip && update}
       {recorded && (
         <>
           <Muted>
@@ -56,11 +62,12 @@ export function OfferSheet({groups, recorded, onChange, onApply, onClose}: Offer
           </Muted>
           <Button
             title="Исправить и записанную работу"
-            kind="secondary"
+            kind={isSlip ? 'primary' : 'secondary'}
             onPress={() => onApply({withRecorded: true})}
           />
         </>
       )}
+      {isSlip && update}
       <Button title="Не надо" kind="secondary" onPress={onClose} />
     </BottomSheet>
   );
