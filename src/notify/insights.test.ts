@@ -23,7 +23,7 @@ import {openLinkedReport} from '../../tests/server/linked-report';
 import {applyDepsInMemory} from '../../tests/team/applying';
 import {billingMember} from '../../tests/team/billing-member';
 import {handingOver} from '../../tests/team/handing-over';
-import {workingMember} from '../../tests/team/member-books';
+import {openMemberBooks, workingMember} from '../../tests/team/member-books';
 import {openOwnerBooks, storeFeed} from '../../tests/team/owner-books';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
@@ -261,6 +261,18 @@ test('no income is missed of material that a customer hands over and takes back'
   expect(collectInsights(db, NOW)).toEqual([]);
 });
 
+test('tells a crew which of its work the owner has refused, until it is put right', () => {
+  const {db, work, edit, rows, sent} = openMemberBooks();
+  const told = () =>
+    collectInsights(db).flatMap(({key, title}) => (/^refused/.test(key) ? title : []));
+  const id = work(10);
+  expect(told()).toEqual([]);
+  sent(rows().at(-1)!.rev!, 'rejected');
+  expect(told()).toEqual([expect.stringMatching(/^«Дом»: заказчик отклонил работу на 540\s₽$/)]);
+  edit(id, 8);
+  expect(told()).toEqual([]);
+});
+
 describe('money that waits', () => {
   it('comes by amount: work to bill and debts to collect', () => {
     const {object, work, report, payment, titles} = openHome();
@@ -348,9 +360,9 @@ describe('money that waits', () => {
     const refused = work(1, {work_date: '2026-03-01'});
     work(10, {work_date: '2026-03-02'});
     const titles = () =>
-      collectInsights(db, new Date(2026, 3, 10, 12)).map(card =>
-        card.title.replaceAll('\u00a0', ' '),
-      );
+      collectInsights(db, new Date(2026, 3, 10, 12))
+        .filter(({kind}) => kind !== 'crew_records')
+        .map(({title}) => title.replaceAll('\u00a0', ' '));
     expect(titles()).toEqual(['«Дом»: сделано на 594 ₽ без отчёта, 40 дн.']);
 
     await pass();

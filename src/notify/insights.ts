@@ -34,7 +34,7 @@ import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
-import {workToReport} from '#/ledger/crews/potential';
+import {refusedWork, workToReport} from '#/ledger/crews/potential';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -99,6 +99,7 @@ export function collectInsights(
   return [
     ...crewRecords(db),
     ...crewMaterial(db),
+    ...refusedByOwner(db),
     ...customerComments(db),
     ...enteredTwice(db, today),
     ...waitingReceipts(db),
@@ -164,6 +165,23 @@ function crewRecords(db: Database): InsightCard[] {
       action: {label: 'Открыть отчёты', route: 'crew_reports', objectId: id},
     }));
   return [...records, ...inReports];
+}
+
+/** On a crew's phone: work that goes into no report until he has put it right. */
+function refusedByOwner(db: Database): InsightCard[] {
+  return listObjects(db, OBJECT_STATUSES).flatMap(({id, name}): InsightCard[] => {
+    const refused = isActiveBrigadeObject(db, id) ? refusedWork(db, id) : 0;
+    if (refused === 0) return [];
+    return [
+      {
+        kind: 'crew_records',
+        key: `refused:${id}`,
+        title: `«${name}»: заказчик отклонил работу на ${formatRub(refused)}`,
+        hint: 'Поправьте запись или удалите её: в отчёт она не войдёт.',
+        action: {label: 'Открыть объект', route: 'object', objectId: id},
+      },
+    ];
+  });
 }
 
 /** What crews say they never got, and what they give back. */
