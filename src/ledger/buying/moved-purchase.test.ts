@@ -7,8 +7,10 @@ import {
 } from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import {openReportBooks} from '../../../tests/books/report-books';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Device} from '../../../tests/sync/three-devices';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from './purchase-edits';
@@ -165,3 +167,24 @@ test.each<[string, Act[], lies: number[]]>([
     ]);
   },
 );
+
+test('a purchase that was moved to another object and back takes nothing along that lay there before', () => {
+  const {db, deps, site, object, material, buy} = openReportBooks();
+  const later = () => deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
+  const [shed, grout] = [object('Сарай'), material({name: 'Затирка', unit: 'кг'})];
+  buy(grout, 3, 100, shed);
+  later();
+  const bought = buy(grout, 10, 100, site);
+  later();
+  createManualWriteoff(db, {material_id: grout, object_id: site, qty: 4}, deps);
+  const moveTo = (id: string, object_id: string) => {
+    later();
+    const {purchase, items} = getPurchaseForEdit(db, id)!;
+    return updatePurchase(db, id, {...purchase, object_id, items}, deps);
+  };
+  const lies = () => [site, shed].map(place => placeQty(db, grout, place).own);
+  const moved = moveTo(bought, shed);
+  expect(lies()).toEqual([0, 9]);
+  moveTo(moved, site);
+  expect(lies()).toEqual([6, 3]);
+});

@@ -2,7 +2,7 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {summedQty} from '#/domain';
+import {roundQty, summedQty} from '#/domain';
 import type {Quantity} from '#/domain';
 import {recordOrigins} from './origins';
 import {givenRowsOf} from './reserve';
@@ -47,25 +47,33 @@ export function placeCarried(tx: Database, entity: 'stock_moves' | 'writeoffs', 
     WHERE stock_moves.id = carried.id AND entered_at IS NULL`);
 }
 
+/** How much a work or a write-off uses, and its place in the order. */
+export interface NeededFor {
+  at: string;
+  qty: Quantity;
+}
+
 /**
- * Of moves that were made for a work or a write-off, whether it needs them: it stands, be it in another version, and
- * the others haven't brought all of it yet. Two devices may have made one each.
+ * Of moves that were made for a work or a write-off, how much that needs: nothing once it is gone in every version, or
+ * where others have brought all of it. Two devices may have made one each.
  */
-export function usesStanding(db: Database, moveIds: readonly string[]): Map<string, boolean> {
-  const found = db.values<[string, number]>(sql`
+export function neededFor(db: Database, moveIds: readonly string[]): Map<string, NeededFor> {
+  const found = db.values<[string, string, Quantity, Quantity]>(sql`
     WITH carried AS (
       SELECT m.id, m.material_id, m.to_object_id, coalesce(used.entered_at, used.created_at) AS at,
         iif(m.deleted_at IS NULL, m.qty, 0) AS qty, coalesce((SELECT own_qty < 0 FROM material_stock here
           WHERE here.material_id = m.material_id AND here.object_id = m.from_object_id), 0) AS owes
       FROM ${WITH_WORK} WHERE ${isOneOf(sql`m.id`, moveIds)} GROUP BY 1)
-    SELECT id, coalesce((
-        SELECT sum(now.qty) FROM writeoffs now
+    SELECT id, at, (
+        SELECT total(now.qty) FROM writeoffs now
         WHERE now.material_id = carried.material_id AND now.deleted_at IS NULL
-          AND coalesce(now.entered_at, now.created_at) = carried.at), 0) >
-      round(coalesce(sum(qty) OVER (PARTITION BY material_id, at, to_object_id ORDER BY qty = 0, owes, id
-        ROWS BETWEEN UNBOUNDED PRECEDING AND 1 PRECEDING), 0), 3)
+          AND coalesce(now.entered_at, now.created_at) = carried.at),
+      total(qty) OVER (PARTITION BY material_id, at, to_object_id ORDER BY qty = 0, owes, id
+        ROWS BETWEEN UNBOUNDED PRECEDING AND 1 PRECEDING)
     FROM carried`);
-  return new Map(found.map(([id, stands]) => [id, stands === 1]));
+  return new Map(
+    found.map(([id, at, qty, brought]) => [id, {at, qty: roundQty(brought) < qty ? qty : 0}]),
+  );
 }
 
 /** Whether the move follows a crew's word: it had been handed the material. */

@@ -5,7 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {DAY_MS, groupBy, qtyWithUnit, roundQty, totalQty} from '#/domain';
-import {isCarriedForCrew, usesStanding} from '#/ledger/crews/carried-material';
+import {isCarriedForCrew, neededFor} from '#/ledger/crews/carried-material';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {
@@ -244,7 +244,7 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
     record.kind === 'used' && record.output_id ? [record.id, record.output_id] : [record.id];
   let origins: ReturnType<typeof recordOrigins> | undefined;
   let moments: Map<string, readonly StockRecord[]> | undefined;
-  let needed: ReadonlyMap<string, boolean> | undefined;
+  let needed: ReturnType<typeof neededFor> | undefined;
   // All at once, since there may be years of them.
   const originOf = (record: StockRecord) => {
     origins ??= recordOrigins(tx, records.flatMap(idsOf));
@@ -260,9 +260,9 @@ function groundOf(tx: Database, records: readonly StockRecord[]): Ground {
       }
       return originOf(record) !== undefined;
     },
-    isNeeded({id}) {
+    neededFor({id}) {
       const moves = () => records.flatMap(record => (record.kind === 'moved' ? record.id : []));
-      needed ??= usesStanding(tx, moves());
+      needed ??= neededFor(tx, moves());
       return needed.get(id);
     },
     handed(record) {

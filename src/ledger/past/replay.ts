@@ -6,6 +6,7 @@ import {
   nearestKopeck,
   roundQty,
 } from '#/domain';
+import type {NeededFor} from '#/ledger/crews/carried-material';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {CardBooks, Moment} from './books';
 import {Books, NOTHING} from './books';
@@ -23,8 +24,8 @@ export interface Ground {
   isCrewObject: (place: Place) => boolean;
   /** Accepted from a crew, or carried to or from one: what it took is the crew's word. */
   isCrews: (record: Used | Moved) => boolean;
-  /** Whether the work or write-off stands for which it was carried, if it was for one: it comes and goes with that. */
-  isNeeded: (record: Moved) => boolean | undefined;
+  /** What the work or write-off needs for which it was carried, if it was for one: it comes and goes with that. */
+  neededFor: (record: Moved) => NeededFor | undefined;
   /** What a crew had been handed there of what it used. */
   handed: (record: Used) => PlaceQty;
 }
@@ -132,14 +133,18 @@ class Replay {
   private move(record: Moved): Moved {
     const {from, asked, elsewhere} = record;
     const isUnknown = from === null && elsewhere === 1;
-    const isNeeded = this.ground.isNeeded(record);
-    const isSettled = isNeeded === undefined || isNeeded === record.qty > 0;
+    const needed = this.ground.neededFor(record);
+    const isSettled =
+      !needed || (needed.qty > 0 === record.qty > 0 && this.isAsBefore(record, record.to));
     if (isUnknown || (isSettled && this.isAsBefore(record, from)) || this.ground.isCrews(record)) {
       return record;
     }
     const [, now] = this.booksOf(record);
-    const free = isNeeded === false ? 0 : Math.max(0, now.freeAt(from).own);
-    return {...record, qty: Math.min(asked, free)};
+    const free = (place: Place) => Math.max(0, now.freeAt(place).own);
+    // What lies there itself is used first.
+    const lies = needed?.at === record.at && record.to ? free(record.to) : 0;
+    const lacks = needed ? Math.max(0, roundQty(needed.qty - lies)) : asked;
+    return {...record, qty: Math.min(asked, free(from), lacks)};
   }
 
   private use(record: Used): Used {

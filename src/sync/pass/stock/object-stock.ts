@@ -6,7 +6,7 @@ import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {getSetting, setSetting} from '#/db/settings';
 import type {Pause} from '#/domain/waiting/pause';
-import {usesStanding} from '#/ledger/crews/carried-material';
+import {neededFor} from '#/ledger/crews/carried-material';
 import {makeGood} from '#/ledger/past/corrections';
 import {sumStock} from '#/ledger/past/figures';
 import type {Entity} from '#/server/formats/team-records';
@@ -68,12 +68,12 @@ function carriedInVain(tx: Database, materials: readonly string[]): string[] {
   const moves = tx.values<[string, string]>(sql`
     SELECT id, material_id FROM stock_moves
     WHERE ${isOneOf(sql`material_id`, materials)} AND deleted_at IS NULL`);
-  const needed = usesStanding(
+  const needed = neededFor(
     tx,
     moves.map(([id]) => id),
   );
   return [
-    ...new Set(moves.flatMap(([id, material]) => (needed.get(id) === false ? material : []))),
+    ...new Set(moves.flatMap(([id, material]) => (needed.get(id)?.qty === 0 ? material : []))),
   ];
 }
 
