@@ -7,7 +7,7 @@ import type {Device} from '../../../tests/sync/three-devices';
 import {createMove} from './moves';
 import {repeatedTaking} from './taken-twice';
 import {createManualWriteoff, createManualWriteoffs} from './writeoff-booking';
-import {deleteWriteoff} from './writeoff-edits';
+import {deleteWriteoff, updateWriteoff} from './writeoff-edits';
 
 const DAY = '2026-04-05';
 
@@ -98,6 +98,18 @@ test('what one device takes twice a day, or each on another day, is no mistake',
   for (const _ of [1, 2]) createManualWriteoff(phone.db, used, phone.deps);
   createManualWriteoff(desk.db, {...used, for_date: '2026-04-04'}, desk.deps);
   createManualWriteoff(desk.db, {...used, qty: 6}, desk.deps);
+  await sync();
+  for (const device of [phone, desk]) expect(told(device).home).toEqual([]);
+});
+
+test('what one device has taken twice a day is no mistake either once another one has corrected it', async () => {
+  const {phone, desk, site, primer, sync, told} = await openDevices();
+  const used = {material_id: primer, qty: 5, object_id: site};
+  createManualWriteoff(phone.db, used, phone.deps);
+  const wrong = createManualWriteoff(phone.db, {...used, qty: 4}, phone.deps);
+  await sync();
+  desk.deps.at('2026-04-05T10:00:00.000Z');
+  updateWriteoff(desk.db, wrong, used, desk.deps);
   await sync();
   for (const device of [phone, desk]) expect(told(device).home).toEqual([]);
 });

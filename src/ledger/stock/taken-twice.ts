@@ -7,7 +7,7 @@ import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
 import {hadOtherDevice} from './elsewhere';
 
-type Entry = [id: string, day: string | null, created_at: string, madeHere: 0 | 1];
+type Entry = [id: string, day: string | null, created_at: string, elsewhere: 0 | 1];
 
 const orderOf = ([id, , created_at]: Entry) => created_at + id;
 
@@ -29,27 +29,23 @@ export function takenTwice(db: Database, which: SQL = sql`true`) {
   if (!hadOtherDevice(db)) return [];
   const taken = db.all<Taken>(sql`
     WITH taken AS (
-      SELECT 'writeoff' AS screen, 'writeoffs' AS entity, id, object_id AS place, material_id, qty,
-        for_date AS day, created_at
+      SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty,
+        for_date AS day, created_at, elsewhere
       FROM writeoffs WHERE output_id IS NULL AND deleted_at IS NULL
-      UNION ALL SELECT 'move', 'stock_moves', id, coalesce(from_object_id, to_object_id), material_id, qty,
-        move_date, created_at
+      UNION ALL SELECT 'move', id, coalesce(from_object_id, to_object_id), material_id, qty,
+        move_date, created_at, elsewhere
       FROM stock_moves WHERE deleted_at IS NULL
-    ), made AS (
-      SELECT *, coalesce((SELECT made_here FROM _team_versions
-        WHERE entity = taken.entity AND record_id = taken.id), 1) AS made_here
-      FROM taken WHERE ${which}
     )
     SELECT screen, place, material_id, name, unit, qty,
-      json_group_array(json_array(made.id, day, made.created_at, made_here)) AS entries
-    FROM made JOIN materials ON materials.id = material_id
-    GROUP BY screen, place, material_id, qty HAVING min(made_here) <> max(made_here)`);
+      json_group_array(json_array(taken.id, day, taken.created_at, elsewhere)) AS entries
+    FROM (SELECT * FROM taken WHERE ${which}) taken JOIN materials ON materials.id = material_id
+    GROUP BY screen, place, material_id, qty HAVING min(elsewhere) <> max(elsewhere)`);
   return taken.flatMap(({entries, ...line}) => {
     const days = groupBy(JSON.parse(entries) as Entry[], ([, for_date, created_at]) =>
       writeoffDay({for_date, created_at}),
     );
     return [...days].flatMap(([date, same]) => {
-      const isByBoth = new Set(same.map(([, , , madeHere]) => madeHere)).size > 1;
+      const isByBoth = new Set(same.map(([, , , elsewhere]) => elsewhere)).size > 1;
       // On every device the same one: each may delete it, and the other stands.
       const [id] = same.sort((one, other) => (orderOf(one) < orderOf(other) ? -1 : 1)).at(-1)!;
       const isCrews = isHandoverMove(db, id) || isCarriedForCrew(db, id);
