@@ -7,6 +7,7 @@ import {hasAny, hasLive} from '#/db/has-rows';
 import {isRecord} from '#/db/json-members';
 import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
+import {teamDrafts} from '#/db/schema/team';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {AuditTarget, Money} from '#/domain';
@@ -99,7 +100,7 @@ export function collectInsights(
   return [
     ...crewRecords(db),
     ...crewMaterial(db),
-    ...refusedByOwner(db),
+    ...refusedByOwner(db, balances),
     ...customerComments(db),
     ...enteredTwice(db, today),
     ...waitingReceipts(db),
@@ -168,15 +169,16 @@ function crewRecords(db: Database): InsightCard[] {
 }
 
 /** On a crew's phone: work that goes into no report until he has put it right. */
-function refusedByOwner(db: Database): InsightCard[] {
-  return listObjects(db, OBJECT_STATUSES).flatMap(({id, name}): InsightCard[] => {
-    const refused = isActiveBrigadeObject(db, id) ? refusedWork(db, id) : 0;
-    if (refused === 0) return [];
+function refusedByOwner(db: Database, balances: Balances): InsightCard[] {
+  if (!hasAny(db, teamDrafts, eq(teamDrafts.status, 'rejected'))) return [];
+  return [...balances].flatMap(([id, {owner, unbilled}]): InsightCard[] => {
+    const refused = owner !== undefined && unbilled > 0 ? refusedWork(db, id) : 0;
+    if (refused === 0 || !isActiveBrigadeObject(db, id)) return [];
     return [
       {
         kind: 'crew_records',
         key: `refused:${id}`,
-        title: `«${name}»: заказчик отклонил работу на ${formatRub(refused)}`,
+        title: `«${getObject(db, id)!.name}»: заказчик отклонил работу на ${formatRub(refused)}`,
         hint: 'Поправьте запись или удалите её: в отчёт она не войдёт.',
         action: {label: 'Открыть объект', route: 'object', objectId: id},
       },

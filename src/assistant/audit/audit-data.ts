@@ -6,6 +6,7 @@ import {
   cashOps,
   materials,
   materialStock,
+  objects as buildings,
   objectWorks,
   purchaseItems,
   workTypes,
@@ -19,6 +20,7 @@ import {
   duplicates,
   groupBy,
   isOverpaid,
+  kopecks,
   localDay,
   normalizeName,
   OBJECT_STATUSES,
@@ -235,8 +237,9 @@ function readObjectPrices(
   db: Database,
   objects: readonly BuildingObject[],
 ): AuditData['objectPrices'] {
-  const owners = objectOwners(db);
-  const active = objects.filter(({id, status}) => status === 'active' && !owners.has(id));
+  const own = db.select({id: buildings.id}).from(buildings).where(isOwnObject(buildings.id)).all();
+  const ids = new Set(own.map(({id}) => id));
+  const active = objects.filter(({id, status}) => status === 'active' && ids.has(id));
   const prices = listObjectPrices(
     db,
     active.map(object => object.id),
@@ -272,16 +275,19 @@ function newerPrices(db: Database): Set<string> {
 }
 
 function readOverpaid(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
-  const reports = readReportsInForce(db);
-  const overpaidFor = (work: Parameters<typeof customerAccounts>[2]) => {
-    const accounts = customerAccounts(db, reports, work);
-    return objects
+  const reports = readReportsInForce(
+    db,
+    objects.map(({id}) => id),
+  );
+  const accounts = customerAccounts(db, reports, new Map());
+  const overpaidFor = (work: Map<string, {unbilled: Money}>) =>
+    objects
       .map(({id, name, status}) => {
-        const {due: billed, received} = accounts.get(id)!;
+        const {due, received} = accounts.get(id)!;
+        const billed = kopecks(due + (work.get(id)?.unbilled ?? 0));
         return {id, name, status, billed, received};
       })
       .filter(isOverpaid);
-  };
   // Few have paid more than their bills: adding up the work of all objects takes long.
   const ids = overpaidFor(new Map()).map(({id}) => id);
   const ofThem = reports.filter(({objectId}) => ids.includes(objectId));

@@ -5,9 +5,11 @@ import type {Quantity, RepeatedEntry} from '#/domain';
 import {formatDate, groupBy, qtyWithUnit, writeoffDay} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
-import {hadOtherDevice} from './elsewhere';
 
 type Entry = [id: string, day: string | null, created_at: string, elsewhere: 0 | 1];
+
+/** There may be none: then nothing is read. */
+const hadOther = sql`EXISTS (SELECT 1 FROM _team_state WHERE other_device = 1)`;
 
 const orderOf = ([id, , created_at]: Entry) => created_at + id;
 
@@ -26,7 +28,6 @@ interface Taken {
  * network both may tell of the same. One device takes the same twice on purpose.
  */
 export function takenTwice(db: Database, which: SQL = sql`true`) {
-  if (!hadOtherDevice(db)) return [];
   const taken = db.all<Taken>(sql`
     WITH taken AS (
       SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty,
@@ -38,7 +39,7 @@ export function takenTwice(db: Database, which: SQL = sql`true`) {
     )
     SELECT screen, place, material_id, name, unit, qty,
       json_group_array(json_array(taken.id, day, taken.created_at, elsewhere)) AS entries
-    FROM (SELECT * FROM taken WHERE ${which}) taken JOIN materials ON materials.id = material_id
+    FROM (SELECT * FROM taken WHERE ${which} AND ${hadOther}) taken JOIN materials ON materials.id = material_id
     GROUP BY screen, place, material_id, qty HAVING min(elsewhere) <> max(elsewhere)`);
   return taken.flatMap(({entries, ...line}) => {
     const days = groupBy(JSON.parse(entries) as Entry[], ([, for_date, created_at]) =>

@@ -116,8 +116,9 @@ export function changedReports(db: Database, objectId: string, reportId?: string
 /** The same, and first those bills that share days: two devices have sent one each before they heard of the other. */
 export function billsToMend(db: Database, objectId: string): ReportChange[] {
   const changes = changedReports(db, objectId);
-  const sent = isBrigadeObject(db, objectId) ? [] : sentPeriods(db, objectId);
-  const doubled = sent.flatMap(({id, ...period}, i): ReportChange[] => {
+  const sent = sentPeriods(db, objectId);
+  const isOwners = sent.length > 1 && isBrigadeObject(db, objectId);
+  const doubled = (isOwners ? [] : sent).flatMap(({id, ...period}, i): ReportChange[] => {
     const sentBeside = sent.slice(i + 1).find(({from}) => from <= period.to);
     return sentBeside ? [{id, period, inReport: 0, now: 0, sentBeside}] : [];
   });
