@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {isBeforeLastWork} from '#/ledger/objects/objects';
+import {enteredElsewhere} from '#/ledger/output/entered-elsewhere';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
@@ -102,7 +103,17 @@ export function useWorkQuestion(): (booking: Booking) => void {
       );
     };
     const entered = work.map(one => ({...one, is_part: work.length > 1}));
-    askAboutRepeats(closing.isBegun() ? [] : entered, book);
+    if (closing.isBegun()) return askAboutRepeats([], book);
+    const elsewhere = work.flatMap(one => enteredElsewhere(db, one) ?? []);
+    askDespite(
+      'То же самое на другом объекте',
+      elsewhere.map(({text}) => text),
+      {text: 'Провести и здесь', onPress: () => askAboutRepeats(entered, book), ...refusal},
+      {
+        advice: 'Если объект там выбран по ошибке, откройте ту запись и смените его.',
+        ways: [openRecord(elsewhere[0]?.id)],
+      },
+    );
   };
   return booking => {
     const isEarly = booking.work.some(({object_id, work_date}) =>

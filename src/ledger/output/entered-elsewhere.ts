@@ -1,0 +1,48 @@
+import {and, eq, isNull, ne} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
+import {crewInNote, dayInWords, qtyWithUnit, roomKey, summedQty} from '#/domain';
+import {objectNames, placeName} from '#/ledger/stock/place-names';
+import type {WorkVolume} from './norm-material';
+import {workTypes} from './norm-material';
+import {outputDetails} from './outputs';
+import type {NewWork} from './recorded-work';
+import {isOtherRoom} from './same-room';
+
+function volumes(db: Database, items: readonly WorkVolume[]): string {
+  const typeOf = workTypes(db, items);
+  return [...summedQty(items.map(line => [typeOf.get(line.object_work_id) ?? '', line.qty]))]
+    .sort()
+    .join();
+}
+
+/**
+ * The day's work as it stands on another object: whoever notices there that it was the wrong one often enters it anew.
+ * One work without a room may well be done on two objects.
+ */
+export function enteredElsewhere(
+  db: Database,
+  {object_id, work_date, note, items}: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items'>,
+): {id: string; text: string} | null {
+  if (items.length === 0 || (items.length === 1 && !roomKey(note))) return null;
+  const {object_id: place, deleted_at} = outputs;
+  const ofDay = db
+    .select()
+    .from(outputs)
+    .where(and(eq(outputs.work_date, work_date), ne(place, object_id), isNull(deleted_at)))
+    .all()
+    .filter(other => !crewInNote(other.note) && !isOtherRoom(other.note, note));
+  const detailsOf = outputDetails(
+    db,
+    ofDay.map(({id}) => id),
+  );
+  const here = volumes(db, items);
+  const found = ofDay.find(({id}) => volumes(db, detailsOf(id).items) === here);
+  if (!found) return null;
+  const {id, object_id: there} = found;
+  const head = [placeName(objectNames(db), there), dayInWords(work_date), found.note];
+  const works = detailsOf(id).items.map(
+    ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
+  );
+  return {id, text: [head.filter(Boolean).join(' · '), ...works].join('\n')};
+}
