@@ -148,6 +148,7 @@ test.each<[Act, Act, boolean, Difference[]]>([
     [
       ['total', 1200, 600],
       ['qty', 4, 2],
+      ['used', 'Труба 4\u00a0м', 'Труба 2\u00a0м'],
     ],
   ],
   [
