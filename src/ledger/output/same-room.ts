@@ -1,4 +1,4 @@
-import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {crewInNote, customerZone, roomKey, tokensOf} from '#/domain';
@@ -35,32 +35,35 @@ function isSpeltAlike(room: string, other: string): boolean {
 }
 
 /**
- * The note of new work on the object. «136» or «каб. 136» is written out as the one room there that it can be: the bill
- * would have a heading for each.
+ * The note of new work on the object. «136», «каб. 136» and «Кабинет 136» are written as the one of them that is there
+ * already: the bill would have a heading for each.
  */
 export function asKnownRoom(db: Database, objectId: string, note: Note): Note {
   const key = roomKey(note);
   if (!key) return note;
-  const {object_id, created_at, deleted_at} = outputs;
+  const {object_id, deleted_at} = outputs;
   const known = db
     .selectDistinct({note: outputs.note})
     .from(outputs)
     .where(and(eq(object_id, objectId), isNotNull(outputs.note), isNull(deleted_at)))
-    .orderBy(desc(created_at))
     .all();
   const rooms = new Map(
     known.map(one => [roomKey(customerZone(one.note)), customerZone(one.note)]),
   );
   if (rooms.has(key)) return note;
-  const meant = [...rooms].flatMap(([other, title]) =>
-    other && title && isShortFor(key, other) ? title : [],
-  );
-  return meant.length === 1 ? meant[0] : note;
+  // Of several spellings the fullest.
+  const [meant, ...others] = [...rooms.keys()]
+    .flatMap(other => (other && isCalledSo(key, other) ? other : []))
+    .sort((one, other) => other.length - one.length);
+  return meant && others.every(other => isSpeltAlike(meant, other)) ? rooms.get(meant) : note;
 }
 
 /**
- * Only a number tells for sure: «Щит» isn't «Щитовая». Doubled letters are no longer name: whoever corrects
+ * Only a number tells for sure: «Щит» isn't «Щитовая». Nor is «Санузел 14» the «14» that is there. Whoever corrects
  * «Гостинная 2» keeps his «Гостиная 2».
  */
-const isShortFor = (room: string, other: string): boolean =>
-  /\d/.test(room) && isSpeltAlike(room, other) && other.length > room.length + 1;
+function isCalledSo(room: string, known: string): boolean {
+  const [words, others] = [room, known].map(key => key.split(' ').length) as [number, number];
+  const isOtherSpelling = Math.abs(known.length - room.length) > 1;
+  return /\d/.test(room) && others >= words && isOtherSpelling && isSpeltAlike(room, known);
+}
