@@ -34,6 +34,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
+  /** Told with that of other days: some of it was told on those. */
+  is_of_week?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
   /** What will stand in the books by then. */
@@ -113,7 +115,8 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
   // Under another day one has to hold all works of the other in their very volumes.
   if (cameAfter(said_at, record)) return sides.some(lines => lines.every(isSame)) ? works : [];
   // Where a date was mistaken, several works or rooms are the very same.
-  const isSeveral = works.length > 1 || (entered.is_part && customerZone(record.note));
+  const isSeveral =
+    works.length > 1 || entered.is_of_week || (entered.is_part && customerZone(record.note));
   return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
 }
 
@@ -161,7 +164,9 @@ function recordsOf(db: Database, entered: NewWork) {
     isRetold || days.includes(record.work_date) || cameAfter(said_at, record);
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
-  const isNext = mistaken !== undefined && [-1, 1].some(by => dayFrom(work_date, by) === mistaken);
+  const isNext =
+    mistaken !== undefined &&
+    (entered.is_of_week || [-1, 1].some(by => dayFrom(work_date, by) === mistaken));
   return found.filter(one => isNext || isDated(one));
 }
 

@@ -102,6 +102,9 @@ function byRoom(
   });
 }
 
+const DAY = '(?:понедельник|вторник|сред[уы]|четверг|пятниц|суббот|воскресень)';
+const OF_WEEK = new RegExp(`за (?:эту )?неделю|${DAY}.*${DAY}`, 'i');
+
 /** What is switched on, by room. */
 export function saidWork(
   db: Database,
@@ -109,7 +112,7 @@ export function saidWork(
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork[] {
-  const {job, object} = dictation;
+  const {job, object, result} = dictation;
   const rooms = byRoom(db, dictation, included(draft.items), draft, usedMaterial(draft));
   return rooms
     .filter(({items}) => items.length > 0)
@@ -119,6 +122,7 @@ export function saidWork(
       work_date: workDate ?? '',
       said_at: job.created_at,
       left_out: draft.leftOut,
+      is_of_week: !result.work_date && OF_WEEK.test(result.transcript),
       items: workOf(items.filter(line => !line.isFurther)),
     }));
 }

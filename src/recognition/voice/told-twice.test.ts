@@ -104,6 +104,19 @@ test('a week that is told twice on one evening is known under whatever days it s
   expect(again([[socket, 12, first]])).toBeUndefined();
 });
 
+test('a week that is summed up on Sunday has what was told on its days', () => {
+  const {socket, breaker, dictate, asked, book} = openToldDays();
+  const [first, second] = [{room: 'Кабинет 12'}, {room: 'Кабинет 13'}];
+  book(dictate('2026-03-09T16:00:00.000Z', [[socket, 18, first]], [])());
+  const sunday = (transcript: string) => {
+    const works: Told = [[socket, 18, first], [breaker, 2, second]]; // prettier-ignore
+    return asked(dictate('2026-03-15T18:00:00.000Z', works, [], {transcript})())?.text;
+  };
+  expect(sunday('за неделю: стяжка восемнадцать в двенадцатом')).toMatch(/^9 марта/);
+  expect(sunday('в понедельник стяжка, в четверг автоматы')).toMatch(/^9 марта/);
+  expect(sunday('стяжка восемнадцать в двенадцатом')).toBeUndefined();
+});
+
 test('the other half of a day that was told again is no double of the first', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const doubles = () => withoutAccepted(db, repeatedWork(db)).length;
