@@ -170,6 +170,18 @@ describe('opening', () => {
     expect(open().start.items[0]).toMatchObject({spoken});
   });
 
+  it('takes a price for several works as that of none', () => {
+    const {db, id, result, open} = dictated();
+    const [item] = result.items;
+    const items = [{...item!, spoken_price: 12_000_00, qty: 8}, item];
+    const transcript = 'ламинат и плинтус, за всё двенадцать тысяч';
+    db.update(llmJobs)
+      .set({result_json: JSON.stringify({...result, transcript, items})})
+      .where(eq(llmJobs.id, id))
+      .run();
+    expect(open().start.items[0]).toMatchObject({spoken: 12_000_00});
+  });
+
   it('asks which price holds for free work that had to be added to the price list first', () => {
     const {db, id, result, open} = dictated();
     const items = result.items.map(item => ({...item, work_match: null, spoken_price: 0}));

@@ -165,6 +165,8 @@ export function recognisedDraft(
   {works, materials, buyable, listed, packOf}: LiveLists,
   recordedOn: string,
 ): VoiceConfirmDraft {
+  // «Ламинат и плинтус за всё пятнадцать тысяч» is the price of neither.
+  const isShared = result.items.length > 1 && /за вс[её]|вместе/i.test(result.transcript);
   const items = result.items.map((item, key) => {
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);
@@ -172,7 +174,7 @@ export function recognisedDraft(
     // Models write 0 for what nobody has said, too.
     const isFree = item.qty > 0 && !item.is_correction && FREE.test(result.transcript);
     const named = isFree ? item.spoken_price : item.spoken_price || null;
-    const isSum = named !== null && work && isForAll(named, item.qty, work.price);
+    const isSum = named !== null && work && !isShared && isForAll(named, item.qty, work.price);
     const spoken = isSum ? nearestKopeck(named / item.qty) : named;
     const isPriceOnly = spoken !== null && item.qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
