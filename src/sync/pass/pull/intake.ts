@@ -93,6 +93,7 @@ export class Intake {
     ['purchases', new Map()],
     ['outputs', new Map()],
     ['cash_ops', new Map()],
+    ['writeoffs', new Map()],
   ]);
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */

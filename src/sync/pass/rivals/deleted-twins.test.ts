@@ -4,6 +4,8 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Device} from '../../../../tests/sync/three-devices';
 import {DAY, DONE} from '../../../../tests/sync/three-devices';
@@ -33,6 +35,7 @@ async function openTwins() {
     object_id: site,
     items: [{material_id: cable, qty: 5, price: 100}],
   };
+  const used = {material_id: cable, qty: 0.5, object_id: site, for_date: DAY};
   const paid = {kind: 'in', category: 'customer_payment', op_date: DAY, amount: 900} as const;
   const kinds = {
     outputs: {
@@ -45,6 +48,11 @@ async function openTwins() {
       remove: deletePurchase,
       isOne: 'total = 500',
     },
+    writeoffs: {
+      enter: ({db, deps}: Device) => createManualWriteoff(db, used, deps),
+      remove: deleteWriteoff,
+      isOne: 'qty = 0.5',
+    },
     cash_ops: {
       enter: ({db, deps}: Device) => createCashOp(db, {...paid, object_id: site}, deps),
       remove: deleteCashOp,
@@ -54,49 +62,52 @@ async function openTwins() {
   return {...books, books, desk, devices, sync, done, kinds};
 }
 
-describe.each(['outputs', 'purchases', 'cash_ops'] as const)('of two %s entered twice', table => {
-  async function open() {
-    const twins = await openTwins();
-    const {enter, remove, isOne} = twins.kinds[table];
-    const ids = twins.devices.map(device => {
-      twins.later(60);
-      twins.desk.deps.at(twins.deps.now());
-      return enter(device);
+describe.each(['outputs', 'purchases', 'writeoffs', 'cash_ops'] as const)(
+  'of two %s entered twice',
+  table => {
+    async function open() {
+      const twins = await openTwins();
+      const {enter, remove, isOne} = twins.kinds[table];
+      const ids = twins.devices.map(device => {
+        twins.later(60);
+        twins.desk.deps.at(twins.deps.now());
+        return enter(device);
+      });
+      await twins.sync(...twins.devices, ...twins.devices);
+      const live = `SELECT id FROM ${table} WHERE deleted_at IS NULL AND ${isOne}`;
+      const standing = () => twins.devices.map(({db}) => column(db, live).length);
+      expect(standing()).toEqual([2, 2]);
+      const removeOn = (device: Device, at: number) => remove(device.db, ids[at]!, device.deps);
+      return {...twins, removeOn, standing};
+    }
+
+    test('one stays where each device deletes another one', async () => {
+      const {books, desk, removeOn, sync, standing} = await open();
+      removeOn(books, 0);
+      removeOn(desk, 1);
+      await sync(books, desk, books, desk);
+      expect(standing()).toEqual([1, 1]);
     });
-    await twins.sync(...twins.devices, ...twins.devices);
-    const live = `SELECT id FROM ${table} WHERE deleted_at IS NULL AND ${isOne}`;
-    const standing = () => twins.devices.map(({db}) => column(db, live).length);
-    expect(standing()).toEqual([2, 2]);
-    const removeOn = (device: Device, at: number) => remove(device.db, ids[at]!, device.deps);
-    return {...twins, removeOn, standing};
-  }
 
-  test('one stays where each device deletes another one', async () => {
-    const {books, desk, removeOn, sync, standing} = await open();
-    removeOn(books, 0);
-    removeOn(desk, 1);
-    await sync(books, desk, books, desk);
-    expect(standing()).toEqual([1, 1]);
-  });
+    test('none stays that one device has deleted both of', async () => {
+      const {books, desk, removeOn, sync, standing} = await open();
+      removeOn(books, 0);
+      removeOn(books, 1);
+      removeOn(desk, 1);
+      await sync(books, desk, books, desk);
+      expect(standing()).toEqual([0, 0]);
+    });
 
-  test('none stays that one device has deleted both of', async () => {
-    const {books, desk, removeOn, sync, standing} = await open();
-    removeOn(books, 0);
-    removeOn(books, 1);
-    removeOn(desk, 1);
-    await sync(books, desk, books, desk);
-    expect(standing()).toEqual([0, 0]);
-  });
-
-  test('none stays where the second one is deleted once the first is known to be gone', async () => {
-    const {books, desk, removeOn, sync, standing} = await open();
-    removeOn(books, 0);
-    await sync(books, desk);
-    removeOn(desk, 1);
-    await sync(desk, books);
-    expect(standing()).toEqual([0, 0]);
-  });
-});
+    test('none stays where the second one is deleted once the first is known to be gone', async () => {
+      const {books, desk, removeOn, sync, standing} = await open();
+      removeOn(books, 0);
+      await sync(books, desk);
+      removeOn(desk, 1);
+      await sync(desk, books);
+      expect(standing()).toEqual([0, 0]);
+    });
+  },
+);
 
 test('a corrected work is not taken for a deleted one', async () => {
   const {books, desk, devices, kinds, done, sync} = await openTwins();

@@ -17,6 +17,7 @@ const linesOf = (table: string, link: string, what: string) => `(
 const SAYINGS: Partial<Record<Entity, string>> = {
   outputs: `work_date || ' ' || total || ' ' || ${linesOf('output_items', 'output_id', 'object_work_id')}`,
   purchases: `doc_date || ' ' || total || ' ' || ${linesOf('purchase_items', 'purchase_id', 'material_id')}`,
+  writeoffs: "iif(output_id IS NULL, for_date || ' ' || material_id || ' ' || qty, NULL)",
   cash_ops: "op_date || ' ' || amount || ' ' || kind || ' ' || category",
 };
 
