@@ -80,11 +80,14 @@ describe('what the audit looks over', () => {
     for (const name of ['Штроба', 'Розетка']) priced(house, 100, workType(name));
     priced(garage);
     work(closed, priced(closed, 700_00));
+    const settled = object('Баня', {status: 'done'});
+    work(settled, priced(settled, 500_00));
     const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
     const twins = [1, 2].map(() =>
       createCashOp(db, {...payment, amount: 450_00, object_id: closed}, deps),
     );
     createCashOp(db, {...payment, amount: 900_00, object_id: house}, deps);
+    createCashOp(db, {...payment, amount: 500_00, object_id: settled}, deps);
     const data = collectAuditData(db);
     expect(data.objectPrices.map(line => `${line.object_name} ${line.name}`)).toEqual([
       'Гараж Штроба',
