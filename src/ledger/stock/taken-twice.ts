@@ -8,7 +8,7 @@ import {isHandoverMove} from '#/ledger/crews/reserve';
 
 type Entry = [id: string, day: string | null, created_at: string, elsewhere: 0 | 1];
 
-/** There may be none: then nothing is read. */
+/** One device alone takes the same twice on purpose. */
 const hadOther = sql`EXISTS (SELECT 1 FROM _team_state WHERE other_device = 1)`;
 
 const orderOf = ([id, , created_at]: Entry) => created_at + id;
