@@ -1,7 +1,7 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {parseQty, qtyWithUnit, roundQty, tellApart} from '#/domain';
+import {parseQty, qtyWithUnit, tellApart, totalQty} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
@@ -53,8 +53,8 @@ function askAboutTaken(db: Database, stored: ListedNorm, norm: Norm) {
   const isSame = norm.material_id === material_id && norm.work_type_id === stored.work_type_id;
   const taken = isSame ? takenByOldNorm(db, norm, stored.qty_per_unit) : [];
   if (taken.length === 0) return;
-  const [was, now] = [taken.map(one => one.was), taken.map(one => one.now)].map(parts =>
-    qtyWithUnit(roundQty(parts.reduce((sum, qty) => sum + qty, 0)), unit),
+  const [was, now] = (['was', 'now'] as const).map(side =>
+    qtyWithUnit(totalQty(taken.map(one => ({qty: one[side]}))), unit),
   );
   const correct = () => attempt(() => takeByNewNorm(db, material_id, taken, seedDeps));
   appAlert(
@@ -83,12 +83,16 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   );
   const norm = readNorm(entry);
   const save = useSave(
-    (write: () => void) => write(),
-    () => {
+    (changed: Norm) => {
+      saveNorm(db, stored, changed, seedDeps);
+      return changed;
+    },
+    changed => {
       leave('/');
-      if (stored && norm) askAboutTaken(db, stored, norm);
+      if (stored) askAboutTaken(db, stored, changed);
     },
   );
+  const remove = useSave((id: string) => deleteNorm(db, id, seedDeps));
 
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const material = materials.find(({id}) => id === entry.materialId);
@@ -120,11 +124,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
         />
         <Muted>При проведении выработки материал спишется сам: объём работы × расход.</Muted>
       </Card>
-      <Button
-        title="Сохранить"
-        disabled={!norm}
-        onPress={() => norm && save(() => saveNorm(db, stored, norm, seedDeps))}
-      />
+      <Button title="Сохранить" disabled={!norm} onPress={() => norm && save(norm)} />
       {stored && (
         <Button
           title="Удалить норму"
@@ -135,7 +135,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
               'Удалить норму?',
               `${stored.work_name} → ${stored.material_name}`,
               'Удалить',
-              () => save(() => deleteNorm(db, stored.id, seedDeps)),
+              () => remove(stored.id),
             )
           }
         />

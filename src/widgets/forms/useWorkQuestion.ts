@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {isBeforeLastWork} from '#/ledger/objects/objects';
-import {enteredElsewhere} from '#/ledger/output/entered-elsewhere';
+import {onOtherObject} from '#/ledger/output/on-other-object';
 import type {NewWork, RecordedWork} from '#/ledger/output/recorded-work';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
@@ -104,14 +104,14 @@ export function useWorkQuestion(): (booking: Booking) => void {
     };
     const entered = work.map(one => ({...one, is_part: work.length > 1}));
     if (closing.isBegun()) return askAboutRepeats([], book);
-    const elsewhere = work.flatMap(one => enteredElsewhere(db, one) ?? []);
+    const there = work.flatMap(one => onOtherObject(db, one) ?? []);
     askDespite(
       'То же самое на другом объекте',
-      elsewhere.map(({text}) => text),
+      there.map(({text}) => text),
       {text: 'Провести и здесь', onPress: () => askAboutRepeats(entered, book), ...refusal},
       {
         advice: 'Если объект там выбран по ошибке, откройте ту запись и смените его.',
-        ways: [openRecord(elsewhere[0]?.id)],
+        ways: [openRecord(there[0]?.id)],
       },
     );
   };

@@ -1,5 +1,5 @@
 import {FlatList, StyleSheet, Text, View} from 'react-native';
-import {formatRub, isFarOff, qtyWithUnit} from '#/domain';
+import {formatRub, qtyWithUnit} from '#/domain';
 import type {OfferGroup, OfferRow} from '#/ledger/prices/object-offer';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {setAllOffer, toggleOffer} from '#/ledger/prices/object-offer';
@@ -8,6 +8,7 @@ import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {TickAll, TickRow} from '#/ui/kit/TickRow';
 import {fs, spacing, tabular, type, usePalette} from '#/ui/theme';
+import {wasMistyped} from './old-price';
 
 type OfferSheetProps = {
   groups: readonly OfferGroup[];
@@ -24,8 +25,8 @@ export function OfferSheet({groups, recorded, onChange, onApply, onClose}: Offer
   const rows = groups.flatMap(group => group.rows);
   const ticked = rows.filter(row => row.checked).length;
   const isAll = ticked === rows.length;
-  // No agreed price is so far from the one before: recorded work has the mistake as well.
-  const isSlip = recorded !== null && isFarOff(recorded.amount, recorded.corrected);
+  // Recorded work has the mistake as well.
+  const isSlip = recorded !== null && groups.some(group => wasMistyped(group.update));
   const update = (
     <Button
       title={ticked > 0 ? `Обновить (${ticked})` : 'Обновить'}

@@ -43,10 +43,14 @@ export function correctedSince(
   });
 }
 
-/** The objects that have taken over the right default price, where the old one was a slip: no price rises so much. */
+/** Whether the old price was a slip: nobody agrees on one so far from it. */
+export const wasMistyped = ({old_price, price}: Pick<PriceUpdate, 'old_price' | 'price'>) =>
+  likelyPrice(price, [old_price]) !== null;
+
+/** The objects that have taken over the right default price, where the old one was a slip. */
 export function mistypedOnObjects(db: Database, update: PriceUpdate): CorrectedLine[] {
-  const {work_type_id, old_price, price} = update;
-  if (likelyPrice(price, [old_price]) === null) return [];
+  const {work_type_id, price} = update;
+  if (!wasMistyped(update)) return [];
   const corrected = listObjectsWithWork(db, work_type_id).filter(line => line.price === price);
   return corrected.flatMap(({object_work_id, object_name}) =>
     objectWorksByIds(db, [object_work_id]).map(line => ({...line, ...update, object_name})),

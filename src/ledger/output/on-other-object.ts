@@ -20,7 +20,7 @@ function volumes(db: Database, items: readonly WorkVolume[]): string {
  * The day's work as it stands on another object: whoever notices there that it was the wrong one often enters it anew.
  * One work without a room may well be done on two objects.
  */
-export function enteredElsewhere(
+export function onOtherObject(
   db: Database,
   {object_id, work_date, note, items}: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items'>,
 ): {id: string; text: string} | null {

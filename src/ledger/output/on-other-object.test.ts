@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {enteredElsewhere} from './entered-elsewhere';
+import {onOtherObject} from './on-other-object';
 
 test.each<[string, object, boolean]>([
   ['of the same room', {}, true],
@@ -16,7 +16,7 @@ test.each<[string, object, boolean]>([
   work(school, there, {note: 'Спальня', items: [{object_work_id: there, qty: 15}]});
   const told = {work_date: '2026-03-10', note: 'Спальня', qty: 15, ...changed};
   const items = [{object_work_id: here, qty: told.qty}];
-  const found = enteredElsewhere(db, {...told, object_id: flat, items});
+  const found = onOtherObject(db, {...told, object_id: flat, items});
   expect(found?.text ?? null).toBe(
     isAsked ? 'Школа · 10 марта · Спальня\nЛаминат: 15\u00a0м' : null,
   );
