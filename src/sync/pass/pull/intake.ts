@@ -94,6 +94,7 @@ export class Intake {
     ['outputs', new Map()],
     ['cash_ops', new Map()],
     ['writeoffs', new Map()],
+    ['stock_moves', new Map()],
   ]);
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */

@@ -4,6 +4,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
+import {createMove, deleteMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
@@ -36,6 +37,7 @@ async function openTwins() {
     items: [{material_id: cable, qty: 5, price: 100}],
   };
   const used = {material_id: cable, qty: 0.5, object_id: site, for_date: DAY};
+  const left = {material_id: cable, qty: 0.25, from_object_id: site, move_date: DAY};
   const paid = {kind: 'in', category: 'customer_payment', op_date: DAY, amount: 900} as const;
   const kinds = {
     outputs: {
@@ -53,6 +55,11 @@ async function openTwins() {
       remove: deleteWriteoff,
       isOne: 'qty = 0.5',
     },
+    stock_moves: {
+      enter: ({db, deps}: Device) => createMove(db, left, deps),
+      remove: deleteMove,
+      isOne: 'qty = 0.25',
+    },
     cash_ops: {
       enter: ({db, deps}: Device) => createCashOp(db, {...paid, object_id: site}, deps),
       remove: deleteCashOp,
@@ -62,7 +69,7 @@ async function openTwins() {
   return {...books, books, desk, devices, sync, done, kinds};
 }
 
-describe.each(['outputs', 'purchases', 'writeoffs', 'cash_ops'] as const)(
+describe.each(['outputs', 'purchases', 'writeoffs', 'stock_moves', 'cash_ops'] as const)(
   'of two %s entered twice',
   table => {
     async function open() {

@@ -18,6 +18,8 @@ const SAYINGS: Partial<Record<Entity, string>> = {
   outputs: `work_date || ' ' || total || ' ' || ${linesOf('output_items', 'output_id', 'object_work_id')}`,
   purchases: `doc_date || ' ' || total || ' ' || ${linesOf('purchase_items', 'purchase_id', 'material_id')}`,
   writeoffs: "iif(output_id IS NULL, for_date || ' ' || material_id || ' ' || qty, NULL)",
+  stock_moves:
+    "move_date || ' ' || qty || ' ' || ifnull(from_object_id, '') || ' ' || ifnull(to_object_id, '')",
   cash_ops: "op_date || ' ' || amount || ' ' || kind || ' ' || category",
 };
 
@@ -43,10 +45,12 @@ export function keepOneOfTwo(
 /** Where this device's trash has one of `ours` that says the same, and none of them stands. */
 function trashOfTwin(entity: Entity, id: string, ours: readonly string[]) {
   const table = sql.identifier(entity);
+  // A move has two places.
+  const shared = sql.identifier(entity === 'stock_moves' ? 'material_id' : 'object_id');
   return sql`
     WITH told AS (
       SELECT id, deleted_at, ${sql.raw(SAYINGS[entity]!)} AS saying FROM ${table} one
-      WHERE object_id = (SELECT object_id FROM ${table} WHERE id = ${id})),
+      WHERE ${shared} = (SELECT ${shared} FROM ${table} WHERE id = ${id})),
     twins AS (SELECT * FROM told WHERE saying = (SELECT saying FROM told WHERE id = ${id}))
     SELECT trash.id FROM twins JOIN trash ON record_id = twins.id AND restored_at IS NULL
     WHERE ${isOneOf(sql`twins.id`, ours)} AND NOT EXISTS (SELECT 1 FROM twins WHERE deleted_at IS NULL)
