@@ -40,6 +40,25 @@ test('what went back to the shop lowers nothing that was used, and names the pur
 });
 
 test.each([
+  ['the work stays', 'Дача', 'Увезли только остаток?'],
+  ['the purchase stays, too', 'Дом', undefined],
+])(
+  "what a customer has brought isn't taken from the warehouse unasked once it is used: %s",
+  (_, to, asked) => {
+    const {db, cable, object, priced, work, buy, later} = editBooks();
+    const sites: Record<string, string> = {Дом: object('Дом'), Дача: object('Дача')};
+    const id = buy(30, 0, sites.Дом, {is_customer_supplied: true});
+    later();
+    work(sites.Дом!, priced(sites.Дом!), {writeoffs: [{material_id: cable, qty: 10}]});
+    const edited = getPurchaseForEdit(db, id)!;
+    const save = vi.fn();
+    askAboutFollowing(db, edited, {object_id: sites[to], items: edited.items}, save);
+    expect(save).toHaveBeenCalledTimes(asked ? 0 : 1);
+    if (asked) expect(currentDialog()?.message).toContain(asked);
+  },
+);
+
+test.each([
   ['what it was before costs what it did', 100, null],
   ['any other amount is asked about', 120, 'Проверьте сумму'],
 ])('a purchase that was lowered by mistake and is raised again: %s', (_, qty, asked) => {

@@ -125,13 +125,19 @@ function usedUp(tx: Database, purchase: Purchase, items: readonly PurchaseLine[]
   });
 }
 
+/** What a customer has brought goes to another object as a whole: nothing carries back what was used. */
+export const isTakenAway = (
+  {is_customer_supplied, object_id}: Purchase,
+  next: Pick<PurchaseInput, 'object_id'>,
+): boolean => is_customer_supplied && !samePlace(object_id, next.object_id);
+
 /** The same for what the purchase is to bring less of; what a crew holds isn't used yet. */
 export function usedOfLess(
   db: Database,
   {purchase, items}: Pick<PurchaseForEdit, 'purchase' | 'items'>,
-  next: Pick<PurchaseInput, 'items'>,
+  next: Pick<PurchaseInput, 'items' | 'object_id'>,
 ) {
-  const stays = materialOf(next.items);
+  const stays = materialOf(isTakenAway(purchase, next) ? [] : next.items);
   const less = [...materialOf(items)].flatMap(([material_id, bought]) => {
     const qty = roundQty(bought - (stays.get(material_id) ?? 0));
     return qty > 0 ? {material_id, qty, price: 0} : [];

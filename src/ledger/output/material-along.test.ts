@@ -26,6 +26,8 @@ function movedWork() {
     buy: (qty: number, site?: Site) => {
       purchase = books.buy(qty, 100, placeOf(site));
     },
+    give: (qty: number, site: Site) =>
+      void books.buy(qty, 0, sites[site], {is_customer_supplied: true}),
     work: (qty: number) => {
       later();
       output = work(sites.house, wiring, {writeoffs: [{material_id: cable, qty}]});
@@ -128,6 +130,29 @@ test.each<[string, (books: Books) => void, lies: number[], costs: number[]]>([
     },
     [0, 26, 0, 0],
     ON_DACHA,
+  ],
+  [
+    'what it has used before the customer there has brought some himself',
+    ({buy, give, work, save}) => {
+      buy(30, 'house');
+      work(10);
+      give(30, 'dacha');
+      save('dacha', 10);
+    },
+    [0, 20, 0, 0],
+    ON_DACHA,
+  ],
+  [
+    'only what the customer there had not brought by then',
+    ({buy, give, work, save}) => {
+      buy(30, 'house');
+      give(6, 'dacha');
+      work(10);
+      give(30, 'dacha');
+      save('dacha', 10);
+    },
+    [0, 26, 0, 0],
+    [0, 4, 0],
   ],
   [
     'it back with the work',

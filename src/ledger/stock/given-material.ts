@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {sideId} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {groupBy, localDay, roundQty, totalQty} from '#/domain';
 import {carriedWith, givenUsedFor} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
@@ -11,7 +12,7 @@ import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Past} from '#/ledger/past/corrections';
 import {addUp} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
-import {lyingSince, recordsAt, recordsOf} from '#/ledger/past/history';
+import {lyingSince, placesBefore, recordsAt, recordsOf} from '#/ledger/past/history';
 import {inOrder, placeInOrder} from '#/ledger/past/records';
 import {ancestors} from '#/ledger/trash/versions';
 import {reusableOf} from './materials';
@@ -103,6 +104,19 @@ function carry(
   return insertMove(tx, move, deps, {...history, entered_at: since});
 }
 
+/** What the object can't give for work of that moment: what its customer has brought since wasn't used. */
+function lackingSince(
+  tx: Database,
+  materialId: string,
+  objectId: PlaceId,
+  qty: Quantity,
+  at: string,
+): Quantity {
+  const {customer, warehouse} = previewWriteoff(tx, materialId, objectId, qty);
+  const then = placesBefore(tx, materialId, at).get(objectId ?? null)?.customer ?? 0;
+  return roundQty(warehouse + Math.max(0, customer - Math.max(0, then)));
+}
+
 /**
  * What work has used on the wrong object goes along to its right one, or it would lie there as if nobody had used
  * it. What the right one has itself is used first.
@@ -121,20 +135,16 @@ function carryUsed(
   const used = lines.filter(({material_id}) => !tools.includes(material_id));
   return [...groupBy(used, line => line.material_id)].flatMap(([material_id, same]) => {
     const all = totalQty(same);
-    let lacking = isHere ? all : previewWriteoff(tx, material_id, object_id, all).warehouse;
+    const {elsewhere, ...history} = same[0].history ?? {};
+    const entered_at = history.entered_at ?? deps.now();
+    let lacking = isHere ? all : lackingSince(tx, material_id, object_id, all, entered_at);
     return [...addUp(before.get(material_id) ?? [], -1)].flatMap(([from_object_id, {own}]) => {
       if (!from_object_id || from_object_id === object_id) return [];
       const qty = roundQty(Math.min(lacking, own, freeOwn(tx, material_id, from_object_id)));
       if (qty <= 0) return [];
       lacking = roundQty(lacking - qty);
-      const {entered_at, elsewhere} = same[0].history ?? {};
-      const history = {elsewhere, entered_at: entered_at ?? deps.now()};
-      return carry(
-        tx,
-        {material_id, from: from_object_id, to: object_id, qty, date},
-        history,
-        deps,
-      );
+      const way = {material_id, from: from_object_id, to: object_id, qty, date};
+      return carry(tx, way, {elsewhere, entered_at}, deps);
     });
   });
 }
