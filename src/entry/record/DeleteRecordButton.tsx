@@ -41,7 +41,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: StoredRecord) {
   const ask = () => {
     // Refused after the five seconds, the record would come back to somebody who has gone on.
     if (!attempt(() => rehearse(db, tx => deleteRecord(tx, kind, id, seedDeps)))) return;
-    const warning = sentReportWarning(db, objectId, date);
+    const warning = sentReportWarning(db, objectId, date, kind === 'purchase' && id);
     const pay = crewPay(db, id);
     const bought = kind === 'purchase' && getPurchaseForEdit(db, id);
     const income = bought && incomeFor(db, bought.purchase);

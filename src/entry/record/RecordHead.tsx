@@ -18,8 +18,12 @@ type RecordHeadProps = {
 /** What to know before a stored record is changed, or that nothing can be entered here. */
 export function RecordHead({record, refusal}: RecordHeadProps) {
   const db = useWorkspaceDb();
-  const {objectId, date = ''} = record ?? {};
-  const warning = useMemo(() => sentReportWarning(db, objectId, date), [db, objectId, date]);
+  const {kind, id, objectId, date = ''} = record ?? {};
+  const purchaseId = kind === 'purchase' && id;
+  const warning = useMemo(
+    () => sentReportWarning(db, objectId, date, purchaseId),
+    [db, objectId, date, purchaseId],
+  );
   return (
     <>
       {record && <BrigadeRecordStatus entity={record.entity} id={record.id} />}

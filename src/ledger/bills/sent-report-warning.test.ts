@@ -29,3 +29,13 @@ test('no new version is promised for a price to which the customer has agreed', 
     'Запись входит в отправленный отчёт за 01.03.2026 - 15.03.2026. Правка изменит учёт, но не отчёт и не долг. Заказчик его уже принял или оплатил, и цены материала в нём останутся. Если изменятся работы или количество, откройте отчёт и отправьте новую версию (на карточке объекта появится напоминание).',
   );
 });
+
+test('a purchase is in the sent report only with material that it bills', () => {
+  const {db, object, material, buy, report} = openBilledBooks();
+  const [site, cable] = [object(), material()];
+  const [billed, lying] = [cable, material({name: 'Труба'})].map(id => buy(id, 5, 100, site));
+  const line = {kind: 'material', source_id: cable, qty: 2, price: 100} as const;
+  report(site, ['2026-03-01', '2026-03-15'], {sent_at: '2026-03-16T09:00:00.000Z'}, [line]);
+  expect(sentReportWarning(db, site, '2026-03-10', billed)).toContain('Запись входит');
+  expect(sentReportWarning(db, site, '2026-03-10', lying)).toBeNull();
+});

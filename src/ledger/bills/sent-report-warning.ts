@@ -1,4 +1,8 @@
+import {and, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
+import {purchaseItems} from '#/db/schema/ledger';
 import {coveredByOwnLines, formatPeriod, isWithin} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {CountedReport} from './billing';
@@ -28,14 +32,22 @@ export function agreedSumNote(db: Database, objectId: string, day: string): stri
   return `В отчёте за ${formatPeriod(report)} вместо работ стоит ваша сумма, и эта работа в неё войдёт. Если она сверх неё, потом включите её в том отчёте.`;
 }
 
+/** Of a purchase, a report holds only what was used and billed. */
+function isBilledIn(db: Database, {id}: CountedReport, purchaseId: string): boolean {
+  const billed = (recordedLines(db, [id]).get(id) ?? []).flatMap(({source_id}) => source_id ?? []);
+  const {purchase_id, material_id} = purchaseItems;
+  return hasLive(db, purchaseItems, and(eq(purchase_id, purchaseId), isOneOf(material_id, billed)));
+}
+
 /** To be shown before a record that the customer has been sent a report of is changed. */
 export function sentReportWarning(
   db: Database,
   objectId: string | null | undefined,
   day: string,
+  purchaseId?: string | false,
 ): string | null {
   const report = sentReportOf(db, objectId, day);
-  if (!report) return null;
+  if (!report || (purchaseId && !isBilledIn(db, report, purchaseId))) return null;
   const inReport = `Запись входит в отправленный отчёт за ${formatPeriod(report)}.`;
   if (coveredIn(db, report).includes('material')) {
     return `${inReport} Вместо работ в нём стоит ваша сумма, и от правки она не изменится.`;
