@@ -242,6 +242,21 @@ test('material that was lately written off without an income', () => {
   expect(titles()).toEqual(['Списано больше, чем пришло: Анкер, Болт, Винт и ещё 1']);
 });
 
+test.each([
+  ['no more than was bought since', 10, []],
+  ['more than was bought since', 11, ['«Кабель»: списано на 6 м больше, чем пришло']],
+])('what was lacking long ago is told anew only once there is used %s', (_, qty, told) => {
+  const {db, deps, material, buy, titles} = openHome();
+  const cable = material();
+  const use = (qty: number) => createManualWriteoff(db, {material_id: cable, qty}, deps);
+  deps.at('2026-02-01T09:00:00.000Z');
+  use(5);
+  deps.at('2026-03-09T09:00:00.000Z');
+  buy(cable, 10, 100);
+  use(qty);
+  expect(titles()).toEqual(told);
+});
+
 test('no income is missed of material that a customer hands over and takes back', async () => {
   const world = await handingOver();
   const {db, deps, site, owner, member, space, house, membersCable} = world;

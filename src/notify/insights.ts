@@ -47,7 +47,7 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
-import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
+import {overdrawnMaterials, overdrawnSince} from '#/ledger/stock/overdrawn';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 
 type InsightAction =
@@ -260,7 +260,7 @@ function missingIncome(
   {writeoff_window_days}: InsightsConfig,
 ): InsightCard[] {
   const since = new Date(now.getTime() - writeoff_window_days * DAY_MS).toISOString();
-  const materials = overdrawnMaterials(db, gte(writeoffs.created_at, since));
+  const materials = overdrawnSince(db, since);
   const [first] = materials;
   if (!first) return [];
   const names = materials.slice(0, 3).map(material => material.name);

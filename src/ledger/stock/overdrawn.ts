@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, exists, isNull, lt, max, notExists, sql} from 'drizzle-orm';
+import {and, asc, eq, exists, gte, isNull, lt, max, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
@@ -10,7 +10,7 @@ import {OWN_QTY} from './materials';
  * Materials of which more was written off than the user ever got in, if such a write-off took some. What
  * a customer brings or takes back is no income of his.
  */
-export function overdrawnMaterials(db: Database, writtenOff: SQL) {
+export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL) {
   const taken = db
     .select({found: sql`1`})
     .from(writeoffs)
@@ -39,10 +39,22 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL) {
         lt(OWN_QTY, 0),
         exists(taken),
         notExists(handedOver),
+        besides,
       ),
     )
     .orderBy(asc(materials.name))
     .all();
+}
+
+/** Those of which more was used since then than has come: what was lacking before, the user knows. */
+export function overdrawnSince(db: Database, since: string) {
+  const used = sql`SELECT total(qty - customer_qty) FROM writeoffs
+    WHERE material_id = ${materials.id} AND deleted_at IS NULL AND created_at >= ${since}`;
+  const bought = sql`SELECT total(i.qty) FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id
+    WHERE i.material_id = ${materials.id} AND i.deleted_at IS NULL AND NOT p.is_customer_supplied
+      AND p.created_at >= ${since}`;
+  const isMore = sql`round((${used}) - (${bought}), 3) > 0`;
+  return overdrawnMaterials(db, gte(writeoffs.created_at, since), isMore);
 }
 
 /** Those of which the object has used what is missing: the last uses are the ones that nothing covers. */
