@@ -1,10 +1,15 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, exists, gte, isNull, lt, max, notExists, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, exists, gte, isNull, lt, max, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {lastUses} from '#/ledger/past/history';
 import {OWN_QTY} from './materials';
+import {availableForObject, placeQty} from './places';
+import type {WriteoffLine} from './writeoff-warnings';
 
 /**
  * Materials of which more was written off than the user ever got in, if such a write-off took some. What
@@ -64,4 +69,32 @@ export function overdrawnOn(db: Database, objectId: string) {
     const uncovered = lastUses(db, id, last_use, -own_qty);
     return !uncovered || uncovered.some(use => use.place === objectId);
   });
+}
+
+/**
+ * How much has to come to the object before it can give so much: that makes good first what was used there while the
+ * warehouse had none.
+ */
+export function lackingOn(
+  db: Database,
+  objectId: string,
+  {material_id, qty}: WriteoffLine,
+): Quantity {
+  const lacking = roundQty(qty - availableForObject(db, material_id, objectId));
+  let owed = -placeQty(db, material_id, null).own;
+  if (lacking <= 0 || owed <= 0 || isBrigadeObject(db, objectId)) return lacking;
+  const {object_id: place, customer_qty, object_own_qty, entered_at, created_at} = writeoffs;
+  const taken = sql<Quantity>`${writeoffs.qty} - ${customer_qty} - ${object_own_qty}`;
+  const isOf = and(eq(writeoffs.material_id, material_id), isNull(writeoffs.deleted_at));
+  const uses = db
+    .select({place, taken})
+    .from(writeoffs)
+    .where(and(isOf, eq(writeoffs.elsewhere, false)))
+    .orderBy(desc(sql`coalesce(${entered_at}, ${created_at})`))
+    .all();
+  return uses.reduce((sum, use) => {
+    const open = Math.min(use.taken, Math.max(0, owed));
+    owed -= open;
+    return use.place === objectId ? roundQty(sum + open) : sum;
+  }, lacking);
 }

@@ -1,8 +1,7 @@
 import {router} from 'expo-router';
 import type {Database} from '#/db/database';
-import {roundQty} from '#/domain';
 import {onOtherObjects} from '#/ledger/stock/elsewhere';
-import {availableForObject} from '#/ledger/stock/places';
+import {lackingOn} from '#/ledger/stock/overdrawn';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -48,8 +47,9 @@ export function StockTiles({objectId, lines, onNewMaterial}: StockTilesProps) {
 
 /** What is lacking here and lies on another object. */
 function lyingElsewhere(db: Database, objectId: string, lines: readonly WriteoffLine[]) {
-  return lines.flatMap(({material_id: materialId, qty}) => {
-    const lacking = roundQty(qty - availableForObject(db, materialId, objectId));
+  return lines.flatMap(line => {
+    const materialId = line.material_id;
+    const lacking = lackingOn(db, objectId, line);
     const [there] = lacking > 0 ? onOtherObjects(db, objectId, materialId) : [];
     if (!there || there.free <= 0) return [];
     return {materialId, from: there.object, qty: qtyToInput(Math.min(lacking, there.free))};
