@@ -31,6 +31,7 @@ import {
   zoneKey,
 } from '#/domain';
 import {unlikelyAmounts} from '#/ledger/buying/unlikely-amounts';
+import {dismissalOf, readDismissed} from '#/ledger/dismissed-findings';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
@@ -88,9 +89,10 @@ const READERS: Readers = {
     ),
 };
 
-/** What is wrong with the books as they are now, the findings that the user has hidden among it. */
+/** What is wrong with the books as they are now, but for what the user has called a false alarm. */
 export function auditFindings(db: Database): AuditFinding[] {
-  return runAudit(collectAuditData(db));
+  const dismissed = readDismissed(db);
+  return runAudit(collectAuditData(db)).filter(one => !dismissed.includes(dismissalOf(one)));
 }
 
 export function collectAuditData(db: Database): AuditData {

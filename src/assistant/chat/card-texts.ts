@@ -50,13 +50,16 @@ function bodyOf(proposal: AssistantProposal): CardBody {
       return {
         title: 'Объединить материалы',
         rows: [mergeRow(proposal)],
-        notes: ['Остатки по местам сложатся, средняя пересчитается, приходы и списания перейдут.'],
+        notes: [
+          'Остатки по местам сложатся, средняя пересчитается, приходы и списания перейдут.',
+          FOR_GOOD,
+        ],
       };
     case 'merge_works':
       return {
         title: 'Объединить работы',
         rows: [mergeRow(proposal)],
-        notes: ['Выработки и нормы перейдут на одну работу.'],
+        notes: ['Выработки и нормы перейдут на одну работу.', FOR_GOOD],
       };
     case 'set_prices':
       return pricesBody(proposal);
@@ -90,6 +93,8 @@ function bodyOf(proposal: AssistantProposal): CardBody {
       };
   }
 }
+
+const FOR_GOOD = 'Отменить нельзя: проверьте, что это одно и то же.';
 
 function mergeRow({keep, drop}: AssistantProposal<'merge_materials' | 'merge_works'>): CardRow {
   return {text: `«${drop.name}» → в «${keep.name}» (${keep.unit})`};

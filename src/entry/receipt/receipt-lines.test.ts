@@ -233,6 +233,18 @@ test.each([
   expect(totalDoubts([line!, {...bag!, target: 'skip'}], total)).toEqual(asked);
 });
 
+test('a line that was read from two overlapping photos is named, and one of them left out', () => {
+  const plaster = {name: 'Ротбанд', qty: 15, price: 500_00};
+  const primer = {name: 'Грунт', qty: 2, price: 700_00};
+  const lines = receiptLines([plaster, primer, plaster].map(receiptItem), [], false);
+  expect(totalDoubts(lines, 8900_00)).toEqual([
+    expect.any(String),
+    expect.stringContaining('«Ротбанд» стоит здесь дважды'),
+  ]);
+  const [first, second, twin] = lines;
+  expect(totalDoubts([first!, second!, {...twin!, target: 'skip'}], 8900_00)).toEqual([]);
+});
+
 test('delivery that was not read makes the printed total, as an expense', () => {
   const lines = receiptLines([receiptItem({qty: 10, price: 1192_00})], [], false);
   const whole = withDelivery(lines, 1200_00);

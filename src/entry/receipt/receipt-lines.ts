@@ -223,10 +223,21 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
   };
   const culprits = excess > 0 ? onPaper.filter(isCulprit) : [];
   const named = culprits.map(({name}) => `«${name}»`).join(', ');
+  // Where two photos overlap, a line may have been read from both.
+  const twice = onPaper.find(
+    (line, at) =>
+      paidForLine(line) === excess &&
+      onPaper.slice(0, at).some(({name, qty, amount}) => {
+        return name === line.name && qty === line.qty && amount === line.amount;
+      }),
+  );
   const isAll = onPaper.some(line => line.target === 'skip');
   return [
     `${isAll ? 'Сумма всех позиций' : 'Сумма позиций'} ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
-    ...(named ? [`Проверьте количество и цену: ${named}.`] : []),
+    ...(twice
+      ? [`«${twice.name}» стоит здесь дважды. Если на чеке один раз, отметьте «не брать».`]
+      : []),
+    ...(named && !twice ? [`Проверьте количество и цену: ${named}.`] : []),
   ];
 }
 

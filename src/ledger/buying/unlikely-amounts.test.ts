@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
+import {dismissalOf, hideFinding, restoreFinding} from '#/ledger/dismissed-findings';
 import {openBooks} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {amountDoubts} from './unlikely-amounts';
 
 test.each<[string, unit: string, before: number[], entered: number, most: number | null]>([
@@ -27,4 +29,19 @@ test.each<[string, unit: string, before: number[], entered: number, most: number
   expect(found.map(({target}) => target)).toEqual(
     most || before.length < 2 ? [{screen: 'purchase', id, object_id: null}] : [],
   );
+});
+
+test('what work has used was really bought, and what the user has hidden stays so for the assistant', () => {
+  const {db, deps, material, buy, object, priced, work} = openWorkBooks();
+  const underlay = material({name: 'Подложка', unit: 'м²'});
+  for (const qty of [60, 1, 10]) buy(underlay, qty, 55_00);
+  const found = () => auditFindings(db).filter(({kind}) => kind === 'purchase_qty_outlier');
+  const [asked] = found();
+  expect(asked).toBeDefined();
+  hideFinding(db, dismissalOf(asked!), deps);
+  expect(found()).toEqual([]);
+  restoreFinding(db, dismissalOf(asked!), deps);
+  const house = object();
+  work(house, priced(house), {writeoffs: [{material_id: underlay, qty: 40}]});
+  expect(found()).toEqual([]);
 });

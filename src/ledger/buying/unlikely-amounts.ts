@@ -1,8 +1,8 @@
-import {and, eq, isNull, notInArray, sql} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
-import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import type {AuditData, Quantity} from '#/domain';
 import {countsAs, qtyWithUnit} from '#/domain';
 import type {PurchaseInput} from './purchases';
@@ -64,7 +64,19 @@ export function amountDoubts(
   });
 }
 
-/** The purchases that stand in the books and would be asked about. */
+/** What work has taken of these materials: leftovers that were written off may be the digit too many. */
+function usedInWork(db: Database, materialIds: readonly string[]): Map<string, Quantity> {
+  const {material_id: id, qty, customer_qty, output_id, deleted_at} = writeoffs;
+  const used = db
+    .select({id, qty: sql<Quantity>`sum(${qty} - ${customer_qty})`})
+    .from(writeoffs)
+    .where(and(isOneOf(id, materialIds), isNotNull(output_id), isNull(deleted_at)))
+    .groupBy(id)
+    .all();
+  return new Map(used.map(card => [card.id, card.qty]));
+}
+
+/** The purchases that stand in the books and would be asked about, and can't all have been used. */
 export function unlikelyAmounts(db: Database): AuditData['unlikelyAmounts'] {
   const {material_id, qty: bought} = purchaseItems;
   const most = sql`max(${bought})`;
@@ -78,9 +90,12 @@ export function unlikelyAmounts(db: Database): AuditData['unlikelyAmounts'] {
     .having(isUneven)
     .all();
   const ids = uneven.map(({id}) => id);
+  const used = usedInWork(db, ids);
   return boughtByMaterial(db, ids).flatMap(card => {
     const [largest, ...others] = card.bought.sort(([a], [b]) => b - a);
     const [qty, id, object_id] = largest!;
+    const withoutDigit = others.reduce((sum, [other]) => sum + other, qty / 10);
+    if ((used.get(card.id) ?? 0) > withoutDigit) return [];
     return doubtOf(card, qty, others).map(text => ({id, object_id, material_id: card.id, text}));
   });
 }

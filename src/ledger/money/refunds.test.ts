@@ -81,6 +81,9 @@ test('a slip in a payment is told by what the bills ask for, or by the work wher
   expect(owed()).toBe(900_00);
   bill('2026-03-10', '2026-03-11', 18_000_00);
   expect(owed()).toBe(18_000_00);
+  work(site, '2026-03-12', 40_000_00);
+  const tenfold = {...slip, object_id: site, amount: 180_000_00};
+  expect(owedInstead(db, tenfold)).toBe(18_000_00);
 });
 
 test('money given back is no advance any more, and the payment tells of it', () => {

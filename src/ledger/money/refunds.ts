@@ -106,12 +106,13 @@ export function owedInstead(
   const {billedParts, received, debt} = getObjectFinance(db, object_id);
   const due = dueTotal(billedParts);
   const owed = kopecks(due - received + before);
-  const isTenfold = isSmallRest(Math.abs(amount - 10 * owed), amount);
+  // What his bills ask of him is the figure that he and the object's card know.
+  const asked = debt > 0 ? kopecks(debt + before) : owed;
+  const isTenfold = [owed, asked].some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount));
   const isMore = isTenfold || (amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
-  // What his bills ask of him is the figure that he and the object's card know.
-  return isSlip ? (debt > 0 ? kopecks(debt + before) : owed) : null;
+  return isSlip ? asked : null;
 }
 
 /** The recorded expenses that look like it. */

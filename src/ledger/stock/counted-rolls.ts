@@ -2,7 +2,16 @@ import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {formatDate, formatRub, isMeasure, packSize, perUnit, qtyWithUnit, roundQty} from '#/domain';
+import {
+  countsAs,
+  formatDate,
+  formatRub,
+  isMeasure,
+  packSize,
+  perUnit,
+  qtyWithUnit,
+  roundQty,
+} from '#/domain';
 import {elsewhere, orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
@@ -10,13 +19,20 @@ import type {PlaceId} from './places';
 
 type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 
-/** Whether a purchase may have counted rolls as their measure: more is lacking than it brings. */
-export const mayBeRolls = (
+/** A pack of tiles holds little more than a square metre, but more than is cut away. */
+const LEAST_TILES = 1.15;
+const LEAST_IN_PACK = 2;
+
+/** Whether a purchase may have counted rolls or packs as their measure: much more was `used` than it brings. */
+export function mayBeRolls(
   {name, unit}: Pick<Card, 'name' | 'unit'>,
   bought: Quantity,
-  lacking: Quantity,
-): boolean =>
-  isMeasure(unit) && packSize(name, unit) === null && Number.isInteger(bought) && lacking > bought;
+  used: Quantity,
+): boolean {
+  const least = countsAs('м²', unit) ? LEAST_TILES : LEAST_IN_PACK;
+  const isCounted = isMeasure(unit) && packSize(name, unit) === null && Number.isInteger(bought);
+  return isCounted && used > bought * least;
+}
 
 /**
  * What to do about material whose only purchase may have counted rolls, where `taken` is to be used besides: whoever
@@ -39,7 +55,7 @@ export function perhapsRolls(
     .limit(2)
     .all();
   if (!only?.price || others.length > 0) return null;
-  if (!mayBeRolls(material, only.qty, roundQty(taken - only.stock))) return null;
+  if (!mayBeRolls(material, only.qty, roundQty(only.qty + taken - only.stock))) return null;
   const {unit} = material;
   const bought = `Куплено ${qtyWithUnit(only.qty, unit)} по ${formatRub(only.price)} ${perUnit(unit)}`;
   const way = `впишите в закупку от ${formatDate(only.day)}, сколько в них ${unit}`;

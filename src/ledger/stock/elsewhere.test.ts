@@ -124,7 +124,7 @@ test('what lies on the object, be it of another size, comes before what lies on 
   };
   const both = (qty: number) =>
     `На объекте лежит «Кабель ВВГнг-LS 3×2,5», ${qty} м: если взяли его, спишите его вместо этого, ` +
-    'а если нет, на объекте «Дача» лежит 47 м: переместите сюда, сколько взяли.';
+    'а если нет, на объекте «Дача» лежит 47 м: переместите сюда, сколько взяли, остальное внесите чеком.';
   expect(said()).toContain(both(100));
   createManualWriteoff(db, {material_id: thick!, qty: 60, object_id: here}, deps);
   expect(said()).toContain(both(40));
@@ -202,7 +202,8 @@ const ROLLS = /Куплено 6\sм² по 1\s600\s₽ за м²\. Если эт
 
 test.each([
   [28.6, [6], 0, ROLLS],
-  [11, [6], 0, /внесите чек или приход/],
+  [7.2, [6], 0, ROLLS],
+  [6.6, [6], 0, /внесите чек или приход/],
   [28.6, [6, 5], 0, /внесите чек или приход/],
   [28.6, [6], 20, /внесите чек или приход/],
 ])('%d m² are to be used of purchases of %j, and %d of the customer', (qty, own, brought, said) => {

@@ -4,7 +4,7 @@ import {hasAny} from '#/db/has-rows';
 import {materials, materialStock, objects} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {namesakeKey, qtyWithUnit, roundQty} from '#/domain';
+import {namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
 import {underOtherName} from '#/domain/under-other-name';
 import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
@@ -15,7 +15,10 @@ import {isBrigadeMaterial, OWN_QTY} from './materials';
 import type {PlaceId} from './places';
 import {freeOwn} from './places';
 
-type Named = Pick<Material, 'id' | 'name' | 'unit'>;
+type Named = Pick<Material, 'id' | 'name' | 'unit'> & {
+  /** How much, where that is known. */
+  lacking?: Quantity;
+};
 
 const PERHAPS_THERE =
   'Возможно, закупка внесена на другом вашем устройстве: тогда второй раз её не вносите';
@@ -127,11 +130,18 @@ export function onOtherObjects(db: Database, place: PlaceId, materialId: string)
 }
 
 /** What was brought to another object may have been used here; a crew has to give back what it holds first. */
-export function onOtherObject(db: Database, place: PlaceId, {id, unit}: Named): string | null {
-  const [there] = onOtherObjects(db, place, id);
+export function onOtherObject(
+  db: Database,
+  place: PlaceId,
+  {id, unit, lacking = 0}: Named,
+): string | null {
+  const lying = onOtherObjects(db, place, id);
+  const [there] = lying;
   if (!there) return null;
+  const free = totalQty(lying.map(place => ({qty: place.free})));
+  const rest = lacking > free ? ', остальное внесите чеком' : '';
   return there.free > 0
-    ? `На объекте «${there.name}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли`
+    ? `На объекте «${there.name}» лежит ${qtyWithUnit(there.free, unit)}: переместите сюда, сколько взяли${rest}`
     : `На объекте «${there.name}» ${qtyWithUnit(there.qty, unit)} у бригады: заберите на склад (${TAKE_BACK}), закупку не вносите`;
 }
 

@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {roundQty} from '#/domain';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
@@ -46,7 +47,8 @@ export function issuesOnObject(
   return writeoffIssues(stock, lines, (material, qty) => {
     if (qty <= material.stock_qty) return pricedElsewhere(db);
     const own = qty - (material.customer_on_object ?? 0);
-    const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, material);
+    const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
+    const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
     if (!objectId || material.stock_qty > 0) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, material);
     return asThis ?? adviceOnLying(db, objectId, material, found);
