@@ -9,6 +9,7 @@ import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
+import {wantedOnObject} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -122,6 +123,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   );
   const items = purchaseLines(lines, fromCustomer);
   const total = purchaseTotal(lines, fromCustomer);
+  const wanted = useMemo(() => {
+    const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
+    return place === null && !edited && wantedOnObject(db, bought);
+  }, [db, place, edited, lines, materials]);
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);
@@ -190,7 +195,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             onChangeText={typed => change({supplier: typed})}
           />
           <DateField label="Дата документа" state={date} />
-          <Warning text={place === null && opened.placeNote} />
+          <Warning text={(place === null && opened.placeNote) || wanted} />
           <PlaceChoice
             label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}

@@ -3,6 +3,7 @@ import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
+import {wantedOnObject} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
@@ -123,6 +124,15 @@ function FilledReceipt({
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
+  const wanted = useMemo(
+    () =>
+      place === null &&
+      wantedOnObject(
+        db,
+        takenLines(lines).map(({target, name}) => ({id: target, name})),
+      ),
+    [db, place, lines],
+  );
   const hasGoods = taken.some(({target}) => target !== 'expense');
   const isCorrection = taken.length === 0 && lines.some(({corrects}) => corrects);
   const printed = result.total || null;
@@ -208,7 +218,7 @@ function FilledReceipt({
           onChangeText={typed => changeHead({supplier: typed})}
         />
         <DateField label="Дата документа" state={date} />
-        <Warning text={place === null && placeNote} />
+        <Warning text={(place === null && placeNote) || wanted} />
         <PlaceChoice
           label="Куда: склад или объект"
           none="На склад"

@@ -16,6 +16,7 @@ import {
   openBuyCount,
   setBuyDone,
   updateBuyItem,
+  wantedOnObject,
 } from './buy-list';
 import {customerRequestText, selfListText} from './buy-texts';
 import {
@@ -437,6 +438,17 @@ test('what is only alike serves no other object, and from the warehouse any', ()
   expect(open()).toEqual(['Краска']);
   buy(paint, 3, 900_00);
   expect(open()).toEqual([]);
+});
+
+test('a purchase for the warehouse is told which objects want it', () => {
+  const {db, material, object, add} = openList();
+  const [grout, site] = [material({name: 'Затирка серая'}), object('Офис')];
+  add({name: 'Затирка', object_id: site});
+  add({material_id: grout});
+  add({name: 'Клей', object_id: site, who: 'customer'});
+  const told = (id: string | null, name: string) => wantedOnObject(db, [{id, name}]);
+  expect(told(grout, 'Затирка серая')).toContain('«Затирка» - для «Офис»');
+  expect(told(null, 'Клей плиточный')).toBeNull();
 });
 
 test('the rest of what was wanted by its name waits on, also where the purchase was entered for it', () => {

@@ -270,6 +270,28 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
   }
 }
 
+/** «Скотч» is also «Скотч малярный 48 мм»; glue for tiles has the word, and is no tile. */
+function cardWanted<Card extends {name: string}>(name: string, cards: readonly Card[]) {
+  const words = searchedWords(name);
+  return similarMaterials(name, cards).find(bought => holdsWords(bought.name, words));
+}
+
+/** For which objects the user wants what a purchase brings to the warehouse: in the bill of none of them it would stand. */
+export function wantedOnObject(
+  db: Database,
+  bought: readonly {id: string | null; name: string}[],
+): string | null {
+  const wanted = listOpenBuy(db).filter(({who, object_name, material_id, name}) => {
+    const isBought = material_id
+      ? bought.some(({id}) => id === material_id)
+      : cardWanted(name, bought);
+    return who === 'self' && object_name && isBought;
+  });
+  if (wanted.length === 0) return null;
+  const named = wanted.map(({name, object_name}) => `«${name}» - для «${object_name}»`).join(', ');
+  return `В списке «Купить»: ${named}. Если везёте сразу туда, выберите объект.`;
+}
+
 /**
  * «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. Where the card counts it
  * otherwise, whatever came to its place will do.
@@ -288,9 +310,7 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
       ? who === 'customer' && isItsPlace
       : who === 'self' && (isItsPlace || !place || !object_id);
     if (material_id !== null || !isServed) continue;
-    const words = searchedWords(name);
-    // Glue for tiles has the word, and is no tile.
-    const card = similarMaterials(name, cards).find(bought => holdsWords(bought.name, words));
+    const card = cardWanted(name, cards);
     if (!card) continue;
     if (qty === null || unit === null || unitsAgree(unit, card.unit)) {
       write(tx, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
