@@ -94,6 +94,8 @@ describe('an operation like one that stands', () => {
     const fuel = {...payment, kind: 'out', category: 'fuel', object_id: undefined} as const;
     const id = pay(fuel);
     expect(opLike(db, fuel)?.id).toBe(id);
+    const [told, other] = [500_000, 499_000].map(amount => opLike(db, {...fuel, amount}));
+    expect([told?.id, other]).toEqual([id, null]);
     deleteCashOp(db, id, deps);
     expect(opLike(db, fuel)).toBeNull();
   });
@@ -113,15 +115,16 @@ it.each<[string, Partial<CashInput>, boolean]>([
 });
 
 it.each<[string, Partial<CashInput>, boolean]>([
-  ['all that the receipt has', {amount: 310_000}, true],
-  ['its petrol', {amount: 50_000}, true],
+  ['all that the receipt has', {amount: 309_720}, true],
+  ['its petrol', {amount: 49_720}, true],
+  ['its petrol, in round figures', {amount: 50_000}, true],
   ['another sum', {amount: 260_100}, false],
   ['another day', {amount: 310_000, op_date: '2026-03-11'}, false],
   ['what a customer paid', {amount: 310_000, kind: 'in', category: 'customer_payment'}, false],
 ])('a receipt may bring what was told as an expense: %s', (_, told, isFound) => {
   const {db, house, material, pay} = openPaid();
   const id = pay({kind: 'out', category: 'fuel', object_id: undefined, ...told});
-  const petrol = {kind: 'out', category: 'other', amount: 50_000, op_date: DAY} as const;
+  const petrol = {kind: 'out', category: 'other', amount: 49_720, op_date: DAY} as const;
   const items = [{material_id: material(), qty: 10, price: 260_00}];
   const receipt = {doc_date: DAY, object_id: house, items, expenses: [petrol]};
   expect(spentBefore(db, receipt)?.id).toBe(isFound ? id : undefined);

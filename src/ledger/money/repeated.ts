@@ -49,6 +49,13 @@ const isByHand = and(
 
 const ROUND_SUM = 100_00;
 
+const isAbout = (amount: Money, [least, most]: readonly [Money, Money]) =>
+  amount >= least && amount <= most;
+
+/** «Заправился на две пятьсот» is said of 2 487,20 ₽. */
+const isToldFor = (told: Money, paid: Money): boolean =>
+  told === paid || (told % ROUND_SUM === 0 && isAbout(told, aboutSum(paid)));
+
 /** Who owes as much pays round sums week by week. */
 const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Money): boolean =>
   amount % ROUND_SUM === 0 && owedOn(db, objectId) + MONEY_TOLERANCE >= least;
@@ -61,7 +68,6 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   const {kind, category, amount, op_date, object_id = null, note} = input;
   const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
   const days = category === 'customer_payment' && isOnce() ? DAYS_APART - 1 : 0;
-  const [least, most] = days > 0 ? aboutSum(amount) : [amount, amount];
   const ofKind = db
     .select()
     .from(cashOps)
@@ -76,7 +82,11 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
     )
     .orderBy(asc(cashOps.created_at))
     .all();
-  const ofSum = ofKind.filter(op => op.amount >= least && op.amount <= most);
+  const isTold = (told: Money, paid: Money) => kind === 'out' && isToldFor(told, paid);
+  const sums = days > 0 ? aboutSum(amount) : ([amount, amount] as const);
+  const ofSum = ofKind.filter(
+    op => isAbout(op.amount, sums) || isTold(amount, op.amount) || isTold(op.amount, amount),
+  );
   const ofDay = ofKind.filter(op => op.op_date === op_date);
   // Small calls bring the same fee on many days, or at another address.
   const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
@@ -114,10 +124,10 @@ export function paidBefore(
   const payout =
     category === 'other' &&
     crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
-  const isLike = and(eq(cashOps.op_date, op_date), eq(cashOps.amount, amount));
-  const isBought = and(isLike, isNotNull(cashOps.purchase_id), isNull(cashOps.deleted_at));
-  const isPaid = payout ? eq(cashOps.id, payout.op) : isBought;
-  const [op] = db.select().from(cashOps).where(isPaid).limit(1).all();
+  const isOfDay = and(eq(cashOps.op_date, op_date), isNull(cashOps.deleted_at));
+  const isPaid = payout ? eq(cashOps.id, payout.op) : isNotNull(cashOps.purchase_id);
+  const paid = db.select().from(cashOps).where(and(isOfDay, isPaid)).all();
+  const op = paid.find(one => payout || isToldFor(amount, one.amount));
   return kind === 'out' && op ? {...op, amount} : null;
 }
 
@@ -129,9 +139,9 @@ export function spentBefore(
   const amounts = expenses.map(({amount}) => amount);
   const total = kopecks(totalToStore(items) + sumKopecks(amounts));
   if (is_customer_supplied || total === 0) return null;
-  const isLike = and(eq(cashOps.op_date, doc_date), inArray(cashOps.amount, [total, ...amounts]));
-  const isSpent = and(isLike, eq(cashOps.kind, 'out'), isByHand);
-  return db.select().from(cashOps).where(isSpent).limit(1).all()[0] ?? null;
+  const isSpent = and(eq(cashOps.op_date, doc_date), eq(cashOps.kind, 'out'), isByHand);
+  const spent = db.select().from(cashOps).where(isSpent).all();
+  return spent.find(op => [total, ...amounts].some(sum => isToldFor(op.amount, sum))) ?? null;
 }
 
 /**
