@@ -45,3 +45,17 @@ test('what work has used was really bought, and what the user has hidden stays s
   work(house, priced(house), {writeoffs: [{material_id: underlay, qty: 40}]});
   expect(found()).toEqual([]);
 });
+
+test.each([
+  ['the sum typed as the price', 100, 1200_00, true],
+  ['something dear', 1, 90_000_00, false],
+  ['a usual sum', 100, 12_00, false],
+])('asks about the first purchase of something: %s', (_, qty, price, isAsked) => {
+  const {db, material, buy} = openBooks();
+  const tube = material({name: 'Гофротруба'});
+  for (const sum of [5, 3, 8, 9]) buy(material({name: `Кабель ${sum}`}), 10, sum * 100_00);
+  const items = [{material_id: tube, qty, price}];
+  expect(amountDoubts(db, {items})).toEqual([]);
+  buy(material({name: 'Щит'}), 1, 16_200_00);
+  expect(amountDoubts(db, {items})).toHaveLength(isAsked ? 1 : 0);
+});

@@ -1,15 +1,17 @@
-import {and, eq, isNotNull, isNull, notInArray, sql} from 'drizzle-orm';
+import {and, count, eq, isNotNull, isNull, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
-import type {AuditData, Quantity} from '#/domain';
-import {countsAs, qtyWithUnit} from '#/domain';
-import type {PurchaseInput} from './purchases';
+import type {AuditData, Money, Quantity} from '#/domain';
+import {countsAs, formatRub, nearestKopeck, qtyWithUnit} from '#/domain';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import type {PurchaseInput, PurchaseLine} from './purchases';
 
 /** A larger object takes more, but nobody buys so many times the most he ever did: there is a digit too many. */
 const MOST_TIMES = 5;
 const KNOWN_TIMES = 2;
+const FEW_LINES = 5;
 /** Sockets are bought one by one for repairs, and by the dozen for a flat. */
 const FEW_PIECES = 10;
 
@@ -50,7 +52,21 @@ function doubtOf(
   return [`«${name}»: ${asked}, а больше ${known} за раз ещё не покупали.`];
 }
 
-/** What to ask before a new purchase is booked of which there is far more than was ever bought at once. */
+/** The dearest line that the user has ever bought; nothing is dear yet where there are only a few. */
+function dearestLine(db: Database): Money {
+  const {qty, price} = purchaseItems;
+  const [known] = db
+    .select({lines: count(), most: sql<Money>`max(${qty} * ${price})`})
+    .from(purchaseItems)
+    .where(isBought)
+    .all();
+  return known!.lines < FEW_LINES ? Infinity : known!.most;
+}
+
+/**
+ * What to ask before a new purchase is booked of which there is far more than was ever bought at once. What was never
+ * bought has no price to compare, and the sum of the line may have been typed as that.
+ */
 export function amountDoubts(
   db: Database,
   {items, is_customer_supplied}: Pick<PurchaseInput, 'items' | 'is_customer_supplied'>,
@@ -58,9 +74,18 @@ export function amountDoubts(
   if (is_customer_supplied) return [];
   const ids = items.flatMap(line => line.material_id ?? []);
   const known = new Map(boughtByMaterial(db, ids).map(card => [card.id, card]));
-  return items.flatMap(({material_id, qty}) => {
+  const isNew = ({material_id}: PurchaseLine) => !known.has(material_id ?? '');
+  const dearest = items.some(isNew) ? dearestLine(db) : Infinity;
+  return items.flatMap(line => {
+    const {material_id, new_material, qty, price} = line;
     const card = known.get(material_id ?? '');
-    return card ? doubtOf(card, qty, card.bought) : [];
+    if (card) return doubtOf(card, qty, card.bought);
+    if (qty <= 1 || qty * price <= MOST_TIMES * dearest) return [];
+    const {name, unit} = new_material ?? getMaterialOrThrow(db, material_id!);
+    const [one, all, most] = [price, qty * price, dearest].map(sum =>
+      formatRub(nearestKopeck(sum)),
+    );
+    return `«${name}»: ${qtyWithUnit(qty, unit)} по ${one} - это ${all}, а дороже ${most} ещё ничего не покупали. Если ${one} - за всё, впишите цену за единицу.`;
   });
 }
 
