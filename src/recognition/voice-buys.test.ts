@@ -1,5 +1,6 @@
 import {expect, it, test} from 'vitest';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {listMaterials} from '#/ledger/stock/materials';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {expectRefused, openBooks} from '../../tests/books/books';
 import {dueOptions, saveVoiceBuys, voiceBuyDrafts, voiceToday} from './voice-buys';
@@ -110,6 +111,20 @@ test.each<[string, number | null, object[], object[]]>([
   expect(say()).toMatchObject([{isListed: true}]);
   buy(glue, 75, 17_60);
   expect(listOpenBuy(db)).toMatchObject(left);
+});
+
+test('what was bought after it was told, and before that was confirmed, is wanted no more', () => {
+  const {db, deps, material, buy} = openBooks('2026-03-10T18:00:00.000Z');
+  const glue = material({name: 'Клей', unit: 'кг'});
+  const toldAt = deps.now();
+  const wanted = {name: 'Клей', material_match: glue, qty: 30, unit: 'кг'};
+  const drafts = voiceBuyDrafts([{...line, ...wanted}], listMaterials(db), TODAY, () => null);
+  buy(glue, 5, 17_60);
+  deps.at('2026-03-12T08:00:00.000Z');
+  buy(glue, 20, 17_60);
+  deps.at('2026-03-13T08:00:00.000Z');
+  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps, toldAt));
+  expect(listOpenBuy(db)).toMatchObject([{qty: 10}]);
 });
 
 test('the server is told the day of the week', () => {

@@ -15,7 +15,7 @@ import {
   toIsoDate,
 } from '#/domain';
 import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
-import {addBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem, serveByLater} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {cardMeant} from './matching';
@@ -119,12 +119,16 @@ export function dueOptions(
   return options;
 }
 
-/** Part of the caller's transaction: a line that is refused leaves none of them on the list. */
+/**
+ * Part of the caller's transaction: a line that is refused leaves none of them on the list. What was bought since it was
+ * told is wanted no more.
+ */
 export function saveVoiceBuys(
   tx: Database,
   objectId: string | null,
   drafts: readonly VoiceBuyDraft[],
   deps: ServiceDeps,
+  toldAt = deps.now(),
 ): number {
   const included = drafts.filter(draft => draft.include);
   for (const {qty: typed, key: _key, include: _include, isListed: _, ...item} of included) {
@@ -132,7 +136,9 @@ export function saveVoiceBuys(
     if (qty === null || (qty !== undefined && qty <= 0)) {
       throw new DomainError(`Проверьте количество: «${item.name}»`);
     }
-    addBuyItem(tx, {...item, qty, object_id: objectId}, deps);
+    const id = addBuyItem(tx, {...item, qty, object_id: objectId}, deps);
+    const {material_id} = item;
+    if (material_id) serveByLater(tx, material_id, [{id, updated_at: toldAt}], deps);
   }
   return included.length;
 }

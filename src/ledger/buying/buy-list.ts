@@ -251,12 +251,21 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
     .set({material_id: keepId, updated_at: timeOfTouch(buyItems, deps.now())})
     .where(eq(material_id, dropId))
     .run();
-  if (wanted.length === 0) return;
+  if (wanted.length > 0) serveByLater(tx, keepId, wanted, deps);
+}
+
+/** Gives the items what was bought of the material since they were written, or told. */
+export function serveByLater(
+  tx: Database,
+  materialId: string,
+  wanted: readonly {id: string; updated_at: string}[],
+  deps: ServiceDeps,
+): void {
   const brought = tx
     .selectDistinct({id: purchases.id, created_at: purchases.created_at})
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
-    .where(and(eq(purchaseItems.material_id, keepId), isNull(purchases.deleted_at)))
+    .where(and(eq(purchaseItems.material_id, materialId), isNull(purchases.deleted_at)))
     .orderBy(purchases.created_at)
     .all();
   for (const {id, created_at} of brought) {
@@ -265,7 +274,7 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
       buyItems.id,
       before.map(item => item.id),
     );
-    const left = new Map([[keepId, notGivenOut(tx, id).get(keepId) ?? 0]]);
+    const left = new Map([[materialId, notGivenOut(tx, id).get(materialId) ?? 0]]);
     if (before.length > 0) giveOut(tx, id, deps, {first: [], among, left});
   }
 }

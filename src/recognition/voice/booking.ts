@@ -257,7 +257,7 @@ export function postDictation(
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
-    saveVoiceBuys(tx, object.id, buys, deps);
+    saveVoiceBuys(tx, object.id, buys, deps, job.created_at);
     if (!hasWork(draft)) return;
     if (!workDate) throw new DomainError('Проверьте дату работ');
     const used = writtenOff(draft).map(line => writeoffLine(line, materials));
