@@ -25,7 +25,7 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   [
     'another unit',
     {material_match: 'm', unit: 'кг', qty: 4, note: 'белый'},
-    {material_id: 'm', unit: 'шт', qty: '', note: '4 кг, белый'},
+    {material_id: 'm', unit: 'шт', qty: '', note: '4\u00a0кг, белый'},
   ],
   ['the very name of a material', {name: 'кабель'}, {material_id: 'm', unit: 'шт'}],
   ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
@@ -99,7 +99,12 @@ it('puts the lines that are switched on onto the buy list', () => {
 
 test.each<[string, number | null, object[], object[]]>([
   ['as many sacks are left to buy', 25, [{qty: 100, note: 'мешок по 25\u00a0кг'}], [{qty: 25}]],
-  ['any purchase will do, where nobody knows a sack', null, [{qty: null, note: '4 мешок'}], []],
+  [
+    'any purchase will do, where nobody knows a sack',
+    null,
+    [{qty: null, note: '4\u00a0мешка'}],
+    [],
+  ],
 ])('of a wish in sacks %s', (_, pack, wanted, left) => {
   const {db, deps, material, buy} = openBooks();
   const glue = material({name: 'Клей', unit: 'кг'});

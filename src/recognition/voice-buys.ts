@@ -80,7 +80,7 @@ export function voiceBuyDrafts(
     const isInPacks = card && isCounted && told && wanted! > told;
     const said = isInPacks
       ? `${line.unit} по ${qtyWithUnit(roundQty(wanted! / told), card.unit)}`
-      : !isCounted && `${qty} ${line.unit}`.trim();
+      : !isCounted && (wanted ? qtyWithUnit(wanted, line.unit) : line.unit);
     const isListed = listed.some(
       item =>
         item.who === line.who &&
