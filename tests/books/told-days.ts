@@ -3,6 +3,7 @@ import {recordedWork} from '#/ledger/output/recorded-work';
 import {postDictation, saidWork} from '#/recognition/voice/booking';
 import type {Dictation} from '#/recognition/voice/dictation';
 import {openDictation} from '#/recognition/voice/dictation';
+import {sortTelling} from '#/recognition/voice/parts';
 import {openWorkBooks} from './work-books';
 
 export type Told = [id: string, qty: number, more?: object][];
@@ -38,6 +39,7 @@ export function openToldDays() {
     return () => {
       takeJob(db, id, 0);
       settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
+      sortTelling(db, id, deps);
       return openDictation(db, id)!;
     };
   };

@@ -660,6 +660,54 @@ test('a day that was dictated on the wrong object is booked on the right one', a
   expect(booked).toEqual([['Гараж', 15500_00]]);
 });
 
+test('days and objects that are told in one breath stand there one after the other', async ({
+  page,
+  standIn,
+}) => {
+  const {items, ...heard} = await openSite(page);
+  await giveConsent(page);
+  await page.evaluate(() => {
+    const garage = {name: 'Гараж', start_date: '2026-03-02'};
+    return app.ledger.createObject(app.appDb, garage, app.seedDeps);
+  });
+  const [cable, sockets] = items.map(line => ({...line, spoken_price: null}));
+  const day = '2026-03-05';
+  standIn.model.script('voice_output', {
+    ...{...heard, writeoffs: [], buys: [], warnings: []},
+    items: [
+      {...cable!, qty: 7, site: 'в гараже', work_date: day},
+      {...cable!, qty: 20, site: 'в доме', work_date: day},
+      {...sockets!, site: 'в доме', work_date: '2026-03-09'},
+    ],
+  });
+  await button(page, 'Надиктовать выработку').click();
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await dictate(page);
+  await expectShown(page, 'Дальше: Дом, 9 марта - 1 работа · 3 500 ₽; Гараж, 5 марта - 1 работа');
+  await expect(field(page, 'Дата работ')).toHaveValue('05.03.2026');
+  await button(page, 'Провести выработку').dblclick();
+  await expect(field(page, 'Дата работ')).toHaveValue('09.03.2026');
+  await page.reload();
+  await expectShown(page, 'Дальше: Гараж, 5 марта', 'Итого выработка 3 500 ₽');
+  await button(page, 'Отбросить запись').click();
+  await answer(page, 'только это: Дом, 9 марта. Остальное', 'Отбросить');
+  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+  await expect(shown(page, /^Дальше/)).toBeHidden();
+  await button(page, 'Провести выработку').click();
+  await expect(page).toHaveURL(/\/object\//);
+  const booked = await page.evaluate(() =>
+    app.expoDb
+      .getAllSync(
+        'SELECT name, work_date, total FROM outputs JOIN objects o ON o.id = object_id ORDER BY total',
+      )
+      .map(row => Object.values(row)),
+  );
+  expect(booked).toEqual([
+    ['Гараж', day, 700_00],
+    ['Дом', day, 2000_00],
+  ]);
+});
+
 test('a recording that stood still out of sight says so, goes on and is sent', async ({
   page,
   standIn,

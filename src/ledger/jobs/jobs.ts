@@ -193,6 +193,21 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
   updateJob(db, jobId, {...FRESH, context_json, result_json: null}, deps);
 }
 
+/** Each part of its answer becomes a job of its own, told at the same moment; the first keeps the recording. */
+export function splitJob(
+  db: Database,
+  {id, ...job}: Job,
+  parts: readonly {object_id: string; result: unknown}[],
+  deps: ServiceDeps,
+): void {
+  parts.forEach(({object_id, result}, index) => {
+    const context_json = JSON.stringify({...jobContext(job), object_id});
+    const part = {context_json, result_json: JSON.stringify(result)};
+    if (index === 0) updateJob(db, id, part, deps);
+    else addRow(db, llmJobs, {...job, payload_uri: null, ...part}, deps);
+  });
+}
+
 /** Takes a job to another place; the form of a receipt goes along with all that was corrected in it. */
 export function redirectJob(db: Database, jobId: string, place: string | null): void {
   const {context_json, draft_json} = llmJobs;

@@ -2,7 +2,14 @@ import {z} from 'zod';
 import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
 import {storedJson} from '#/db/stored-json';
 
+/** Of a line that wasn't done on the day or object of the whole. */
+const OwnPlace = {
+  work_date: Read.day.optional(),
+  site: Read.textIfAny.optional(),
+};
+
 const VoiceOutputItemSchema = z.object({
+  ...OwnPlace,
   work_name: Read.name,
   work_match: Read.match,
   qty: Read.qty,
@@ -26,6 +33,7 @@ const VoiceOutputItemSchema = z.object({
 });
 
 const VoiceOutputWriteoffSchema = z.object({
+  ...OwnPlace,
   material_name: Read.name,
   material_match: Read.match,
   qty: Read.qty,
@@ -67,16 +75,16 @@ const ToldSumSchema = z.preprocess(
 );
 export type ToldSum = z.infer<typeof ToldSumSchema>;
 
-interface Rooms {
-  items: {room?: string | null}[];
-  room?: string | null;
-}
+const PLACES = ['room', 'site', 'work_date'] as const;
+type Place = Partial<Record<(typeof PLACES)[number], string | null>>;
 
-/** The room that every line names is that of the whole. */
-function inOneRoom<Told extends Rooms>(told: Told): Told {
-  const [room, ...others] = new Set(told.items.map(line => line.room ?? told.room));
-  if (!room || others.length > 0) return told;
-  return {...told, room, items: told.items.map(({room: _, ...line}) => line)};
+/** The room, the object or the day that every line names is that of the whole. */
+function atOnePlace<Told extends Place & {items: Place[]}>(told: Told): Told {
+  return PLACES.reduce((whole, place) => {
+    const [name, ...others] = new Set(whole.items.map(line => line[place] ?? whole[place]));
+    if (!name || others.length > 0) return whole;
+    return {...whole, [place]: name, items: whole.items.map(({[place]: _, ...line}) => line)};
+  }, told);
 }
 
 /** Dictated work, with the material it took and what is to be bought. */
@@ -97,7 +105,7 @@ export const VoiceOutputResultSchema = inKopecks(
     room: Read.nameIfAny.optional(),
     warnings: Read.texts,
   }),
-).transform(inOneRoom);
+).transform(atOnePlace);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
 
 /** The works that the answer tells of from which a record was made; none where it was typed. */

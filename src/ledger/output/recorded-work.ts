@@ -34,8 +34,6 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
-  /** Told with that of other days: some of it was told on those. */
-  is_of_week?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
   /** What will stand in the books by then. */
@@ -115,8 +113,7 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
   // Under another day one has to hold all works of the other in their very volumes.
   if (cameAfter(said_at, record)) return sides.some(lines => lines.every(isSame)) ? works : [];
   // Where a date was mistaken, several works or rooms are the very same.
-  const isSeveral =
-    works.length > 1 || entered.is_of_week || (entered.is_part && customerZone(record.note));
+  const isSeveral = works.length > 1 || (entered.is_part && customerZone(record.note));
   return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
 }
 
@@ -154,6 +151,8 @@ function recordsOf(db: Database, entered: NewWork) {
   const found = candidates.flatMap(record => {
     if (isOtherRoom(record.note, entered.note)) return [];
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
+    // Of one breath, each day has its own.
+    if (told && told === said_at && record.work_date !== work_date) return [];
     const items = worksAgain(record, entered, told);
     if (items.length === 0) return [];
     const writeoffs = record.writeoffs.filter(line => here.has(line.material_id));
@@ -164,9 +163,7 @@ function recordsOf(db: Database, entered: NewWork) {
     isRetold || days.includes(record.work_date) || cameAfter(said_at, record);
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
-  const isNext =
-    mistaken !== undefined &&
-    (entered.is_of_week || [-1, 1].some(by => dayFrom(work_date, by) === mistaken));
+  const isNext = mistaken !== undefined && [-1, 1].some(by => dayFrom(work_date, by) === mistaken);
   return found.filter(one => isNext || isDated(one));
 }
 

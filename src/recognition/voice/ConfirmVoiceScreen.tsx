@@ -3,9 +3,10 @@ import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
-import {formatRub} from '#/domain';
+import {dayInWords, formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
+import {draftWorksLine} from '#/ledger/output/draft-pool';
 import {pricesBefore} from '#/ledger/output/recorded-price';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
@@ -40,6 +41,7 @@ import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
 import {moveDictation} from './other-object';
+import {toldBesides} from './parts';
 import {useSiteDoubt} from './useSiteDoubt';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
@@ -62,7 +64,7 @@ export function ConfirmVoiceScreen({id, forOwner, proposeWork}: ConfirmVoiceProp
   if (job && jobCrew(job)) return forOwner;
   return dictation ? (
     <PersonalConfirmVoice
-      key={dictation.object.id}
+      key={id + dictation.object.id}
       dictation={dictation}
       onMoved={readAgain}
       proposeWork={proposeWork}
@@ -125,6 +127,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (attempt(take)) readStock();
   };
   const makeMaterial = useNewMaterial(form.takeMaterial);
+  const [besides] = useDbQuery(() => toldBesides(db, dictation), [db, dictation]);
   return (
     <Screen>
       <Card>
@@ -134,6 +137,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
           <Title>{object.name}</Title>
         )}
         <Muted>{`«${result.transcript}»`}</Muted>
+        {besides.length > 0 && <Body>{`Дальше: ${besides.map(partInWords).join('; ')}`}</Body>}
         <Warning text={siteDoubt?.text} />
         {siteDoubt?.button && <Button {...siteDoubt.button} kind="secondary" />}
         {result.warnings.map((warning, index) => (
@@ -182,7 +186,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
                 : 'Сейчас они не сохранятся. Включите, и они останутся черновиком.'
             }
             value={draft.keepsRest ?? false}
-            onChange={form.keepRest}
+            onChange={keepsRest => form.change({keepsRest})}
           />
         </Card>
       )}
@@ -245,6 +249,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
       <FinishDictation
         dictation={dictation}
         draft={draft}
+        next={besides[0]}
         coming={coming}
         workDate={date.iso}
         told={told}
@@ -280,6 +285,11 @@ function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceC
       />
     </WarnCard>
   );
+}
+
+function partInWords(part: ReturnType<typeof toldBesides>[number]): string {
+  const place = [part.objectName, part.day && dayInWords(part.day)].filter(Boolean).join(', ');
+  return [place, draftWorksLine(part)].filter(Boolean).join(' - ');
 }
 
 /** Whoever has told of material or money only would repeat it in vain. */

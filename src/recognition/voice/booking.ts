@@ -5,7 +5,7 @@ import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, roundQty, totalQty, roomKey} from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {capturedOn, confirmJob, jobFiles} from '#/ledger/jobs/jobs';
+import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
@@ -40,7 +40,6 @@ import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {agreedPrices, hasWork, included, liveId, switchedOff, writtenOff} from './draft';
 import {withWorks, workOf} from './followed-writeoffs';
-import {allSites, sitesCalled} from './other-object';
 import {shareMaterial} from './shared-material';
 
 type Live = readonly {id: string}[];
@@ -102,9 +101,6 @@ function byRoom(
   });
 }
 
-const DAY = '(?:понедельник|вторник|сред[уы]|четверг|пятниц|суббот|воскресень)';
-const OF_WEEK = new RegExp(`за (?:эту )?неделю|${DAY}.*${DAY}`, 'i');
-
 /** What is switched on, by room. */
 export function saidWork(
   db: Database,
@@ -112,7 +108,7 @@ export function saidWork(
   draft: VoiceConfirmDraft,
   workDate: string | null,
 ): NewWork[] {
-  const {job, object, result} = dictation;
+  const {job, object} = dictation;
   const rooms = byRoom(db, dictation, included(draft.items), draft, usedMaterial(draft));
   return rooms
     .filter(({items}) => items.length > 0)
@@ -122,7 +118,6 @@ export function saidWork(
       work_date: workDate ?? '',
       said_at: job.created_at,
       left_out: draft.leftOut,
-      is_of_week: !result.work_date && OF_WEEK.test(result.transcript),
       items: workOf(items.filter(line => !line.isFurther)),
     }));
 }
@@ -274,7 +269,7 @@ export function postDictation(
 /** What stays once the draft is booked: corrections that wait, and what is left for another day or object. */
 function restOf(
   db: Database,
-  {job, result, object}: Dictation,
+  {object}: Dictation,
   draft: VoiceConfirmDraft,
 ): VoiceConfirmDraft | null {
   const others = draft.keepsRest ? switchedOff(draft.items) : [];
@@ -290,16 +285,9 @@ function restOf(
     ...openCorrections(db, draft.writeoffs),
   ];
   if (items.length + writeoffs.length === 0) return null;
-  const {wentToEnter} = draft;
-  // Where he named no other object, it was another day.
-  const isOfDay = sitesCalled(result.site, allSites(db)).some(({id}) => id !== object.id);
-  const date = isOfDay || others.length === 0 ? draft.date : capturedOn(job);
-  // Two days in one room are two days there, too.
-  const empty = {items: [], photos: [], note: isOfDay ? '' : draft.note, buys: []};
-  const restOf = others.length > 0 ? object.id : undefined;
-  const agreed = agreedPrices(draft);
-  const rest = {...empty, date, wentToEnter, writeoffs, restOf, agreed};
-  return withWorks(db, rest, items, [], object.id);
+  const {date, note, wentToEnter} = draft;
+  const rest = {date, note, wentToEnter, writeoffs, agreed: agreedPrices(draft)};
+  return withWorks(db, {...rest, items: [], photos: [], buys: []}, items, [], object.id);
 }
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;

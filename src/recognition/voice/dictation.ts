@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputs, writeoffs} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
 import type {CalledAlso, Money, Quantity} from '#/domain';
 import {
   dayFrom,
@@ -219,6 +220,11 @@ function recorded(
 ): ToldSoFar[] {
   const said = capturedOn(job);
   const since = dayFrom(namedDay(result.work_date, said), -days);
+  const {result_json, created_at} = llmJobs;
+  const ofSameBreath = db
+    .select({result_json})
+    .from(llmJobs)
+    .where(and(eq(created_at, job.created_at), isNotNull(result_json)));
   // What was booked from the correcting telling itself is none that it corrects.
   return db.all<ToldSoFar>(sql`
     SELECT told.id, line, card, object_id, name AS object, day, room, qty, price, told_at, by_hand,
@@ -233,13 +239,13 @@ function recorded(
       FROM writeoffs w LEFT JOIN outputs o ON o.id = output_id WHERE w.deleted_at IS NULL
     ) told JOIN objects ON objects.id = object_id AND deleted_at IS NULL
     WHERE ${cards ? isOneOf(sql`card`, cards) : sql`true`} AND day BETWEEN ${since} AND ${said}
-      AND llm_raw IS NOT ${job.result_json}`);
+      AND ifnull(llm_raw, '') NOT IN ${ofSameBreath}`);
 }
 
 /** Earlier days that nobody has confirmed yet, the first of them first. */
-export function waitingBefore(db: Database, {id, created_at}: Job): Job[] {
+export function waitingBefore(db: Database, {created_at}: Job): Job[] {
   const days = listJobs(db, ['done']).filter(job => job.kind === 'voice_output' && !jobCrew(job));
-  const before = days.filter(job => job.id !== id && job.created_at <= created_at);
+  const before = days.filter(job => job.created_at < created_at);
   return before.sort((a, b) => (a.created_at < b.created_at ? -1 : 1));
 }
 

@@ -87,8 +87,6 @@ export interface VoiceWriteoffLine extends VoiceLine {
   usual?: string;
   /** The works for which the quantity was said or typed, once they are others. */
   qtyFor?: readonly WorkVolume[];
-  /** Switched off together with the works of its room. */
-  isLeft?: boolean;
   /** Nobody has named it: a work that was chosen here takes it by the norm. */
   isAdded?: boolean;
 }
@@ -111,8 +109,6 @@ export interface VoiceConfirmDraft {
   wentToEnter?: Readonly<Record<string, string>>;
   /** The records that it told again, and holds nothing of any more. */
   leftOut?: readonly string[];
-  /** Of what was told it is what was left for another day or object; the rest stands on this one. */
-  restOf?: string;
   /** Booked already, at told prices that the object has from then on. */
   agreed?: readonly VoiceWorkLine[];
   /** Payments and purchases were told, and no work. */

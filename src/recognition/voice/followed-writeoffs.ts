@@ -16,7 +16,7 @@ import {sameData} from '#/ui/hooks/query-runs';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, included, switchedOff, writtenOff} from './draft';
+import {changedLine, included, writtenOff} from './draft';
 
 interface Named {
   name: string;
@@ -123,22 +123,6 @@ export function withUsual(
 }
 
 /**
- * What was told for a room goes along with its works once all of them are left for another day or object, and comes
- * back with them. Of a work that is only switched off, as one without a price, the material was used.
- */
-export function withLeftRooms(draft: VoiceConfirmDraft): VoiceConfirmDraft {
-  const left = draft.keepsRest ? switchedOff(draft.items) : [];
-  const writeoffs = draft.writeoffs.map(line => {
-    const isOfRoom = ({room}: VoiceWorkLine) => roomKey(room) === roomKey(line.room);
-    const there = line.room && !line.normOf ? draft.items.filter(isOfRoom) : [];
-    const goes = there.length > 0 && there.every(work => left.includes(work));
-    if (goes) return line.include && !line.isLeft ? {...line, include: false, isLeft: true} : line;
-    return line.isLeft ? {...line, include: true, isLeft: undefined} : line;
-  });
-  return {...draft, writeoffs};
-}
-
-/**
  * The draft with other works: their norms tell anew what nobody has said or typed. `heard` is the work
  * as it was recognised: what the answer left out for it stays out. What is new for a work on the object `objectId` is
  * what is usual there.
@@ -151,7 +135,7 @@ export function withWorks(
   objectId?: string,
 ): VoiceConfirmDraft {
   const [before, now] = [workOf(draft.items), workOf(items)];
-  if (sameData(before, now)) return withLeftRooms({...draft, items});
+  if (sameData(before, now)) return {...draft, items};
   const [old, norms] = [normMaterials(db, before), normMaterials(db, now)];
   const given = new Set<string>();
   // A work that had to be chosen first has changed nothing.
@@ -185,7 +169,7 @@ export function withWorks(
       isAdded: true,
     });
   }
-  const changed = withLeftRooms({...draft, items, writeoffs});
+  const changed = {...draft, items, writeoffs};
   if (!objectId || missing.length === 0) return changed;
   return {...changed, writeoffs: withUsual(db, objectId, changed)};
 }
@@ -239,14 +223,6 @@ export function withWriteoff(
   return changedLine(lines, key, {...changed, ...typed}).filter(line => !isDoubled(line));
 }
 
-/** With the work of another object, once its material is switched off as well: the day is as it was told. */
-function toldWith({items, writeoffs, keepsRest}: VoiceConfirmDraft): readonly VoiceWorkLine[] {
-  const isSorted = keepsRest === true && switchedOff(writeoffs).length > 0;
-  return isSorted
-    ? items.map(line => ({...line, include: line.include || !line.isRecorded}))
-    : items;
-}
-
 /** Names what was said or typed and may count sacks. */
 export function toldInPacks(db: Database, draft: VoiceConfirmDraft): WriteoffIssue[] {
   const norms = normMaterials(db, workOf(draft.items));
@@ -263,7 +239,7 @@ export function staleWriteoffs(
   materials: readonly Material[],
   draft: VoiceConfirmDraft,
 ): WriteoffIssue[] {
-  const now = normedWork(db, workOf(toldWith(draft)));
+  const now = normedWork(db, workOf(draft.items));
   return writtenOff(draft).flatMap(({material_id, qtyFor, normOf, ...line}) => {
     const material = materials.find(({id}) => id === material_id);
     if (!material || !qtyFor || normOf) return [];

@@ -6,15 +6,13 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {Told} from '../../../tests/books/told-days';
-import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {postDictation, saidWork} from './booking';
 import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {changedLine, included} from './draft';
-import {staleWriteoffs, withLeftRooms, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, payingSites, severalSites, siteMeant, sitesCalled} from './other-object';
+import {changedLine} from './draft';
+import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
+import {moveDictation, payingSites, siteMeant, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -102,31 +100,6 @@ test('what the books had already is no part of what stays for another object', (
   expect(liveJob(db, id)).not.toBeNull();
 });
 
-test('what each of two objects took is asked about on neither', () => {
-  const {db, deps, open} = dictated([25, 37.5]);
-  const doubts = (draft: VoiceConfirmDraft) => staleWriteoffs(db, listMaterials(db), draft);
-  const {start, heard} = open();
-  const items = changedLine(start.items, 2, {include: false});
-  const writeoffs = changedLine(start.writeoffs, 1, {include: false});
-  const ofHouse = {...withWorks(db, {...start, writeoffs}, items, heard), keepsRest: true};
-  expect(doubts(ofHouse)).toEqual([]);
-  postDictation(db, open(), ofHouse, '2026-03-10', deps);
-  expect(open().start.writeoffs).toMatchObject([{include: true, qty: '37,5'}]);
-  expect(doubts(open().start)).toEqual([]);
-});
-
-test('of a day of two objects the material is to be sorted, too', () => {
-  const {start} = dictated([25, 37.5]).open();
-  const said = (changed: Partial<VoiceConfirmDraft>) =>
-    severalSites({...start, ...changed}, 'на Мира, на Садовой', SITES)?.slice(0, 12) ?? null;
-  const items = changedLine(start.items, 2, {include: false});
-  const writeoffs = changedLine(start.writeoffs, 1, {include: false});
-  const sorted = {items, writeoffs, keepsRest: true};
-  expect([said({}), said({items, keepsRest: true})]).toEqual(['Вы сказали «', 'Весь названн']);
-  expect([said(sorted), said({restOf: 'Мира 5'})]).toEqual([null, null]);
-  expect(said({items, writeoffs: [], keepsRest: true})).toBeNull();
-});
-
 test('material is asked about only once no work of its volume is left', () => {
   const {db, open} = dictated([1]);
   const {start, heard} = open();
@@ -134,7 +107,7 @@ test('material is asked about only once no work of its volume is left', () => {
     const off = (line: VoiceConfirmDraft['items'][number]) =>
       keys.includes(line.key) ? {...line, include: false} : line;
     const left = withWorks(db, start, start.items.map(off), heard);
-    return staleWriteoffs(db, listMaterials(db), {...left, keepsRest: true}).length;
+    return staleWriteoffs(db, listMaterials(db), left).length;
   };
   expect([without(2), without(1, 2)]).toEqual([0, 1]);
 });
@@ -196,39 +169,4 @@ test('money that is told in passing is of a finished object only while its custo
   for (const id of [fence, sauna]) setObjectStatus(db, id, 'done', deps);
   const payer = (said: string) => siteMeant(said, {id: home}, payingSites(db))?.name;
   expect(['отдали за забор', 'отдали за баню'].map(payer)).toEqual(['Забор', undefined]);
-});
-
-test.each([
-  ['another day opens on that of the telling, in the same room', undefined, '2026-03-10', 'Кухня'],
-  ['another object keeps the day', 'в гараже', '2026-02-26', ''],
-])('what is left of a telling for %s', (_, site, date, note) => {
-  const {db, socket, breaker, dictate, book} = openToldDays();
-  const works: Told = [[socket, 4], [breaker, 1]]; // prettier-ignore
-  const told = {work_date: '2026-02-26', site, room: 'Кухня'};
-  const day = dictate('2026-03-10T10:00:00.000Z', works, [], told)();
-  const items = changedLine(day.start.items, 1, {include: false});
-  book(day, {...day.start, items, keepsRest: true});
-  expect(openDictation(db, day.job.id)!.start).toMatchObject({date, note, items: [{qty: '1'}]});
-});
-
-test('material that was told for a room goes along with its work to another object', () => {
-  const {db, socket, breaker, cable, tape, dictate, book} = openToldDays();
-  const works: Told = [[socket, 4, {room: 'Класс 12'}], [breaker, 1, {room: 'Ванная'}]]; // prettier-ignore
-  const room = 'Ванная';
-  const wrong = {room, is_correction: true, was_qty: 2};
-  const used: Told = [[cable, 8, {room: 'Класс 12'}], [tape, 3, {room}], [tape, 5, wrong]]; // prettier-ignore
-  const day = dictate('2026-03-10T10:00:00.000Z', works, used)();
-  const without = (key: number, include: boolean, draft = day.start) =>
-    withWorks(db, draft, changedLine(draft.items, key, {include}), day.heard);
-  const taken = ({writeoffs}: VoiceConfirmDraft) => included(writeoffs).map(line => line.qty);
-  // A work that no price list has is switched off, too, and its material was used here.
-  const off = without(1, false);
-  const left = withLeftRooms({...off, keepsRest: true});
-  expect([off, left, without(1, true, left)].map(taken)).toEqual([['8', '3'], ['8'], ['8', '3']]);
-  book(day, left);
-  const [rest, ...others] = openDictation(db, day.job.id)!.start.writeoffs;
-  expect([rest, others.map(line => line.include)]).toMatchObject([
-    {material_id: tape, qty: '3', include: true},
-    [false],
-  ]);
 });

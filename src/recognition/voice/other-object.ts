@@ -19,7 +19,7 @@ import {matchScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {agreedPrices, hasRest, isConfirmDraft} from './draft';
+import {agreedPrices, isConfirmDraft} from './draft';
 import {withUsual} from './followed-writeoffs';
 
 /**
@@ -134,34 +134,12 @@ export function sitesCalled<Place extends Site>(
   return [...new Set(parts.flatMap(part => siteCalled(part, sites)))];
 }
 
-/** What is still to be sorted of a day that he told of several objects. */
-export function severalSites(
-  draft: VoiceConfirmDraft,
-  said: string | null | undefined,
-  sites: readonly Site[],
-): string | null {
-  if (draft.restOf || sitesCalled(said, sites).length < 2) return null;
-  if (!draft.keepsRest || !hasRest(draft)) {
-    return `Вы сказали «${said}». Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.`;
-  }
-  // What a norm asks for goes with its work.
-  const told = draft.writeoffs.filter(line => !line.normOf && !line.corrects);
-  return told.length > 0 && told.every(line => line.include)
-    ? 'Весь названный материал спишется здесь. Снимите тот, что ушёл на другом объекте: он останется черновиком.'
-    : null;
-}
-
-/**
- * The object that he named, where it is another than the chosen one. Of two, the second is that of the rest that was
- * left when the first was booked.
- */
+/** The object that he named, where it is another than the chosen one. */
 export function siteMeant<Place extends Site>(
   said: string | null | undefined,
   chosen: {id: string},
   sites: readonly Place[],
-  restOf?: string,
 ): Place | null {
-  const [meant, ...more] = sitesCalled(said, sites).filter(({id}) => id !== restOf);
-  const isMoved = restOf !== undefined && restOf !== chosen.id;
-  return meant && more.length === 0 && !isMoved && meant.id !== chosen.id ? meant : null;
+  const [meant, ...more] = sitesCalled(said, sites);
+  return meant && more.length === 0 && meant.id !== chosen.id ? meant : null;
 }

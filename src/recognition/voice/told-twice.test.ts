@@ -13,6 +13,7 @@ import {toldBefore} from './corrections';
 import {openDictation} from './dictation';
 import {changedLine, hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
+import {toldBesides} from './parts';
 
 test('of a day that was told twice while both recordings waited, only what is new is booked', () => {
   const {db, deps, socket, breaker, cable, tape, card, dictate, asked, book} = openToldDays();
@@ -105,16 +106,17 @@ test('a week that is told twice on one evening is known under whatever days it s
 });
 
 test('a week that is summed up on Sunday has what was told on its days', () => {
-  const {socket, breaker, dictate, asked, book} = openToldDays();
+  const {db, socket, breaker, dictate, asked, book} = openToldDays();
   const [first, second] = [{room: 'Кабинет 12'}, {room: 'Кабинет 13'}];
   book(dictate('2026-03-09T16:00:00.000Z', [[socket, 18, first]], [])());
-  const sunday = (transcript: string) => {
-    const works: Told = [[socket, 18, first], [breaker, 2, second]]; // prettier-ignore
-    return asked(dictate('2026-03-15T18:00:00.000Z', works, [], {transcript})())?.text;
-  };
-  expect(sunday('за неделю: стяжка восемнадцать в двенадцатом')).toMatch(/^9 марта/);
-  expect(sunday('в понедельник стяжка, в четверг автоматы')).toMatch(/^9 марта/);
-  expect(sunday('стяжка восемнадцать в двенадцатом')).toBeUndefined();
+  const works: Told = [
+    [breaker, 2, {...second, work_date: '2026-03-12'}],
+    [socket, 18, {...first, work_date: '2026-03-09'}],
+  ];
+  const monday = dictate('2026-03-15T18:00:00.000Z', works, [])();
+  expect(asked(monday)?.text).toMatch(/^9 марта/);
+  const [thursday] = toldBesides(db, monday);
+  expect(asked(openDictation(db, thursday!.jobId)!)).toBeNull();
 });
 
 test('the other half of a day that was told again is no double of the first', () => {

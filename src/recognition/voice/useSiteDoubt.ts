@@ -6,7 +6,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, severalSites, siteMeant} from './other-object';
+import {allSites, siteMeant, sitesCalled} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -16,21 +16,24 @@ export interface SiteDoubt extends Pick<ToldCard, 'text'> {
 
 /** Where he named another object than the chosen one, or several. */
 export function useSiteDoubt(
-  {object, result: {site}}: Dictation,
+  {object, result: {site, items}}: Dictation,
   draft: VoiceConfirmDraft,
   move: (objectId: string) => void,
 ): SiteDoubt | null {
   const db = useWorkspaceDb();
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
-  const meant = siteMeant(draft.keepsRest ? null : site, object, sites, draft.restOf);
+  const meant = siteMeant(draft.keepsRest ? null : site, object, sites);
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(
     () => finished && oldPricesNote(listObjectPrice(db, finished)),
     [db, finished],
   );
   if (!meant) {
-    const text = severalSites(draft, site, sites);
-    return text === null ? null : {text};
+    const isWhole = !draft.keepsRest && draft.items.length === items.length;
+    if (!isWhole || sitesCalled(site, sites).length < 2) return null;
+    const advice =
+      'Снимите работы и материал другого объекта и включите «Снятые работы»: они останутся черновиком.';
+    return {text: `Вы сказали «${site}». ${advice}`};
   }
   const {id, name} = meant;
   const said = `Вы сказали «${site}», а выбран «${object.name}».`;

@@ -17,7 +17,7 @@ import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, included, pricedAs, unheededPrices} from './draft';
-import {withLeftRooms, withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
+import {withoutRecorded, withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
 export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) {
@@ -43,7 +43,6 @@ export function useVoiceDraft({job, object, start, heard, hasDraft}: Dictation) 
         const items = changedLine(latest.current.items, key, changed);
         change(withWorks(db, latest.current, items, heard, object.id));
       },
-      keepRest: (keepsRest: boolean) => change(withLeftRooms({...latest.current, keepsRest})),
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
         change({writeoffs: withWriteoff(latest.current.writeoffs, key, changed)}),
       takeMaterial: (material_id: string, asking: number | null) => {

@@ -31,6 +31,8 @@ export interface QueueEnvironment extends ServiceDeps {
   nowMs(): number;
   fileRef(uri: string, kind: Job['kind']): FileRef;
   fileExists(uri: string): boolean;
+  /** Part of the transaction that stores the answer. */
+  answered?(tx: Database, jobId: string): void;
   /** Follows each job that was sent: those behind it may take long. */
   tried?(): void;
 }
@@ -62,7 +64,12 @@ export async function processQueue(
         return {outcome: refused(job, error, env), error};
       },
     );
-    if (settleJob(db, id, outcome)) {
+    const isSettled = db.transaction(tx => {
+      if (!settleJob(tx, id, outcome)) return false;
+      if (outcome.status === 'done') env.answered?.(tx, id);
+      return true;
+    });
+    if (isSettled) {
       if (outcome.status !== 'pending') run[outcome.status] += 1;
       else if (error?.kind === 'quota') run.limited += 1;
     }

@@ -22,6 +22,7 @@ async function openPass(options?: {signedInAs: string}) {
     },
   });
   const steps = {
+    sortAnswer: vi.fn(),
     flushLinkRevocations: vi.fn((): Promise<unknown> => Promise.resolve()),
     pendingLinkRevocations: vi.fn(() => 0),
     flushFeedbackDraft: vi.fn((): Promise<unknown> => Promise.resolve()),
@@ -72,6 +73,7 @@ test('a pass settles all that is owed, in its order, a job cut off by the last p
   ]);
   expect(standIn.consentEvents()).toMatchObject([{kind: 'ai_processing', event: 'given'}]);
   expect(published).toEqual(['1/0', '0/1', '0/1']);
+  expect(steps.sortAnswer).toHaveBeenCalledTimes(1);
 });
 
 test.each([undefined, {signedInAs: '+79001234567'}])(

@@ -12,6 +12,8 @@ import {processQueue} from './process-queue';
 
 /** What later rooms owe the server: the start hands it in. */
 export interface PassSteps {
+  /** What is to be made of an answer before anybody sees it. */
+  sortAnswer(tx: Database, jobId: string, deps: ServiceDeps): void;
   flushLinkRevocations(db: Database, client: KeloClient): Promise<unknown>;
   pendingLinkRevocations(db: Database): number;
   flushFeedbackDraft(
@@ -114,6 +116,7 @@ export class ServerPass {
       nowMs: () => this.nowMs(),
       fileRef,
       fileExists,
+      answered: (tx: Database, jobId: string) => this.steps?.sortAnswer(tx, jobId, deps),
       tried: this.refreshCounts,
     };
     const {offline, consent} = await processQueue(db, client, env);

@@ -4,6 +4,7 @@ import {startBackups} from '#/backup/schedule';
 import {seedDeps} from '#/db/app-db';
 import {followReminders} from '#/notify/reminders';
 import {careForStorage} from '#/platform/storage-care';
+import {sortTelling} from '#/recognition/voice/parts';
 import {flushLinkRevocations} from '#/reports/sending/link-closing';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
@@ -21,6 +22,7 @@ const readyEffects: readonly (() => Stop)[] = [
   },
   () =>
     startQueueRunner({
+      sortAnswer: sortTelling,
       flushLinkRevocations: (db, client) => flushLinkRevocations(db, client, seedDeps),
       pendingLinkRevocations,
       flushFeedbackDraft,

@@ -1,0 +1,190 @@
+import {expect, test} from 'vitest';
+import {discardJob, enqueueJob, getJob, listJobs, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {setObjectStatus} from '#/ledger/objects/objects';
+import {workTypes} from '#/ledger/output/norm-material';
+import {listOutputs} from '#/ledger/output/outputs';
+import {upsertNorm} from '#/ledger/prices/norms';
+import type {Told} from '../../../tests/books/told-days';
+import {openToldDays} from '../../../tests/books/told-days';
+import {toldBefore} from './corrections';
+import type {Dictation} from './dictation';
+import {openDictation} from './dictation';
+import {included} from './draft';
+import {sortTelling, toldBesides} from './parts';
+
+const NOW = '2026-03-13T17:00:00.000Z';
+const [MONDAY, THURSDAY, TODAY] = ['2026-03-09', '2026-03-12', '2026-03-13'] as const;
+const GARAGE = 'в гараже';
+
+/** The days as they stand there one after the other. */
+function days(books: ReturnType<typeof openToldDays>, first: Dictation): Dictation[] {
+  return [first, ...toldBesides(books.db, first).map(one => openDictation(books.db, one.jobId)!)];
+}
+
+function inWords({object, start}: Dictation): string {
+  const [works, used] = [start.items, start.writeoffs].map(lines =>
+    lines.map(({qty}) => qty).join('+'),
+  );
+  return `${object.name} ${start.date.slice(-2)}: ${works} / ${used}`;
+}
+
+test.each<[string, works: object[], used: object[], told: object, parts: string[]]>([
+  [
+    'of several days and objects',
+    [{site: GARAGE}, {work_date: THURSDAY}, {work_date: MONDAY}],
+    [{site: GARAGE}, {work_date: MONDAY}],
+    {},
+    ['Дом 09: 3 / 20', 'Дом 12: 2 / ', 'Гараж 13: 1 / 10'],
+  ],
+  [
+    'of another object and the chosen one, by its name',
+    [{site: 'дома'}, {site: GARAGE}, {}],
+    [{}],
+    {},
+    ['Дом 13: 1+3 / 10', 'Гараж 13: 2 / '],
+  ],
+  [
+    'of one day, which each line names',
+    [{work_date: MONDAY}, {work_date: MONDAY}],
+    [{}],
+    {},
+    ['Дом 09: 1+2 / 10'],
+  ],
+  ['without any place', [{}, {}], [{}], {work_date: MONDAY}, ['Дом 09: 1+2 / 10']],
+  [
+    'of today, after the day of the whole',
+    [{}, {work_date: TODAY}],
+    [{}],
+    {work_date: MONDAY},
+    ['Дом 09: 1 / 10', 'Дом 13: 2 / '],
+  ],
+  [
+    'of an object that nobody knows',
+    [{site: 'у Петрова'}, {}],
+    [{site: 'у Петрова'}],
+    {},
+    ['Дом 13: 2 / ', 'Дом 13: 1 / 10'],
+  ],
+  [
+    'of an object, with material that names only its room',
+    [{site: GARAGE, room: 'Яма'}, {room: 'Кухня'}],
+    [{room: 'яма'}, {room: 'Зал'}],
+    {},
+    ['Дом 13: 2 / 20', 'Гараж 13: 1 / 10'],
+  ],
+  [
+    'whose works all name their day, and the material none',
+    [{work_date: THURSDAY}, {work_date: MONDAY}],
+    [{}],
+    {},
+    ['Дом 09: 2 / ', 'Дом 12: 1 / 10'],
+  ],
+  [
+    'with material alone of another object',
+    [{}],
+    [{site: GARAGE}],
+    {},
+    ['Дом 13: 1 / ', 'Гараж 13:  / 10'],
+  ],
+])('a telling %s is a day each', (_, works, used, told, parts) => {
+  const books = openToldDays();
+  const {socket, tape, dictate} = books;
+  const items = works.map((more, i): Told[0] => [socket, i + 1, more]);
+  const writeoffs = used.map((more, i): Told[0] => [tape, 10 * (i + 1), more]);
+  const first = dictate(NOW, items, writeoffs, told)();
+  expect(days(books, first).map(inWords)).toEqual(parts);
+});
+
+test('each day of a telling is booked once, by the prices of its object, and asks about no other', () => {
+  const books = openToldDays();
+  const {db, deps, socket, breaker, dictate, asked, book} = books;
+  const works: Told = [
+    [socket, 4],
+    [socket, 4, {work_date: THURSDAY}],
+    [socket, 4, {site: GARAGE}],
+    [breaker, 1, {site: GARAGE}],
+  ];
+  const buys = [{name: 'Гофра', material_match: null, qty: 1, unit: 'м', who: 'self'}];
+  const paid = [{words: 'перевела', sum: 500_00}];
+  const first = dictate(NOW, works, [], {buys, paid})();
+  const all = days(books, first);
+  expect(all.map(({result, start}) => [result.paid?.length, start.buys.length])).toEqual([
+    [1, 1],
+    [0, 0],
+    [0, 0],
+  ]);
+  // The garage has no price for the breaker.
+  expect(all[2]!.start.items.map(line => [line.price, line.work_match !== null])).toEqual([
+    ['350', true],
+    ['0', false],
+  ]);
+  const [thursday, today] = all;
+  for (const day of [thursday!, today!]) {
+    expect(asked(openDictation(db, day.job.id)!)).toBeNull();
+    book(day);
+    expect(() => book(day)).toThrow('уже проведена');
+  }
+  expect(listOutputs(db).map(({work_date, total}) => [work_date, total])).toEqual([
+    [TODAY, 1200_00],
+    [THURSDAY, 1200_00],
+  ]);
+  expect(toldBesides(db, thursday!).map(({objectName, works}) => [objectName, works])).toEqual([
+    ['Гараж', 2],
+  ]);
+  discardJob(db, all[2]!.job.id, deps);
+  expect(toldBesides(db, thursday!)).toEqual([]);
+});
+
+test('the recording stays with one of its days', () => {
+  const {db, deps, house, dictate, socket} = openToldDays();
+  const context = {kind: 'voice_output', object_id: house, ctx: {today: TODAY}} as const;
+  const id = enqueueJob(db, {payload_uri: 'voice/1.m4a', context}, deps);
+  const {result} = dictate(NOW, [[socket, 1], [socket, 2, {}]], [])(); // prettier-ignore
+  const items = result.items.map((line, i) => ({...line, work_date: [MONDAY, THURSDAY][i]}));
+  takeJob(db, id, 0);
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify({...result, items})});
+  sortTelling(db, id, deps);
+  const told = listJobs(db).filter(({created_at}) => created_at === getJob(db, id)!.created_at);
+  expect(told.map(job => [job.id === id, job.payload_uri])).toEqual([
+    [true, 'voice/1.m4a'],
+    [false, null],
+  ]);
+});
+
+test('material that the answer has in one line by the norm is shared among the days that take it', () => {
+  const books = openToldDays();
+  const {db, deps, socket, breaker, cable, dictate} = books;
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
+  const works: Told = [[breaker, 1], [socket, 2, {work_date: MONDAY}], [socket, 5, {site: GARAGE}]]; // prettier-ignore
+  const used = (told: Told) => days(books, dictate(NOW, works, told)()).map(inWords);
+  const shared = ['Дом 09: 2 / 6', 'Дом 13: 1 / ', 'Гараж 13: 5 / 15'];
+  expect(used([[cable, 21]])).toEqual(shared);
+});
+
+test('an object that was finished is asked about before it is taken up again', () => {
+  const books = openToldDays();
+  const {db, deps, garage, socket, dictate} = books;
+  setObjectStatus(db, garage, 'done', deps);
+  const [today, there] = days(books, dictate(NOW, [[socket, 1], [socket, 2, {site: GARAGE}]], [])()); // prettier-ignore
+  expect([today, there].map(day => [day!.object.name, day!.result.site ?? null])).toEqual([
+    ['Дом', null],
+    ['Дом', GARAGE],
+  ]);
+});
+
+test('work of yesterday that was on another object leads there, though today’s is told with it', () => {
+  const books = openToldDays();
+  const {db, garage, socket, garageSocket, breaker, dictate, book} = books;
+  book(dictate('2026-03-11T17:00:00.000Z', [[garageSocket, 36]], [], {}, garage)());
+  book(dictate('2026-03-12T17:00:00.000Z', [[socket, 22]], [])());
+  const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
+  const [today, correction, ...others] = days(
+    books,
+    dictate(NOW, [[socket, 0, wrong], [breaker, 22]], [])(),
+  ); // prettier-ignore
+  expect(others).toEqual([]);
+  expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
+  const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
+  expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22}});
+});

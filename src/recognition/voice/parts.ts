@@ -1,0 +1,138 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {groupBy, roomKey, totalQty} from '#/domain';
+import {capturedOn, getJob, jobContext, jobResult, namedDay, splitJob} from '#/ledger/jobs/jobs';
+import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {isByNorm} from '#/ledger/output/corrected-material';
+import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
+import {outputDraftPool} from '#/ledger/output/draft-pool';
+import {normMaterials, workTypes} from '#/ledger/output/norm-material';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {cardMeant} from '#/recognition/matching';
+import type {Dictation} from './dictation';
+import {allSites, siteMeant, sitesCalled} from './other-object';
+
+type Work = VoiceOutputResult['items'][number];
+type Material = VoiceOutputResult['writeoffs'][number];
+
+/** What was done on one day on one object. */
+interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
+  object_id: string;
+  /** He named an object that nobody knows. */
+  isUnknown: boolean;
+  /** The first of all is the work of the object that he spoke on. */
+  order: string;
+  items: Work[];
+  writeoffs: Material[];
+}
+
+const volumesOf = (items: readonly Work[]) =>
+  items.flatMap(({work_match, qty, is_correction}) =>
+    work_match && !is_correction ? {object_work_id: work_match, qty} : [],
+  );
+
+const hasPlace = ({site, work_date}: Partial<Work>) => Boolean(site || work_date);
+
+/** By day and object. What names none that is in work stays on the object `here`, by itself. */
+function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: string): Part[] {
+  const sites = allSites(db);
+  const parts = new Map<string, Part>();
+  const placeOf = ({is_correction = false, ...line}: Partial<Work>) => {
+    const site = line.site ?? told.site;
+    const work_date = line.work_date ?? told.work_date;
+    const meant = siteMeant(site, {id: here}, sites);
+    const isUnknown = Boolean(site) && sitesCalled(site, sites).length === 0;
+    // What is corrected is looked for everywhere.
+    const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
+    const isApart = is_correction && hasPlace(line);
+    const order = [isApart, isUnknown, object_id !== here, namedDay(work_date, saidOn)].join();
+    const key = [order, isUnknown ? site : meant?.id].join();
+    return {key, order, object_id, isUnknown, site, work_date};
+  };
+  const partOf = (line: Partial<Work>): Part => {
+    const {key, ...place} = placeOf(line);
+    const part = parts.get(key) ?? {...place, items: [], writeoffs: []};
+    parts.set(key, part);
+    return part;
+  };
+  for (const line of told.items) partOf(line).items.push(line);
+
+  const loose: Material[] = [];
+  for (const line of told.writeoffs) {
+    const isBeside = ({room}: Work) => line.room && roomKey(room) === roomKey(line.room);
+    const place = [line, told.items.find(isBeside)].find(one => one && hasPlace(one));
+    if (place) partOf({...place, is_correction: line.is_correction}).writeoffs.push(line);
+    else loose.push(line);
+  }
+  const norms = normMaterials(db, volumesOf(told.items));
+  for (const [id, used] of groupBy(loose, line => line.material_match ?? '')) {
+    const asking = [...parts.values()].flatMap(part => {
+      const asked = normMaterials(db, volumesOf(part.items)).get(id);
+      return asked ? {part, qty: asked.qty} : [];
+    });
+    // The answer may have it in one line for all.
+    if (isByNorm(norms, id, totalQty(used))) {
+      for (const {part, qty} of asking) part.writeoffs.push({...used[0], qty});
+      continue;
+    }
+    const [first = partOf({})] = parts.values();
+    const part = parts.get(placeOf({}).key) ?? asking[0]?.part ?? first;
+    part.writeoffs.push(...used);
+  }
+  return [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
+}
+
+/** The model has read the price list of the object that he spoke on. */
+function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[] {
+  const typeOf = workTypes(db, volumesOf(items));
+  const listed = listObjectPrice(db, objectId).map(line => ({...line, id: line.object_work_id}));
+  return items.map(item => {
+    const type = typeOf.get(item.work_match ?? '');
+    const same = listed.find(line => line.work_type_id === type);
+    const work = same ?? cardMeant(null, item.work_name, listed);
+    return {...item, work_match: work?.id ?? item.work_match};
+  });
+}
+
+/** Once he has told of several days or objects in one breath, each is a day to be checked and booked by itself. */
+export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): void {
+  const job = getJob(db, jobId);
+  const context = job && jobContext(job);
+  if (!job || context?.kind !== 'voice_output' || context.team || !context.object_id) return;
+  const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
+  if (!told || ![...told.items, ...told.writeoffs].some(hasPlace)) return;
+  const here = context.object_id;
+  const saidOn = capturedOn(job);
+  const parts = partsOf(db, told, here, saidOn);
+  const isSeveral = parts.length > 1;
+  const paidOn = told.work_date ?? saidOn;
+  const answers = parts.map(({order: _, object_id: meant, isUnknown, ...part}, index) => {
+    // A single object that isn't the chosen one is asked about.
+    const object_id = isSeveral ? meant : here;
+    const ofFirst = <Line>(lines: readonly Line[] = []) => (index === 0 ? lines : []);
+    const moneyOf = (sums?: readonly ToldSum[]) =>
+      ofFirst(sums).map(one => ({...one, day: one.day ?? paidOn}));
+    const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
+    const money = {paid: moneyOf(told.paid), bought: moneyOf(told.bought)};
+    const doubt = isUnknown && isSeveral && `Вы сказали «${part.site}»: выберите объект.`;
+    const warnings = [...told.warnings, ...(doubt ? [doubt] : [])];
+    // In restored books, too, each is told from the others by its words.
+    const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
+    const whole = {...told, ...money, buys: ofFirst(told.buys), warnings};
+    return {object_id, result: {...whole, ...part, items, transcript: told.transcript + mark}};
+  });
+  splitJob(db, job, answers, deps);
+}
+
+type VoiceEntry = Extract<OutputDraftEntry, {kind: 'voice'}>;
+
+/** What he told of in the same breath and hasn't booked yet, the next first. */
+export function toldBesides(db: Database, {job, object}: Dictation): VoiceEntry[] {
+  const order = ({works, objectId, day}: VoiceEntry) =>
+    [works === 0, objectId !== object.id, day].join();
+  return outputDraftPool(db)
+    .flatMap(entry => (entry.kind === 'voice' ? entry : []))
+    .filter(({at, jobId}) => at === job.created_at && jobId !== job.id)
+    .sort((a, b) => (order(a) < order(b) ? -1 : 1));
+}
