@@ -15,6 +15,7 @@ import {
   isAboutSame,
   localDay,
   qtyWithUnit,
+  roomKey,
   roundQty,
   sumKopecks,
   summedQty,
@@ -124,6 +125,16 @@ const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean 
   localDay(told!) === localDay(said_at!) &&
   localDay(told!) !== work_date;
 
+const worksOf = (items: readonly WorkVolume[]) =>
+  [...summedQty(items.map(line => [line.object_work_id, line.qty]))].sort().join();
+
+/** «В коридоре» at noon is «в прихожей» in the evening: the very same work of one day, and no more of it. */
+const isToldAnew = (record: WorkAhead, {items, note}: NewWork): boolean =>
+  worksOf(record.items) === worksOf(items) &&
+  // «В двенадцатом» is no other word for «в тринадцатом».
+  ![record.note, note].some(room => /\d/.test(roomKey(room) ?? '')) &&
+  toldAsFurther(record).size === 0;
+
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
   const {object_id, work_date, said_at, left_out = [], ahead = []} = entered;
@@ -148,16 +159,20 @@ function recordsOf(db: Database, entered: NewWork) {
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
     ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
   ];
-  const found = candidates.flatMap(record => {
-    if (isOtherRoom(record.note, entered.note)) return [];
+  const all = candidates.flatMap(record => {
+    const isOther = isOtherRoom(record.note, entered.note);
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
-    // Of one breath, each day has its own.
-    if (told && told === said_at && record.work_date !== work_date) return [];
+    // Of one breath, each day and room has its own.
+    if (told && told === said_at && (isOther || record.work_date !== work_date)) return [];
+    const isOfDay = told !== undefined && said_at !== undefined && days.includes(record.work_date);
+    if (isOther && !(isOfDay && isToldAnew(record, entered))) return [];
     const items = worksAgain(record, entered, told);
     if (items.length === 0) return [];
     const writeoffs = record.writeoffs.filter(line => here.has(line.material_id));
-    return {record, items, writeoffs, isRetold: isRetold(record, said_at, told)};
+    return {record, items, writeoffs, isOther, isRetold: isRetold(record, said_at, told)};
   });
+  // Where several rooms are alike, one more is, too.
+  const found = all.length === 1 ? all : all.filter(one => !one.isOther);
   // Under the day before or after, the date was mistaken, unless it comes as often as shifts.
   const isDated = ({record, isRetold}: (typeof found)[number]) =>
     isRetold || days.includes(record.work_date) || cameAfter(said_at, record);

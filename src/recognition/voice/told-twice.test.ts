@@ -250,6 +250,31 @@ test('the room that was told stays with the work, and more of it in another one 
   expect(listOutputs(db).map(({note}) => note)).toEqual([null, 'Кухня', 'Спальня', 'Кухня']);
 });
 
+test.each<
+  [string, noon: [room: string, qty: number, more?: object][], evening: [string, number], boolean]
+>([
+  ['another word for its room', [['коридор', 5]], ['прихожая', 5], true],
+  ['another room with more', [['коридор', 5]], ['спальня', 6], false],
+  ['another number', [['кабинет 12', 5]], ['кабинет 13', 5], false],
+  ['one more of equal rooms', [['зал', 5], ['коридор', 5]], ['спальня', 5], false], // prettier-ignore
+  ['a room of its own beside', [['зал', 5], ['коридор', 5]], ['зал', 5], true], // prettier-ignore
+  ['a room done on top of another', [['коридор', 5, {is_further: true}]], ['спальня', 5], false],
+])(
+  'of a day that is told again, %s is asked about: %j, %j, %s',
+  (_, noon, [room, qty], isAsked) => {
+    const {socket, dictate, asked, book} = openToldDays();
+    const works = noon.map(([room, qty, more]): Told[0] => [socket, qty, {room, ...more}]);
+    const first = dictate('2026-03-10T10:00:00.000Z', works, [])();
+    expect(asked(first)).toBeNull();
+    book(first);
+    const evening = dictate('2026-03-10T17:00:00.000Z', [[socket, qty]], [], {room})();
+    const recorded = asked(evening);
+    expect([recorded !== null, recorded?.records.length ?? 1]).toEqual([isAsked, 1]);
+    const next = dictate('2026-03-11T17:00:00.000Z', [[socket, qty]], [], {room: 'веранда'})();
+    expect(asked(next)).toBeNull();
+  },
+);
+
 test('rooms that were told together are a record each, and a repeat is left out of its own', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
