@@ -33,17 +33,21 @@ export function spentWithoutWork(
 
 /** What was written off by hand for a day, by material. */
 export function spentByHand(db: Database, objectId: string, day: string): Map<string, Quantity> {
-  const {material_id, qty, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
-  const isByHand = and(isNull(output_id), eq(from_report, false), isNull(deleted_at));
-  const spent = db
-    .select({material_id, qty, for_date, created_at})
+  const spent = writeoffsByHand(db, objectId, day).filter(line => !line.from_report);
+  return summedQty(spent.map(line => [line.material_id, line.qty]));
+}
+
+/** Without a work, from the draft of a bill, too. */
+export function writeoffsByHand(db: Database, objectId: string, day: string) {
+  const {id, material_id, qty, for_date, created_at, from_report, object_id} = writeoffs;
+  const {name, unit} = materials;
+  return db
+    .select({id, material_id, qty, for_date, created_at, from_report, material: {name, unit}})
     .from(writeoffs)
     .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
-    .where(and(eq(writeoffs.object_id, objectId), isByHand))
-    .all();
-  return summedQty(
-    spent.filter(line => writeoffDay(line) === day).map(line => [line.material_id, line.qty]),
-  );
+    .where(and(eq(object_id, objectId), isNull(writeoffs.output_id), isNull(writeoffs.deleted_at)))
+    .all()
+    .filter(line => writeoffDay(line) === day);
 }
 
 type Card = Pick<Material, 'name' | 'unit'>;

@@ -4,6 +4,7 @@ import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -78,6 +79,19 @@ test('what was told with work on the wrong object goes along to the right one', 
   expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 6, 0]);
   expectPlacesMatchCards(db);
   expect(listOpenBuy(db).map(({object_id}) => object_id)).toEqual([garage, garage]);
+});
+
+test('material that was told later that day goes along, before the purchase that brought it', () => {
+  const {db, deps, house, garage, glue, at, moveFirst} = toldOnHouse();
+  createManualWriteoff(
+    db,
+    {material_id: glue, qty: 2, object_id: house, for_date: '2026-03-10'},
+    deps,
+  );
+  expect(moveFirst()).toContain('Списание: Клей, 2 кг');
+  expect([house, garage, null].map(place => at(glue, place)[0])).toEqual([0, 4, 0]);
+  expect([house, garage].map(id => getObjectFinance(db, id).material)).toEqual([0, 1200_00]);
+  expectPlacesMatchCards(db);
 });
 
 test('it stays as long as other work of that telling does', () => {

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {buyItems, outputs} from '#/db/schema/ledger';
-import {formatRub, groupBy} from '#/domain';
+import {formatRub, groupBy, qtyWithUnit} from '#/domain';
 import {billOfRest} from '#/ledger/bills/billing';
 import {listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -12,7 +12,9 @@ import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {getCashOp, updateCashOp} from '#/ledger/money/cash';
 import type {Output} from '#/ledger/output/outputs';
+import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {allSites, sitesCalled} from './other-object';
 import type {Entered} from './told-money';
@@ -22,6 +24,20 @@ import {toldMoney} from './told-money';
 interface Told {
   text: string;
   takeTo: (tx: Database, object_id: string) => void;
+}
+
+/** Material of the day on which nobody has worked there any more: «забыл, клея ушло два мешка». */
+function usedBeside(
+  db: Database,
+  {object_id, work_date}: Pick<Output, 'object_id' | 'work_date'>,
+  deps: ServiceDeps,
+): Told[] {
+  const isOfDay = and(eq(outputs.object_id, object_id), eq(outputs.work_date, work_date));
+  if (hasLive(db, outputs, isOfDay)) return [];
+  return writeoffsByHand(db, object_id, work_date).map(({material, ...line}) => ({
+    text: `Списание: ${material.name}, ${qtyWithUnit(line.qty, material.unit)}`,
+    takeTo: (tx, to) => void updateWriteoff(tx, line.id, {...line, object_id: to}, deps),
+  }));
 }
 
 /**
@@ -91,15 +107,16 @@ interface Answering {
 /** Once the work stands on its right object; `done` after the answer, or if there is nothing to ask. */
 export function askAboutToldBeside(
   db: Database,
-  output: Pick<Output, 'llm_raw' | 'object_id'>,
+  output: Pick<Output, 'llm_raw' | 'object_id' | 'work_date'>,
   objectId: string,
   {deps, attempt, done}: Answering,
 ): void {
-  const told = toldBeside(db, output, deps);
+  // What was used goes before its purchase, or it would be carried back for it.
+  const told = [...usedBeside(db, output, deps), ...toldBeside(db, output, deps)];
   if (told.length === 0) return done();
   const names = objectNames(db);
   const [from, to] = [output.object_id, objectId].map(id => `«${placeName(names, id)}»`);
-  const text = `Вы рассказали это вместе с работой, а записано оно на ${from}:`;
+  const text = `Вместе с этой работой на ${from} записано:`;
   const take = () => {
     // The work is saved, whatever is refused here.
     attempt(() => db.transaction(tx => told.forEach(({takeTo}) => takeTo(tx, objectId))));
