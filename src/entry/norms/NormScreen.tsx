@@ -1,13 +1,15 @@
+import {router} from 'expo-router';
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
 import {parseQty, qtyWithUnit, tellApart, totalQty} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
-import {listMaterials} from '#/ledger/stock/materials';
+import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
@@ -53,18 +55,27 @@ function askAboutTaken(db: Database, stored: ListedNorm, norm: Norm) {
   const isSame = norm.material_id === material_id && norm.work_type_id === stored.work_type_id;
   const taken = isSame ? takenByOldNorm(db, norm, stored.qty_per_unit) : [];
   if (taken.length === 0) return;
-  const [was, now] = (['was', 'now'] as const).map(side =>
-    qtyWithUnit(totalQty(taken.map(one => ({qty: one[side]}))), unit),
-  );
+  const [was, now] = [taken.map(one => one.was), taken.map(one => one.now)].map(taking =>
+    totalQty(taking.map(qty => ({qty}))),
+  ) as [Quantity, Quantity];
+  const text = `«${name}»: ${qtyWithUnit(was, unit)}, по новой было бы ${qtyWithUnit(now, unit)}.`;
   const correct = () => attempt(() => takeByNewNorm(db, material_id, taken, seedDeps));
-  appAlert(
-    'По прежней норме уже списано',
-    `«${name}»: ${was}, по новой было бы ${now}. Отчёта с этой работой у заказчика ещё нет.`,
-    [
-      {text: 'Исправить и списанное', onPress: correct},
-      {text: 'Оставить', style: 'cancel'},
-    ],
-  );
+  const correctTaken = {text: 'Исправить и списанное', onPress: correct};
+  const leaveTaken = {text: 'Оставить', style: 'cancel'} as const;
+  // A slip in the new one would ask for a receipt that there never was.
+  if (now > was && now - was > getMaterialOrThrow(db, material_id).stock_qty) {
+    const open = () => router.push({pathname: '/settings/norm', params: {id: stored.id}});
+    appAlert('Проверьте норму', `${text} Столько нет на складе и на объектах.`, [
+      {text: 'Исправить норму', onPress: open},
+      {...correctTaken, style: 'destructive'},
+      leaveTaken,
+    ]);
+    return;
+  }
+  appAlert('По прежней норме уже списано', `${text} Отчёта с этой работой у заказчика ещё нет.`, [
+    correctTaken,
+    leaveTaken,
+  ]);
 }
 
 function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
