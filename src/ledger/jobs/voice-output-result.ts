@@ -75,7 +75,7 @@ const ToldSumSchema = z.preprocess(
 );
 export type ToldSum = z.infer<typeof ToldSumSchema>;
 
-const PLACES = ['room', 'site', 'work_date'] as const;
+export const PLACES = ['room', 'site', 'work_date'] as const;
 type Place = Partial<Record<(typeof PLACES)[number], string | null>>;
 
 /** The room, the object or the day that every line names is that of the whole. */

@@ -1,7 +1,7 @@
 import type {Job} from '#/ledger/jobs/jobs';
 
 /** Where what was recognised is checked and recorded. */
-export function confirmationOf({id, kind}: Pick<Job, 'id' | 'kind'>) {
+export function confirmationOf({id, kind}: Job) {
   const screen = kind === 'voice_output' ? 'voice' : 'receipt';
   return {pathname: `/confirm/${screen}/[id]` as const, params: {id}};
 }

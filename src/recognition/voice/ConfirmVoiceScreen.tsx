@@ -3,7 +3,7 @@ import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
-import {dayInWords, formatRub} from '#/domain';
+import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftWorksLine} from '#/ledger/output/draft-pool';
@@ -41,7 +41,8 @@ import {FinishDictation} from './FinishDictation';
 import {staleWriteoffs, toldInPacks} from './followed-writeoffs';
 import {MoneyForms} from './MoneyForms';
 import {moveDictation} from './other-object';
-import {toldBesides} from './parts';
+import type {VoiceEntry} from './parts';
+import {placeAndDay, toldBesides} from './parts';
 import {useSiteDoubt} from './useSiteDoubt';
 import {useToldMoney} from './useToldMoney';
 import {useVoiceDraft} from './useVoiceDraft';
@@ -287,10 +288,8 @@ function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceC
   );
 }
 
-function partInWords(part: ReturnType<typeof toldBesides>[number]): string {
-  const place = [part.objectName, part.day && dayInWords(part.day)].filter(Boolean).join(', ');
-  return [place, draftWorksLine(part)].filter(Boolean).join(' - ');
-}
+const partInWords = (part: VoiceEntry): string =>
+  [placeAndDay(part.objectName, part.day), draftWorksLine(part)].filter(Boolean).join(' - ');
 
 /** Whoever has told of material or money only would repeat it in vain. */
 function noWorkText({writeoffs, buys, isMoneyOnly}: VoiceConfirmDraft): string {

@@ -2,13 +2,12 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
-import {dayInWords, formatRub, isFarOff, parseRubles} from '#/domain';
+import {formatRub, isFarOff, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
-import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
@@ -32,7 +31,8 @@ import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {hasUnbooked, hasWork, mainButton, spokenText, unheededPrices} from './draft';
-import type {toldBesides} from './parts';
+import type {VoiceEntry} from './parts';
+import {placeAndDay} from './parts';
 import type {SiteDoubt} from './useSiteDoubt';
 import type {ToldCard} from './useToldMoney';
 import type {useVoiceDraft} from './useVoiceDraft';
@@ -41,7 +41,7 @@ type FinishProps = {
   dictation: Dictation;
   draft: VoiceConfirmDraft;
   /** What he told of in the same breath: it stands there as soon as this is done with. */
-  next: ReturnType<typeof toldBesides>[number] | undefined;
+  next: VoiceEntry | undefined;
   coming: ComingPhotos;
   workDate: string | null;
   told: readonly ToldCard[];
@@ -74,8 +74,10 @@ export function FinishDictation({
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
   const goBack = () => leave(objectRoute);
-  const goOn = (otherwise: () => void) =>
-    next ? router.replace(confirmationOf({id: next.jobId, kind: 'voice_output'})) : otherwise();
+  const goOn = () =>
+    router.replace(
+      next ? {pathname: '/confirm/voice/[id]', params: {id: next.jobId}} : objectRoute,
+    );
 
   const deleting = usePendingDelete();
   const [waiting] = useDbQuery(
@@ -95,7 +97,7 @@ export function FinishDictation({
       return correctedSince(db, dictation.object.id, before);
     },
     // With a spoken price that was to be the object's.
-    corrected => askAbout(corrected, () => goOn(() => router.replace(objectRoute))),
+    corrected => askAbout(corrected, goOn),
   );
   const askToBookAt = (said: VoiceConfirmDraft) =>
     askToBook({
@@ -157,17 +159,12 @@ export function FinishDictation({
       discardJob(db, dictation.job.id, seedDeps);
       refreshQueueCounts();
     },
-    () => goOn(goBack),
+    next ? goOn : goBack,
   );
-  const askToDiscard = () => {
-    const part = [dictation.object.name, workDate && dayInWords(workDate)]
-      .filter(Boolean)
-      .join(', ');
-    const text = next
-      ? `Не будет проведено только это: ${part}. Остальное, что вы рассказали, останется.`
-      : 'Выработка не будет проведена.';
-    askBeforeLoss('Отбросить запись?', text, 'Отбросить', discard);
-  };
+  const discarded = next
+    ? `Не будет проведено только это: ${placeAndDay(dictation.object.name, workDate)}. Остальное, что вы рассказали, останется.`
+    : 'Выработка не будет проведена.';
+  const askToDiscard = () => askBeforeLoss('Отбросить запись?', discarded, 'Отбросить', discard);
   return (
     <>
       <StockWarnings warnings={warnings} place={dictation.object.id} />

@@ -63,7 +63,7 @@ test.each<[string, works: object[], used: object[], told: object, parts: string[
     [{site: 'у Петрова'}, {}],
     [{site: 'у Петрова'}],
     {},
-    ['Дом 13: 2 / ', 'Дом 13: 1 / 10'],
+    ['Дом 13: 1 / 10', 'Дом 13: 2 / '],
   ],
   [
     'of an object, with material that names only its room',
@@ -78,6 +78,16 @@ test.each<[string, works: object[], used: object[], told: object, parts: string[
     [{}],
     {},
     ['Дом 09: 2 / ', 'Дом 12: 1 / 10'],
+  ],
+  [
+    'of other days, with material that names its object or its day',
+    [
+      {site: GARAGE, work_date: MONDAY},
+      {site: 'дома', work_date: THURSDAY},
+    ],
+    [{site: GARAGE}, {work_date: THURSDAY}],
+    {},
+    ['Дом 12: 2 / 20', 'Гараж 09: 1 / 10'],
   ],
   [
     'with material alone of another object',

@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {groupBy, roomKey, totalQty} from '#/domain';
+import {dayInWords, groupBy, roomKey, totalQty} from '#/domain';
 import {capturedOn, getJob, jobContext, jobResult, namedDay, splitJob} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {PLACES, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {isByNorm} from '#/ledger/output/corrected-material';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -46,7 +46,7 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     // What is corrected is looked for everywhere.
     const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
     const isApart = is_correction && hasPlace(line);
-    const order = [isApart, isUnknown, object_id !== here, namedDay(work_date, saidOn)].join();
+    const order = [isApart, object_id !== here, object_id, namedDay(work_date, saidOn)].join();
     const key = [order, isUnknown ? site : meant?.id].join();
     return {key, order, object_id, isUnknown, site, work_date};
   };
@@ -60,10 +60,13 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
 
   const loose: Material[] = [];
   for (const line of told.writeoffs) {
-    const isBeside = ({room}: Work) => line.room && roomKey(room) === roomKey(line.room);
-    const place = [line, told.items.find(isBeside)].find(one => one && hasPlace(one));
-    if (place) partOf({...place, is_correction: line.is_correction}).writeoffs.push(line);
-    else loose.push(line);
+    // Who says where it was used rarely says the day, too.
+    const named = PLACES.filter(place => line[place]);
+    const isThere = (work: Work) =>
+      named.every(place => roomKey(work[place] ?? told[place]) === roomKey(line[place]));
+    const work = named.length > 0 ? told.items.find(isThere) : undefined;
+    if (!work && !hasPlace(line)) loose.push(line);
+    else partOf({...(work ?? line), is_correction: line.is_correction}).writeoffs.push(line);
   }
   const norms = normMaterials(db, volumesOf(told.items));
   for (const [id, used] of groupBy(loose, line => line.material_match ?? '')) {
@@ -125,12 +128,15 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   splitJob(db, job, answers, deps);
 }
 
-type VoiceEntry = Extract<OutputDraftEntry, {kind: 'voice'}>;
+export type VoiceEntry = Extract<OutputDraftEntry, {kind: 'voice'}>;
+
+export const placeAndDay = (object: string, day: string | null): string =>
+  [object, day && dayInWords(day)].filter(Boolean).join(', ');
 
 /** What he told of in the same breath and hasn't booked yet, the next first. */
 export function toldBesides(db: Database, {job, object}: Dictation): VoiceEntry[] {
   const order = ({works, objectId, day}: VoiceEntry) =>
-    [works === 0, objectId !== object.id, day].join();
+    [works === 0, objectId !== object.id, objectId, day].join();
   return outputDraftPool(db)
     .flatMap(entry => (entry.kind === 'voice' ? entry : []))
     .filter(({at, jobId}) => at === job.created_at && jobId !== job.id)

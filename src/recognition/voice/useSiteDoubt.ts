@@ -22,7 +22,9 @@ export function useSiteDoubt(
 ): SiteDoubt | null {
   const db = useWorkspaceDb();
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
-  const meant = siteMeant(draft.keepsRest ? null : site, object, sites);
+  // Where corrected work belongs, its card says.
+  const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
+  const meant = siteMeant(draft.keepsRest || isCorrection ? null : site, object, sites);
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(
     () => finished && oldPricesNote(listObjectPrice(db, finished)),
