@@ -51,7 +51,9 @@ test('leftovers that two devices have written off are named until one write-off 
     {material_id: primer, qty: 30, object_id: site},
     {material_id: glue, qty: 50, object_id: site},
   ];
-  for (const {db, deps} of [phone, desk]) createManualWriteoffs(db, all, deps);
+  createManualWriteoffs(phone.db, all, phone.deps);
+  const dated = all.map(line => ({...line, for_date: DAY}));
+  createManualWriteoffs(desk.db, dated, desk.deps);
   await sync();
   for (const device of [phone, desk]) {
     const {home, hints, checked, bill} = told(device);

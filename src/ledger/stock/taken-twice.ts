@@ -1,17 +1,14 @@
 import type {SQL} from 'drizzle-orm';
-import {sql} from 'drizzle-orm';
+import {and, eq, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity, RepeatedEntry} from '#/domain';
 import {formatDate, groupBy, qtyWithUnit, writeoffDay} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
 
-type Entry = [id: string, day: string | null, created_at: string, elsewhere: 0 | 1];
-
 /** One device alone takes the same twice on purpose. */
 const hadOther = sql`EXISTS (SELECT 1 FROM _team_state WHERE other_device = 1)`;
-
-const orderOf = ([id, , created_at]: Entry) => created_at + id;
 
 interface Taken {
   screen: 'writeoff' | 'move';
@@ -20,39 +17,45 @@ interface Taken {
   name: string;
   unit: string;
   qty: Quantity;
-  entries: string;
+  date: string;
+  times: number;
+  /** On every device the same one: each may delete it, and the other stands. */
+  id: string;
+}
+
+/** By id: only the phone knows on which of its days a moment fell. */
+function daysOfUndated(db: Database): string {
+  const {id, for_date, created_at, output_id} = writeoffs;
+  const undated = db
+    .select({id, for_date, created_at})
+    .from(writeoffs)
+    .where(and(isNull(output_id), or(isNull(for_date), eq(for_date, ''))))
+    .all();
+  return JSON.stringify(Object.fromEntries(undated.map(one => [one.id, writeoffDay(one)])));
 }
 
 /**
  * Material that this device and another one have each written off or moved on one day, in the same quantity: without a
  * network both may tell of the same. One device takes the same twice on purpose.
  */
-export function takenTwice(db: Database, which: SQL = sql`true`) {
+export function takenTwice(db: Database, which: SQL = sql`true`): Taken[] {
   const taken = db.all<Taken>(sql`
     WITH taken AS (
       SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty,
-        for_date AS day, created_at, elsewhere
+        coalesce(nullif(for_date, ''), ${daysOfUndated(db)} ->> id) AS date, created_at, elsewhere
       FROM writeoffs WHERE output_id IS NULL AND deleted_at IS NULL
       UNION ALL SELECT 'move', id, coalesce(from_object_id, to_object_id), material_id, qty,
         move_date, created_at, elsewhere
       FROM stock_moves WHERE deleted_at IS NULL
+    ), twice AS (
+      SELECT screen, place, material_id, qty, date, count(*) AS times,
+        substr(max(created_at || id), -36) AS id
+      FROM taken WHERE ${which} AND ${hadOther}
+      GROUP BY date, screen, place, material_id, qty HAVING min(elsewhere) <> max(elsewhere)
     )
-    SELECT screen, place, material_id, name, unit, qty,
-      json_group_array(json_array(taken.id, day, taken.created_at, elsewhere)) AS entries
-    FROM (SELECT * FROM taken WHERE ${which} AND ${hadOther}) taken JOIN materials ON materials.id = material_id
-    GROUP BY screen, place, material_id, qty HAVING min(elsewhere) <> max(elsewhere)`);
-  return taken.flatMap(({entries, ...line}) => {
-    const days = groupBy(JSON.parse(entries) as Entry[], ([, for_date, created_at]) =>
-      writeoffDay({for_date, created_at}),
-    );
-    return [...days].flatMap(([date, same]) => {
-      const isByBoth = new Set(same.map(([, , , elsewhere]) => elsewhere)).size > 1;
-      // On every device the same one: each may delete it, and the other stands.
-      const [id] = same.sort((one, other) => (orderOf(one) < orderOf(other) ? -1 : 1)).at(-1)!;
-      const isCrews = isHandoverMove(db, id) || isCarriedForCrew(db, id);
-      return isByBoth && !isCrews ? {...line, date, id, times: same.length} : [];
-    });
-  });
+    SELECT twice.*, name, unit FROM twice JOIN materials ON materials.id = material_id
+    ORDER BY screen, place, material_id, qty, date`);
+  return taken.filter(({id}) => !isHandoverMove(db, id) && !isCarriedForCrew(db, id));
 }
 
 /** What to do about the first of the materials that two devices have written off, where there is less than none. */
