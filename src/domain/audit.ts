@@ -3,7 +3,7 @@ import {formatDate} from './dates';
 import {groupThousands} from './decimal-text';
 import type {ObjectStatus} from './enumerations';
 import type {Money} from './money';
-import {lineAmount, sumKopecks} from './money';
+import {asPrinted, lineAmount, sumKopecks} from './money';
 import {isWorthReminding} from './object-finance';
 import {plural} from './plural';
 import type {Quantity} from './quantity';
@@ -273,7 +273,7 @@ function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFi
     .filter(purchase => !purchase.is_customer_supplied)
     .flatMap(purchase => [
       ...sumMismatch(purchase),
-      ...purchase.items.flatMap(({material_id, price}) =>
+      ...asPrinted(purchase.items).flatMap(({material_id, price}) =>
         priceOutlier(
           purchase,
           price,

@@ -35,6 +35,15 @@ export function lineAmount(qty: number, price: Money): Money {
   return roundMoney(qty * price);
 }
 
+/** A printed line whose sum no price makes is booked as two, a kopeck apart: here it is one again. */
+export const asPrinted = <Line extends {material_id?: string | null; price: Money}>(
+  lines: readonly Line[],
+): Line[] =>
+  lines.filter(
+    ({material_id, price}) =>
+      !lines.some(other => other.material_id === material_id && other.price === price + 1),
+  );
+
 export function formatRub(amount: Money): string {
   const sign = amount < 0 ? '\u2212' : '';
   const magnitude = Math.abs(amount);

@@ -102,3 +102,9 @@ test.each([
     expect(doubts).toHaveLength(asked);
   },
 );
+
+test('a sum that is booked at two prices is asked about once', () => {
+  const cards = [{id: 'film', name: 'Подложка', unit: 'м²'}];
+  const items = [87_14, 87_15].map(price => ({material_id: 'film', qty: 7, price}));
+  expect(slipDoubts(items, cards, null, new Map([['film', [12_00]]]))).toHaveLength(1);
+});

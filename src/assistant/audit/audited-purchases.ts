@@ -9,6 +9,7 @@ import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {AuditData, Money, Quantity} from '#/domain';
 import {
+  asPrinted,
   countsAs,
   formatRub,
   isMeasure,
@@ -86,12 +87,8 @@ export function printedTotal(
   lines: readonly {material_id?: string | null; price: Money}[],
 ): Money | null {
   const receipt = ReceiptResultSchema.safeParse(storedJson(read)).data;
-  // A printed line whose sum no price makes is booked as two, a kopeck apart.
-  const printed = lines.filter(
-    ({material_id, price}) =>
-      !lines.some(other => other.material_id === material_id && other.price === price + 1),
-  );
-  return receipt && printed.length >= receipt.items.length ? receipt.total || null : null;
+  const isWhole = receipt && asPrinted(lines).length >= receipt.items.length;
+  return isWhole ? receipt.total || null : null;
 }
 
 /** The printed total that the purchase should come to: less may be right, more never is. */
@@ -203,7 +200,7 @@ export function slipDoubts(
   /** By material, what other purchases paid. */
   paid: ReadonlyMap<string, readonly Money[]>,
 ): SlipDoubt[] {
-  return newlyPriced(items, edited).flatMap(line => {
+  return asPrinted(newlyPriced(items, edited)).flatMap(line => {
     const {qty, price, material_id: own, written_unit, written_name, new_material} = line;
     const card = new_material ?? materials.find(({id}) => id === own);
     // What still counts in sacks is asked about for that.

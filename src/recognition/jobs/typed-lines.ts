@@ -35,7 +35,8 @@ export function unitDoubt(
   list: List = 'на складе',
 ): string | null {
   // Of plaster people say «метров», too.
-  const isSquare = list === 'в прайсе' && /^метр/i.test(written) && unitsAgree('м²', counted);
+  const isSquare =
+    list === 'в прайсе' && /^(метр|м\.?$)/i.test(written.trim()) && unitsAgree('м²', counted);
   if (isSquare || countsAs(written, counted)) return null;
   return `${source} «${written.trim()}», ${list} «${counted}» - пересчитайте количество в ${counted}`;
 }

@@ -234,10 +234,10 @@ test.each([
 });
 
 test('a plasterer calls his square metres «метров»', () => {
-  const doubts = ['метров', 'погонных метров'].map(said =>
+  const doubts = ['метров', 'м', 'погонных метров'].map(said =>
     unitDoubt(said, 'м²', undefined, 'в прайсе'),
   );
-  expect(doubts.map(doubt => doubt !== null)).toEqual([false, true]);
+  expect(doubts.map(doubt => doubt !== null)).toEqual([false, false, true]);
 });
 
 describe('booking', () => {
