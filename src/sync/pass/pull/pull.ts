@@ -18,6 +18,9 @@ import {Intake} from './intake';
 import {ClashError, MissingRowError} from './remote-rows';
 import type {Slice} from './slices';
 
+/** So many records hold the screen for a moment, which is worth it only to spare the user a question. */
+const MOST_AT_ONCE = 3000;
+
 /** The part of a first pull that is done when its last page has come. */
 const FETCHED = 0.6;
 
@@ -51,17 +54,21 @@ export async function pull(parts: RunParts): Promise<boolean> {
 
 /** Nothing is applied until the last page is there and no record clashes. */
 async function pullOnce(parts: RunParts): Promise<boolean> {
-  const {store, files, pause, settles} = parts;
+  const {store, pause} = parts;
   const incoming = incomingFor(store);
   const cursor = await fetchPages(parts, incoming);
   const few = incoming.few();
-  if (few === null) {
-    await applyInSlices(parts, incoming);
-    store.applyRemote([], cursor);
-  } else {
-    await files.check(few.filter(isLive), store);
-    store.applyRemote(few, cursor, settles);
-    incoming.noteRevisions(few);
+  if (few) await applyAtOnce(parts, incoming, few, cursor);
+  else {
+    try {
+      await applyInSlices(parts, incoming);
+      store.applyRemote([], cursor);
+    } catch (error) {
+      // Whether two corrections can be joined shows once both are in the books: one transaction can take that back.
+      const all = error instanceof ClashError ? incoming.few(MOST_AT_ONCE) : null;
+      if (!all) throw error;
+      await applyAtOnce(parts, incoming, all, cursor);
+    }
   }
   incoming.clear();
   noteFirstPull(store.db, null);
@@ -71,6 +78,17 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
   await priceReceived(store.db, store.deps, {isNews, pause});
   if (!hasPulled(store.db)) store.tx(tx => writeTeamState(tx, {pulled: 1}));
   return isNews;
+}
+
+async function applyAtOnce(
+  {store, files, settles}: RunParts,
+  incoming: Incoming,
+  records: readonly RemoteRecord[],
+  cursor: number,
+): Promise<void> {
+  await files.check(records.filter(isLive), store);
+  store.applyRemote(records, cursor, settles);
+  incoming.noteRevisions(records);
 }
 
 async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<number> {

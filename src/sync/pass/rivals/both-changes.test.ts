@@ -161,6 +161,11 @@ async function openDevices() {
     'the address and the foreman': fills({address: 'Ленина 12', foreman_name: 'Олег'}),
   } satisfies Record<string, (on: Phone) => unknown>;
 
+  const wishes = ({db, deps}: Device, count: number) => {
+    for (let i = 0; i < count; i++) {
+      addBuyItem(db, {name: `Клемма ${i}`, object_id: site, who: 'self'}, deps);
+    }
+  };
   const story = ({db, files}: Phone) => {
     const [done] = column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL');
     const {
@@ -205,7 +210,7 @@ async function openDevices() {
       card: [card.name, card.unit],
     };
   };
-  return {...books, devices: {phone: books as Phone, desk: desk as Phone}, acts, story};
+  return {...books, devices: {phone: books as Phone, desk: desk as Phone}, acts, wishes, story};
 }
 
 type Books = Awaited<ReturnType<typeof openDevices>>;
@@ -310,23 +315,18 @@ describe.each([
       },
     ],
   ])(
-    'the phone corrects %s, the desk %s, and more comes than one transaction takes: both stand once he has pressed',
+    'the phone corrects %s, the desk %s, and a week of other records comes with it: both stand',
     async (onPhone, onDesk, outcome) => {
-      const {devices, acts, story, site} = await openDevices();
+      const {devices, acts, story, wishes} = await openDevices();
       devices.phone.deps.at('2026-05-04T10:00:00.000Z');
       acts[onPhone](devices.phone);
       devices.desk.deps.at('2026-05-04T11:00:00.000Z');
       acts[onDesk](devices.desk);
-      for (let i = 0; i <= 200; i++) {
-        addBuyItem(
-          devices[first].db,
-          {name: `Клемма ${i}`, object_id: site, who: 'self'},
-          devices[first].deps,
-        );
-      }
+      wishes(devices[first], 1000);
       await devices[first].sync();
-      expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
-      for (const name of [second, first, second]) await devices[name].sync(true);
+      for (const name of [second, first, second]) {
+        expect(await devices[name].sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
       expect(story(devices.phone)).toMatchObject({outputs: 1, ...outcome});
       expect(story(devices.desk)).toEqual(story(devices.phone));
       for (const {db, deps} of Object.values(devices)) expect(listTrash(db, deps)).toEqual([]);
@@ -349,25 +349,34 @@ describe.each([
     expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
   });
 
-  test('once he has decided on one field or record, the changes of all others stand', async () => {
-    const {devices, acts, story} = await openDevices();
-    const onPhone: Act[] = ['the address and the foreman', '3 sinks', 'the supplier'];
-    const onDesk: Act[] = ['another address', '4 sinks', 'the price'];
-    for (const [i, does] of [onPhone, onDesk].entries()) {
-      const device = [devices.phone, devices.desk][i]!;
-      for (const [minute, one] of does.entries()) {
-        device.deps.at(`2026-05-04T1${i}:0${minute}:00.000Z`);
-        acts[one](device);
+  test.each([
+    ['few', 0],
+    ['many', 201],
+  ])(
+    'once he has decided on one field or record, the changes of all others stand: %s',
+    async (_, others) => {
+      const {devices, acts, story, wishes} = await openDevices();
+      const onPhone: Act[] = ['the address and the foreman', '3 sinks', 'the supplier'];
+      const onDesk: Act[] = ['another address', '4 sinks', 'the price'];
+      for (const [i, does] of [onPhone, onDesk].entries()) {
+        const device = [devices.phone, devices.desk][i]!;
+        for (const [minute, one] of does.entries()) {
+          device.deps.at(`2026-05-04T1${i}:0${minute}:00.000Z`);
+          acts[one](device);
+        }
       }
-    }
-    for (const name of [first, second, first, second]) await devices[name].sync(true);
-    expect(story(devices.phone)).toMatchObject({
-      object: ['Мира 1', 'Олег'],
-      output: {qty: [4]},
-      bought: ['Леруа', 1200],
-    });
-    expect(story(devices.desk)).toEqual(story(devices.phone));
-  });
+      wishes(devices[first], others);
+      await devices[first].sync();
+      expect(await devices[second].sync()).toMatchObject({kind: 'conflict'});
+      for (const name of [second, first, second]) await devices[name].sync(true);
+      expect(story(devices.phone)).toMatchObject({
+        object: ['Мира 1', 'Олег'],
+        output: {qty: [4]},
+        bought: ['Леруа', 1200],
+      });
+      expect(story(devices.desk)).toEqual(story(devices.phone));
+    },
+  );
 });
 
 test.each(seedsToRun('1-4'))(
