@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {purchases} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
 import {changePast} from '#/ledger/past/corrections';
 import {recordsOf} from '#/ledger/past/history';
 
@@ -48,4 +49,14 @@ export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps
     // At its two places it is two records.
     return {were: lines.map(line => ({...line, id: `${line.id} ${line.at}`})), stands: ids};
   });
+}
+
+/** For purchases that other devices have entered: only this one's trash tells that some were the wrong ones. */
+export function settleReceived(tx: Database, purchaseIds: readonly string[], deps: ServiceDeps) {
+  const instead = tx.values<[string]>(sql`
+    SELECT DISTINCT purchase_id FROM purchase_items
+    WHERE ${isOneOf(sql`purchase_id`, purchaseIds)} AND deleted_at IS NULL AND material_id IN (
+      SELECT material_id FROM trash JOIN purchase_items ON purchase_id = record_id
+      WHERE kind = 'purchase' AND restored_at IS NULL)`);
+  for (const [id] of instead) settlePlaces(tx, id, deps);
 }

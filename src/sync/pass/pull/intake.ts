@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {closeUnplacedBuy, hasUnplacedBuy} from '#/ledger/buying/buy-list';
+import {settleReceived} from '#/ledger/buying/place-taken';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import {ancestors} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
@@ -243,6 +244,7 @@ export class Intake {
   correct(tx: Database): void {
     this.prices.settle(tx, this.changed.get('purchases')!, this.deps);
     this.rivals.correctPairs(tx);
+    settleReceived(tx, [...this.boughtElsewhere], this.deps);
     for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
   }
 

@@ -103,18 +103,22 @@ test('what is used of the other device’s warehouse costs at once what the reco
   expect(stockValue(listMaterials(phone.db))).toBe(0);
 });
 
-test.each([
+type Name = 'phone' | 'desk';
+
+test.each<[string, deletes: Name, uses: Name, order: 'first' | 'last' | 'meanwhile', buys?: Name]>([
   ['where the material was used', 'desk', 'desk', 'last'],
   ['on the other device', 'desk', 'phone', 'last'],
   ['on the other device, whose warehouse has none', 'phone', 'desk', 'last'],
   ['before that is entered', 'desk', 'desk', 'first'],
   ['on the other device before that is entered', 'desk', 'phone', 'first'],
-] as const)(
+  ['before the other device enters it', 'desk', 'desk', 'first', 'phone'],
+  ['while the other device enters it', 'desk', 'desk', 'meanwhile', 'phone'],
+  ['while the other device, which has used it, enters it', 'desk', 'phone', 'meanwhile', 'phone'],
+])(
   'a wrong purchase deleted %s leaves the right one used',
-  async (_, deletes, uses, order) => {
+  async (_, deletes, uses, order, buys = deletes) => {
     const {site, glue, use, meet, later, ...devices} = await openDevices();
-    const device = devices[deletes];
-    const buy = (qty: number) => {
+    const buy = (device: Device, qty: number) => {
       const items = [{material_id: glue, qty, price: 30_00}];
       return createManualPurchase(
         device.db,
@@ -124,14 +128,14 @@ test.each([
     };
     devices.bring(1);
     await meet();
-    const wrong = buy(200);
+    const wrong = buy(devices[deletes], 200);
     await meet();
     use(devices[uses], 13);
     await meet();
-    const remove = () => deletePurchase(device.db, wrong, later(device));
-    if (order === 'first') remove();
-    await meet();
-    buy(20);
+    const remove = () => deletePurchase(devices[deletes].db, wrong, later(devices[deletes]));
+    if (order !== 'last') remove();
+    if (order !== 'meanwhile') await meet();
+    buy(devices[buys], 20);
     if (order === 'last') remove();
     await meet();
     for (const {db} of [devices.phone, devices.desk]) expect(placeQty(db, glue, site).own).toBe(8);
