@@ -1,4 +1,5 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -329,15 +330,9 @@ function saveUsed(tx: Database, records: readonly Used[], deps: ServiceDeps): vo
 function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
   const updated_at = deps.now();
   if (record.kind === 'served') {
-    tx.update(materialUses)
-      .set({cost: amountToStore(record.cost), updated_at})
-      .where(eq(materialUses.id, record.id))
-      .run();
+    changeRow(tx, materialUses, record.id, {cost: amountToStore(record.cost), updated_at});
   } else if (record.kind === 'moved') {
-    tx.update(stockMoves)
-      .set({...carried(record, updated_at), updated_at})
-      .where(eq(stockMoves.id, record.id))
-      .run();
+    changeRow(tx, stockMoves, record.id, {...carried(record, updated_at), updated_at});
   }
 }
 

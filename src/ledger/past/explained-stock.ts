@@ -1,4 +1,5 @@
 import {and, eq, isNotNull, isNull, notExists, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
@@ -99,10 +100,7 @@ function shorten(tx: Database, move: Moved, surplus: Surplus): void {
   surplus.add(material_id, from, by);
   const qty = roundQty(move.qty - by);
   const gone = qty > 0 ? {} : {deleted_at: sql`${stockMoves.updated_at}`};
-  tx.update(stockMoves)
-    .set({...gone, qty, asked_qty: asked})
-    .where(eq(stockMoves.id, id))
-    .run();
+  changeRow(tx, stockMoves, id, {...gone, qty, asked_qty: asked});
 }
 
 /** Between the object and the warehouse it is open where the material came from. */
@@ -112,5 +110,5 @@ function takeElsewhere(tx: Database, writeoff: Used, surplus: Surplus): void {
   const own = roundQty(Math.min(Math.max(0, wanted), qty - customer));
   if (own === writeoff.own) return;
   surplus.add(material_id, place, writeoff.own - own);
-  tx.update(writeoffs).set({object_own_qty: own}).where(eq(writeoffs.id, id)).run();
+  changeRow(tx, writeoffs, id, {object_own_qty: own});
 }

@@ -1,4 +1,4 @@
-import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, materialUses} from '#/db/schema/ledger';
@@ -49,16 +49,13 @@ export function priceByRecords(
   };
   const {average, shares, costs} = play(start, records, resource_objects);
   if (average !== null && average !== avg_price) {
-    tx.update(materials).set({avg_price: average}).where(eq(materials.id, materialId)).run();
+    changeRow(tx, materials, materialId, {avg_price: average});
   }
   for (const record of records) {
     if (record.kind !== 'served' || record.joined || record.cost > 0) continue;
     const cost = shares.get(record.place)!;
     if (cost === 0) continue;
-    tx.update(materialUses)
-      .set({cost, updated_at: deps.now()})
-      .where(eq(materialUses.id, record.id))
-      .run();
+    changeRow(tx, materialUses, record.id, {cost, updated_at: deps.now()});
   }
   if (is_reusable) return [];
   return records.flatMap(record => {

@@ -1,5 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, eq, exists, getTableColumns, isNull, lt, or, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
@@ -183,10 +184,7 @@ export function updateMaterial(
     if (material.name !== columns.name || material.unit !== columns.unit) {
       identifyLines(tx, 'material', material, deps);
     }
-    tx.update(materials)
-      .set({...columns, updated_at: deps.now()})
-      .where(eq(materials.id, materialId))
-      .run();
+    changeRow(tx, materials, materialId, {...columns, updated_at: deps.now()});
   });
 }
 

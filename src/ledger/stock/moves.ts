@@ -1,4 +1,5 @@
 import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
@@ -135,10 +136,7 @@ function changeableMove(db: Database, moveId: string, which = {}): StockMove {
 
 function retireMove(tx: Database, moveId: string, deps: ServiceDeps): void {
   const now = deps.now();
-  tx.update(stockMoves)
-    .set({deleted_at: now, updated_at: now, asked_qty: null})
-    .where(eq(stockMoves.id, moveId))
-    .run();
+  changeRow(tx, stockMoves, moveId, {deleted_at: now, updated_at: now, asked_qty: null});
 }
 
 /** The caller tells what follows from it. */
@@ -201,7 +199,7 @@ function moveInstead(tx: Database, old: StockMove, input: MoveInput, deps: Servi
   changePast(tx, [old.material_id, material_id], deps, () => {
     carryBack(tx, old, deps);
     newId = insertMove(tx, input, deps, {elsewhere});
-    tx.update(stockMoves).set({entered_at, merged_at}).where(eq(stockMoves.id, newId)).run();
+    changeRow(tx, stockMoves, newId, {entered_at, merged_at});
     return {gone: [old.id], stands: [newId]};
   });
   // Later entries that had been served by the old one may have left less.

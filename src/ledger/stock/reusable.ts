@@ -1,4 +1,5 @@
 import {and, count, eq, gt, isNull, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
@@ -186,10 +187,7 @@ export function updateUse(
     const deps = atOneMoment(clock);
     const use = liveUse(tx, useId);
     if (use.object_id === object_id) {
-      tx.update(materialUses)
-        .set({use_date: dayToStore(use_date), updated_at: deps.now()})
-        .where(eq(materialUses.id, useId))
-        .run();
+      changeRow(tx, materialUses, useId, {use_date: dayToStore(use_date), updated_at: deps.now()});
       return useId;
     }
     retireUse(tx, useId, deps);

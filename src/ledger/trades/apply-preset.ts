@@ -1,6 +1,7 @@
-import {eq, isNotNull} from 'drizzle-orm';
+import {isNotNull} from 'drizzle-orm';
 import type {Preset, PresetMaterial, PresetNorm, PresetWorkType} from '#/content/preset-format';
 import {addRow} from '#/db/add-row';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -47,11 +48,7 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
     .all();
   const works = worksByName(tx);
   const markBrought = (workTypeId: string, key: string) =>
-    tx
-      .update(workTypes)
-      .set({preset_key: key, updated_at: deps.now()})
-      .where(eq(id, workTypeId))
-      .run();
+    changeRow(tx, workTypes, workTypeId, {preset_key: key, updated_at: deps.now()});
   const added: Added = {ids: new Map(), count: 0};
   for (const {key, ...row} of rows) {
     const own = ofPresets.find(work => work.preset_key === key);

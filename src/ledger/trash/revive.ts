@@ -87,7 +87,7 @@ function reviveTies(
   for (const tie of ties) {
     if (tie.deleted_at && tie.partnerGone) {
       const parked = {deleted_at: tie.partnerGone, updated_at: deps.now()};
-      tx.update(table).set(parked).where(eq(id, tie.id)).run();
+      changeRow(tx, table, tie.id, parked);
       continue;
     }
     if (tie.deleted_at && !tied.has(tie.partner)) revived.push(tie.id);

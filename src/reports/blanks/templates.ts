@@ -1,6 +1,7 @@
 import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {ReportMapping} from '#/content/report-templates';
 import {ReportMappingSchema} from '#/content/report-templates';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -55,11 +56,11 @@ export function saveTemplate(db: Database, input: Omit<Template, 'id'>, deps: Se
 /** The file is the caller's to delete. */
 export function deleteTemplate(db: Database, id: string, deps: ServiceDeps): void {
   const now = deps.now();
-  change(db, id, {deleted_at: now, updated_at: now});
+  changeRow(db, reportTemplates, id, {deleted_at: now, updated_at: now});
 }
 
 export function renameTemplate(db: Database, id: string, name: string, deps: ServiceDeps): void {
-  change(db, id, {name: nameToStore(name), updated_at: deps.now()});
+  changeRow(db, reportTemplates, id, {name: nameToStore(name), updated_at: deps.now()});
 }
 
 /** Gives the file that the blank had before, which is the caller's to delete. */
@@ -71,14 +72,6 @@ export function replaceTemplate(
 ): string | null {
   const row = db.select().from(reportTemplates).where(eq(reportTemplates.id, id)).get();
   if (!row || row.deleted_at) throw new DomainError('Бланк уже удалён');
-  change(db, id, {...fileToStore(file), updated_at: deps.now()});
+  changeRow(db, reportTemplates, id, {...fileToStore(file), updated_at: deps.now()});
   return row.source_file_uri;
-}
-
-function change(
-  db: Database,
-  id: string,
-  columns: Partial<typeof reportTemplates.$inferInsert>,
-): void {
-  db.update(reportTemplates).set(columns).where(eq(reportTemplates.id, id)).run();
 }

@@ -1,5 +1,6 @@
 import type {SQLWrapper} from 'drizzle-orm';
 import {and, asc, desc, eq, isNotNull, isNull, lt, max, ne, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
@@ -233,10 +234,7 @@ export function saveReport(
   values: Partial<Report>,
   deps: ServiceDeps,
 ): void {
-  db.update(reports)
-    .set({...values, updated_at: deps.now()})
-    .where(eq(reports.id, id))
-    .run();
+  changeRow(db, reports, id, {...values, updated_at: deps.now()});
 }
 
 function insertDraft(
@@ -313,7 +311,7 @@ export function createReport(
     }
     const id = insertDraft(tx, objectId, period, deps, {split_zones: 1});
     const totals = writeLines(tx, id, linesOf(period), deps);
-    tx.update(reports).set(totals).where(eq(reports.id, id)).run();
+    changeRow(tx, reports, id, totals);
     return id;
   });
 }

@@ -1,4 +1,5 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {isAllButPaid, paymentsOn} from '#/ledger/bills/billing';
@@ -113,9 +114,7 @@ function noteAnswers(db: Database, id: string, linkId: number, answer: Answer): 
   // What an account still holds of the report is to outlast the ignorance of a copy.
   const updated_at = status === null ? moved(head, -1) : rightAfter(head);
   const heard = {...answers, updated_at};
-  db.transaction(tx =>
-    noteHeard(tx, id, () => tx.update(reports).set(heard).where(eq(reports.id, id)).run()),
-  );
+  db.transaction(tx => noteHeard(tx, id, () => changeRow(tx, reports, id, heard)));
 }
 
 /** The earliest moment at which a change outlasts the state that it follows. */

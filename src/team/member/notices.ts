@@ -1,4 +1,5 @@
 import {and, desc, eq, isNotNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {brigadeHandovers, brigadePayouts, brigadeReturns} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
@@ -31,10 +32,7 @@ export function payoutNotices(db: Database, objectId?: string): PayoutNotice[] {
 }
 
 export function dismissPayoutNotice(db: Database, id: string, seenAt: string): void {
-  db.update(brigadePayouts)
-    .set({notice: null, seen_at: seenAt})
-    .where(eq(brigadePayouts.id, id))
-    .run();
+  changeRow(db, brigadePayouts, id, {notice: null, seen_at: seenAt});
 }
 
 export function handoverNotices(db: Database, objectId?: string | null): HandoverNotice[] {
@@ -51,11 +49,8 @@ export function dismissHandoverNotice(
   seenAt: string,
 ): void {
   if (kind === 'return') {
-    db.update(brigadeReturns).set({notice: null}).where(eq(brigadeReturns.id, id)).run();
+    changeRow(db, brigadeReturns, id, {notice: null});
   } else {
-    db.update(brigadeHandovers)
-      .set({notice: null, seen_at: seenAt})
-      .where(eq(brigadeHandovers.id, id))
-      .run();
+    changeRow(db, brigadeHandovers, id, {notice: null, seen_at: seenAt});
   }
 }

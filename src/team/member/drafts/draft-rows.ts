@@ -1,4 +1,5 @@
 import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {teamDrafts} from '#/db/schema/team';
 import type {RequestDraft} from '#/ledger/crews/revisions';
@@ -21,10 +22,7 @@ export type DraftChange = Partial<Omit<RequestDraft, 'id' | 'body'> & {body: Dra
 
 export function changeDraft(db: Database, id: string, change: DraftChange, now: string): void {
   const body = change.body && JSON.stringify(change.body);
-  db.update(teamDrafts)
-    .set({...change, body, updated_at: now})
-    .where(eq(teamDrafts.id, id))
-    .run();
+  changeRow(db, teamDrafts, id, {...change, body, updated_at: now});
 }
 
 /** The same error is not written again, since every write starts another pass. */

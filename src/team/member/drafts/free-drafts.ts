@@ -1,4 +1,5 @@
 import {and, desc, eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -180,5 +181,5 @@ export function deleteDraftLocally(db: Database, id: string): void {
 }
 
 export function retryDraft(db: Database, id: string): void {
-  db.update(teamDrafts).set({error: null}).where(eq(teamDrafts.id, id)).run();
+  changeRow(db, teamDrafts, id, {error: null});
 }

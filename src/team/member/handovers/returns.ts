@@ -1,4 +1,5 @@
 import {and, asc, eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -89,10 +90,7 @@ export function changeReturn(
   changes: Partial<typeof brigadeReturns.$inferInsert>,
   now: string,
 ): void {
-  db.update(brigadeReturns)
-    .set({...changes, updated_at: now})
-    .where(eq(brigadeReturns.id, id))
-    .run();
+  changeRow(db, brigadeReturns, id, {...changes, updated_at: now});
 }
 
 /** A refused return lies on the object again, and its notice says why. */

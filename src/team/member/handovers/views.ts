@@ -1,4 +1,4 @@
-import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
@@ -95,10 +95,7 @@ export function applyReceived(db: Database, row: MemberHandover, deps: ServiceDe
   if (row.applied_at) return;
   const now = deps.now();
   moveLines(db, row.object_id, row.parsed, 'in', deps);
-  db.update(brigadeHandovers)
-    .set({applied_at: now, notice: null, updated_at: now})
-    .where(eq(brigadeHandovers.id, row.id))
-    .run();
+  changeRow(db, brigadeHandovers, row.id, {applied_at: now, notice: null, updated_at: now});
 }
 
 function giveNotice(view: HandoverView, row: MemberHandover | undefined): string | null {

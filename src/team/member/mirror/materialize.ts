@@ -1,4 +1,5 @@
 import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
@@ -88,10 +89,7 @@ function changeLink(db: Database, objectId: string, values: Partial<BrigadeLink>
 function close(db: Database, link: BrigadeLink, how: 'disabled_at' | 'revoked_at', now: string) {
   if (link[how]) return;
   changeLink(db, link.object_id, {[how]: now, updated_at: now});
-  db.update(objects)
-    .set({status: 'archived', updated_at: now})
-    .where(eq(objects.id, link.object_id))
-    .run();
+  changeRow(db, objects, link.object_id, {status: 'archived', updated_at: now});
 }
 
 function hasWorkType(work: SharedObjectView['works'][number]): work is OfferedWork {
@@ -121,10 +119,8 @@ function materializeOne(db: Database, account: number, entry: OfferedObject, now
       .values({id, name, address, status: 'active', ...born})
       .run();
   } else if (reopened || object.deleted_at || differs(object, {name, address})) {
-    db.update(objects)
-      .set({name, address, deleted_at: null, updated_at: now, ...(reopened && {status: 'active'})})
-      .where(eq(objects.id, id))
-      .run();
+    const live = {name, address, deleted_at: null, updated_at: now};
+    changeRow(db, objects, id, {...live, ...(reopened && {status: 'active'})});
   }
 
   if (link && link.account !== account) leavePaidAhead(db, id, now);

@@ -1,4 +1,5 @@
 import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
@@ -37,11 +38,7 @@ export function mirrorPriceList(
   const lines = works.map(work => mirroredLine(space, work));
   const stored = db.select().from(objectWorks).where(eq(objectWorks.object_id, object_id)).all();
   const change = (id: string, values: Partial<typeof objectWorks.$inferInsert>) =>
-    db
-      .update(objectWorks)
-      .set({...values, updated_at: now})
-      .where(eq(objectWorks.id, id))
-      .run();
+    changeRow(db, objectWorks, id, {...values, updated_at: now});
 
   // First, since a line that the owner has made anew needs the place of its work on the object.
   const kept = new Set([...lines.map(({id}) => id), ...proposedWorkIds(db, object_id)]);
@@ -123,7 +120,7 @@ export function mirrorWorkTypes(db: Database, lines: readonly Line[], now: strin
         .values({id, name, unit, default_price: price, ...times})
         .run();
     } else if (type.name !== name || type.unit !== unit) {
-      db.update(workTypes).set({name, unit, updated_at: now}).where(eq(workTypes.id, id)).run();
+      changeRow(db, workTypes, id, {name, unit, updated_at: now});
     }
   }
 }

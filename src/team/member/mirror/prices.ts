@@ -1,4 +1,5 @@
 import {and, eq, inArray, isNotNull, isNull, ne, notExists, or, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
@@ -81,7 +82,7 @@ export function followRates(
       if (typeof rate !== 'number' || rate === price) return false;
       const change = {price: amountToStore(rate), updated_at: now};
       withoutCapture(tx, () => {
-        tx.update(objectWorks).set(change).where(eq(objectWorks.id, id)).run();
+        changeRow(tx, objectWorks, id, change);
         repriceUnaccepted(tx, id, change.price, {now: () => now});
       });
       return true;
@@ -150,13 +151,10 @@ function reprice(
     const amount = price === item.price ? item.amount : lineAmountToStore(item.qty, price);
     amounts.push(amount);
     if (price === item.price) continue;
-    db.update(outputItems)
-      .set({price, amount, updated_at})
-      .where(eq(outputItems.id, item.id))
-      .run();
+    changeRow(db, outputItems, item.id, {price, amount, updated_at});
     changed = true;
   }
   if (!changed) return;
   const total = amountToStore(sumKopecks(amounts));
-  db.update(outputs).set({total, updated_at}).where(eq(outputs.id, outputId)).run();
+  changeRow(db, outputs, outputId, {total, updated_at});
 }

@@ -1,4 +1,5 @@
 import {and, desc, eq, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {cashOps} from '#/db/schema/ledger';
 import {brigadePayouts} from '#/db/schema/team';
@@ -22,8 +23,7 @@ export function leavePaidAhead(db: Database, objectId: string, updated_at: strin
   for (const payout of withoutReport) {
     if (payout.amount > ahead) continue;
     ahead -= payout.amount;
-    const isIts = eq(cashOps.id, payout.cash_op_id);
-    db.update(cashOps).set({object_id: null, updated_at}).where(isIts).run();
-    db.update(brigadePayouts).set({rev: 0}).where(eq(id, payout.id)).run();
+    changeRow(db, cashOps, payout.cash_op_id, {object_id: null, updated_at});
+    changeRow(db, brigadePayouts, payout.id, {rev: 0});
   }
 }

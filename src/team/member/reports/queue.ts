@@ -1,3 +1,4 @@
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -13,13 +14,7 @@ import type {Composition} from './compose';
 import {composeBrigadeReport} from './compose';
 import {memberLines} from './report-lines';
 import type {BrigadeReportStatus, ReportWriter} from './report-rows';
-import {
-  changeBrigadeReport,
-  currentBrigadeReport,
-  dropSubmission,
-  isActive,
-  moveTo,
-} from './report-rows';
+import {currentBrigadeReport, dropSubmission, isActive, moveTo} from './report-rows';
 
 const MOST_REQUESTS = 500;
 
@@ -134,5 +129,5 @@ export function withdrawBrigadeReport(
 
 export function retryBrigadeReport(db: Database, reportId: string): void {
   const row = currentBrigadeReport(db, reportId);
-  if (row) changeBrigadeReport(db, row.id, {error: null});
+  if (row) changeRow(db, brigadeReports, row.id, {error: null});
 }

@@ -1,5 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {and, eq, gt, inArray, isNull, or} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
@@ -14,7 +15,7 @@ import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
 import {applyReportView} from './report-answers';
 import type {BrigadeReport, ReportWriter} from './report-rows';
-import {brigadeReportRow, changeBrigadeReport, dropSubmission, OUTGOING} from './report-rows';
+import {brigadeReportRow, dropSubmission, OUTGOING} from './report-rows';
 
 export type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myReports'>;
 
@@ -58,7 +59,7 @@ export async function sendBrigadeReports(
       if (!isPermanentTeamError(failure)) throw failure;
       // A refused submission must not hold up the withdrawal that was asked for meanwhile.
       if (brigadeReportRow(db, id)?.status === row.status) {
-        changeBrigadeReport(db, id, {error: errorText(failure), updated_at: deps.now()});
+        changeRow(db, brigadeReports, id, {error: errorText(failure), updated_at: deps.now()});
       }
     }
   }
@@ -74,7 +75,7 @@ async function submit(
 ): Promise<boolean> {
   const {id, space, owner_object_id: object_id, period_from, period_to} = row;
   // From here on a withdrawal goes through the server.
-  if (!row.attempted) changeBrigadeReport(db, id, {attempted: 1});
+  if (!row.attempted) changeRow(db, brigadeReports, id, {attempted: 1});
   const requests = jsonList(row.request_ids) as string[];
   const view = await api.submitReport(space, {id, object_id, period_from, period_to, requests});
   takeView(db, id, view, writer, deps);

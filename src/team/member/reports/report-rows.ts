@@ -1,4 +1,5 @@
 import {desc, eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {brigadeReports} from '#/db/schema/team';
@@ -49,14 +50,6 @@ export function currentBrigadeReport(db: Database, reportId: string): BrigadeRep
   return rows.find(isActive) ?? rows[0] ?? null;
 }
 
-export function changeBrigadeReport(
-  db: Database,
-  id: string,
-  values: Partial<BrigadeReport>,
-): void {
-  db.update(brigadeReports).set(values).where(eq(brigadeReports.id, id)).run();
-}
-
 /** A new status ends the failure of the one before. */
 export function moveTo(
   db: Database,
@@ -64,7 +57,7 @@ export function moveTo(
   values: Partial<BrigadeReport> & {status: BrigadeReportStatus},
   deps: ServiceDeps,
 ): void {
-  changeBrigadeReport(db, row.id, {...values, error: null, updated_at: deps.now()});
+  changeRow(db, brigadeReports, row.id, {...values, error: null, updated_at: deps.now()});
 }
 
 /** The local report becomes a draft, unless another submission of it stands. */

@@ -1,4 +1,5 @@
 import {eq} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -100,10 +101,7 @@ export function retireDecided(
   const own = proposedWorkIds(tx, objectId);
   for (const {id, status} of proposals) {
     if (!own.has(id) || status === 'open' || (status === 'accepted' && isUsed(tx, id))) continue;
-    tx.update(objectWorks)
-      .set({deleted_at: now, updated_at: now})
-      .where(eq(objectWorks.id, id))
-      .run();
+    changeRow(tx, objectWorks, id, {deleted_at: now, updated_at: now});
   }
 }
 

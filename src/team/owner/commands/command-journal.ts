@@ -1,4 +1,5 @@
 import {and, eq, inArray} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {teamCommands} from '#/db/schema/team';
 
@@ -30,7 +31,7 @@ export function writeOutcome(
 }
 
 export function markCommandReported(db: Database, id: string, now: string): void {
-  db.update(teamCommands).set({reported: 1, updated_at: now}).where(eq(teamCommands.id, id)).run();
+  changeRow(db, teamCommands, id, {reported: 1, updated_at: now});
 }
 
 /** The outcomes that the server has yet to hear of. */

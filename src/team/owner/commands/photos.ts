@@ -1,4 +1,5 @@
 import {and, asc, count, eq, isNull, max} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -38,10 +39,8 @@ function mainPhotoOf(db: Database, purchaseId: string): string | null {
 }
 
 function setMainPhoto(tx: Database, purchaseId: string, uri: string | null, now: string): void {
-  tx.update(purchases)
-    .set({photo_uri: uri, no_document: uri === null, updated_at: now})
-    .where(eq(purchases.id, purchaseId))
-    .run();
+  const photo = {photo_uri: uri, no_document: uri === null};
+  changeRow(tx, purchases, purchaseId, {...photo, updated_at: now});
 }
 
 export const attachPhoto: Handler<'attach_photo'> = (tx, payload, deps, {file}) => {

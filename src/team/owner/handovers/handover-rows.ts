@@ -1,5 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {and, desc, eq, inArray, ne, or} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {jsonList} from '#/db/json-list';
@@ -45,10 +46,7 @@ export function changeHandover(
   changes: Partial<HandoverRow>,
   now: string,
 ): void {
-  db.update(teamHandovers)
-    .set({...changes, updated_at: now})
-    .where(eq(teamHandovers.id, id))
-    .run();
+  changeRow(db, teamHandovers, id, {...changes, updated_at: now});
 }
 
 /** Gives and returns, newest first. */

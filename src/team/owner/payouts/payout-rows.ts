@@ -1,5 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {z} from 'zod';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {teamPayouts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
@@ -62,7 +63,7 @@ export function findPayout(db: Database, id: string): PayoutRow | undefined {
 }
 
 export function updatePayout(db: Database, id: string, values: Partial<PayoutRow>): void {
-  db.update(teamPayouts).set(values).where(eq(teamPayouts.id, id)).run();
+  changeRow(db, teamPayouts, id, values);
 }
 
 export function payoutCashId(space: string, payoutId: string): string {
