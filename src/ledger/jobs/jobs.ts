@@ -201,7 +201,9 @@ export function splitJob(
   deps: ServiceDeps,
 ): void {
   parts.forEach(({object_id, result}, index) => {
-    const context_json = JSON.stringify({...jobContext(job), object_id});
+    // What the server was told of the books has served.
+    const ctx = {today: capturedOn(job)};
+    const context_json = JSON.stringify({...jobContext(job), object_id, ctx});
     const part = {context_json, result_json: JSON.stringify(result)};
     if (index === 0) updateJob(db, id, part, deps);
     else addRow(db, llmJobs, {...job, payload_uri: null, ...part}, deps);

@@ -128,7 +128,7 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
     if (attempt(take)) readStock();
   };
   const makeMaterial = useNewMaterial(form.takeMaterial);
-  const [besides] = useDbQuery(() => toldBesides(db, dictation), [db, dictation]);
+  const [besides] = useDbQuery(() => toldBesides(db, dictation), [db, dictation], {still: true});
   return (
     <Screen>
       <Card>

@@ -90,6 +90,13 @@ test.each<[string, works: object[], used: object[], told: object, parts: string[
     ['Дом 12: 2 / 20', 'Гараж 09: 1 / 10'],
   ],
   [
+    'of two days on an object whose customer nobody knows',
+    [{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}],
+    [],
+    {},
+    ['Дом 09: 2 / ', 'Дом 13: 1 / '],
+  ],
+  [
     'with material alone of another object',
     [{}],
     [{site: GARAGE}],
@@ -171,6 +178,19 @@ test('material that the answer has in one line by the norm is shared among the d
   const shared = ['Дом 09: 2 / 6', 'Дом 13: 1 / ', 'Гараж 13: 5 / 15'];
   expect(used([[cable, 21]])).toEqual(shared);
 });
+
+test.each([
+  [[{site: 'у Петрова'}, {site: GARAGE}], ['Вы сказали «у Петрова»: выберите объект.']],
+  [[{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}], []],
+])(
+  'an object that nobody knows is asked about where another is told beside: %j',
+  (works, asked) => {
+    const books = openToldDays();
+    const told = works.map((more, i): Told[0] => [books.socket, i + 1, more]);
+    const all = days(books, books.dictate(NOW, told, [])());
+    expect(all.flatMap(({result}) => result.warnings)).toEqual(asked);
+  },
+);
 
 test('an object that was finished is asked about before it is taken up again', () => {
   const books = openToldDays();

@@ -1,7 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {dayInWords, groupBy, roomKey, totalQty} from '#/domain';
-import {capturedOn, getJob, jobContext, jobResult, namedDay, splitJob} from '#/ledger/jobs/jobs';
+import {
+  capturedOn,
+  getJob,
+  jobContext,
+  jobResult,
+  listJobs,
+  namedDay,
+  splitJob,
+} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {PLACES, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {isByNorm} from '#/ledger/output/corrected-material';
@@ -19,7 +27,7 @@ type Material = VoiceOutputResult['writeoffs'][number];
 /** What was done on one day on one object. */
 interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
   object_id: string;
-  /** He named an object that nobody knows. */
+  /** He named an object of its own that nobody knows. */
   isUnknown: boolean;
   /** The first of all is the work of the object that he spoke on. */
   order: string;
@@ -42,7 +50,7 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     const site = line.site ?? told.site;
     const work_date = line.work_date ?? told.work_date;
     const meant = siteMeant(site, {id: here}, sites);
-    const isUnknown = Boolean(site) && sitesCalled(site, sites).length === 0;
+    const isUnknown = Boolean(line.site) && sitesCalled(line.site, sites).length === 0;
     // What is corrected is looked for everywhere.
     const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
     const isApart = is_correction && hasPlace(line);
@@ -137,8 +145,10 @@ export const placeAndDay = (object: string, day: string | null): string =>
 export function toldBesides(db: Database, {job, object}: Dictation): VoiceEntry[] {
   const order = ({works, objectId, day}: VoiceEntry) =>
     [works === 0, objectId !== object.id, objectId, day].join();
-  return outputDraftPool(db)
+  const besides = listJobs(db, ['done']).filter(
+    ({id, created_at}) => created_at === job.created_at && id !== job.id,
+  );
+  return outputDraftPool(db, null, besides)
     .flatMap(entry => (entry.kind === 'voice' ? entry : []))
-    .filter(({at, jobId}) => at === job.created_at && jobId !== job.id)
     .sort((a, b) => (order(a) < order(b) ? -1 : 1));
 }
