@@ -9,7 +9,8 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {included} from './draft';
+import {hasUnbooked, included} from './draft';
+import {withoutRecorded} from './followed-writeoffs';
 import {sortTelling, toldBesides} from './parts';
 
 const NOW = '2026-03-13T17:00:00.000Z';
@@ -150,6 +151,26 @@ test('each day of a telling is booked once, by the prices of its object, and ask
   ]);
   discardJob(db, all[2]!.job.id, deps);
   expect(toldBesides(db, thursday!)).toEqual([]);
+});
+
+test('days that were told together and are told once more are known one by one', () => {
+  const books = openToldDays();
+  const {db, socket, breaker, dictate, asked, book} = books;
+  const works: Told = [
+    [socket, 4, {work_date: MONDAY, room: 'Кухня'}],
+    [socket, 4, {work_date: THURSDAY, room: 'Кухня'}],
+    [breaker, 2, {work_date: THURSDAY, room: 'Зал'}],
+  ];
+  for (const day of days(books, dictate(NOW, works, [])())) book(day);
+  const again = days(books, dictate('2026-03-13T19:00:00.000Z', works, [])());
+  const left = again.map(day => {
+    let draft = day.start;
+    for (let known = asked(day); known; known = asked(day, draft)) {
+      draft = withoutRecorded(db, draft, known, day.heard);
+    }
+    return hasUnbooked(draft);
+  });
+  expect(left).toEqual([false, false]);
 });
 
 test('the recording stays with one of its days', () => {
