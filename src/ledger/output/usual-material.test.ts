@@ -35,6 +35,15 @@ test.each<
     false,
     PIPE,
   ],
+  [
+    'the laminate of that floor',
+    'Ламинат дуб',
+    'Ламинат вяз 8 мм',
+    24,
+    [],
+    false,
+    'Ламинат вяз 8 мм',
+  ],
   ['its own beside one of another size', PIPE, 'Труба ППР 25 мм', 24, [], false, PIPE],
   ['the customer’s that was taken last time', WALL, STONE, 60, [WALL, STONE], true, STONE],
   [
@@ -50,7 +59,7 @@ test.each<
 ])('work takes by its norm %s', (_, norm, other, lying, before, isCustomers, taken) => {
   const {db, deps, object, material, buy} = openBooks('2026-03-01T09:00:00.000Z');
   const house = object();
-  const unit = 'м²';
+  const unit = norm === PIPE ? 'м' : 'м²';
   const cards = new Map([norm, other].map(name => [name, material({name, unit})]));
   const nameOf = (id: string) => [...cards].find(([, card]) => card === id)![0];
   buy(cards.get(norm)!, 100, 70_00);

@@ -49,7 +49,8 @@ export function issuesOnObject(
     const own = qty - (material.customer_on_object ?? 0);
     const lacking = {...material, lacking: roundQty(qty - material.stock_qty)};
     const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
-    if (!objectId || material.stock_qty > 0) return found;
+    const {own: there, customer} = placeQty(db, material.id, objectId);
+    if (!objectId || there + customer > 0) return found;
     const asThis = brigade ? null : lyingAs(db, objectId, material);
     return asThis ?? adviceOnLying(db, objectId, material, found);
   });
