@@ -213,6 +213,16 @@ test.each([
   },
 );
 
+test.each([
+  [GARAGE, GARAGE],
+  [GARAGE, 'гараж'],
+])('a single object that isn’t the chosen one is asked about: «%s», «%s»', (...called) => {
+  const books = openToldDays();
+  const told = called.map((site, i): Told[0] => [books.socket, i + 1, {site}]);
+  const [day, ...others] = days(books, books.dictate(NOW, told, [])());
+  expect([day!.object.name, day!.result.site, others]).toEqual(['Дом', GARAGE, []]);
+});
+
 test('an object that was finished is asked about before it is taken up again', () => {
   const books = openToldDays();
   const {db, deps, garage, socket, dictate} = books;
