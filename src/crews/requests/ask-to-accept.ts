@@ -13,7 +13,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
-import {editInPacks} from './edit-form';
+import {editInPacks, editWithMaterial} from './edit-form';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
@@ -39,6 +39,12 @@ export function askToAccept(
       const edit = () => client.team.ownerEdit(space, req.id, editInPacks(db, req, doubt.lines));
       const correct = {text: 'Исправить: это упаковки', onPress: () => run(edit)};
       askDespite('Проверьте списание', [text], proceed, {ways: [correct]});
+    } else if (doubt.kind === 'left_out') {
+      const add = () =>
+        client.team.ownerEdit(space, req.id, editWithMaterial(db, req, doubt.material));
+      askDespite('Материал не списан', [text], proceed, {
+        ways: [{text: 'Дописать в запись', onPress: () => run(add)}],
+      });
     } else if (doubt.kind === 'volume') {
       askDespite('Проверьте объём', [text], proceed, {advice: MISTYPED});
     } else if (doubt.kind === 'price') {

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {formatDate, roundQty, toIsoDate} from '#/domain';
 import {lineAmountToStore} from '#/ledger/limits';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {RequestLine} from '#/team/owner/apply/request-terms';
@@ -117,6 +118,17 @@ export function editInPacks(
       return doubt ? {...line, qty: doubt.inPacks} : line;
     }),
   };
+}
+
+/** The request with this material besides, out of what the owner has handed over. */
+export function editWithMaterial(
+  db: Database,
+  req: OwnerRequest,
+  further: readonly DraftWriteoff[],
+): OwnerEdit {
+  const edit = editInPacks(db, req, new Map());
+  const added = further.map(({material_id: ref, ...line}) => ({...line, ref}));
+  return {...edit, materials: [...(edit.materials ?? []), ...added]};
 }
 
 /** The material of a work, for the volumes as they are typed. */

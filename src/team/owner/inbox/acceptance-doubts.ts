@@ -1,5 +1,6 @@
 import {priceDoubts} from '#/assistant/audit/audited-purchases';
 import type {Database} from '#/db/database';
+import {qtyWithUnit} from '#/domain';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
@@ -14,12 +15,14 @@ import {
   workSent,
 } from '#/team/owner/apply/recorded-before';
 import {purchaseHead} from '#/widgets/forms/ask-about-bought';
+import {leftOutMaterial} from './left-out-material';
 import {packedLines} from './packed-lines';
 import {sentElsewhere} from './sent-elsewhere';
 
 /** Why a crew's record may be wrong, or not to be booked. */
 export type AcceptanceDoubt = {text: string} & (
   | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
+  | {kind: 'left_out'; material: ReturnType<typeof leftOutMaterial>}
   | {kind: 'volume'}
   | {kind: 'price'}
   | {kind: 'recorded'; recorded: RecordedWork}
@@ -60,6 +63,12 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     const work = works.find(isIt) ?? workSent(db, request);
     if (work) {
       doubt('volume', volumesOf(work));
+      const material = isWaiting ? leftOutMaterial(db, request, work.items) : [];
+      if (material.length > 0) {
+        const named = material.map(({name, qty, unit}) => `«${name}», ${qtyWithUnit(qty, unit)}`);
+        const text = `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он выдан бригаде, а в записи его нет.`;
+        doubts.push({kind: 'left_out', text, material});
+      }
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;

@@ -1,0 +1,109 @@
+import {expect, test} from 'vitest';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {listOutputs} from '#/ledger/output/outputs';
+import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {createMaterial} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
+import {refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {applyDepsInMemory} from '../../../tests/team/applying';
+import type {HandingOver} from '../../../tests/team/handing-over';
+import {handingOver} from '../../../tests/team/handing-over';
+import {editWithMaterial} from './edit-form';
+
+const CABLE = {name: 'Кабель', unit: 'м', is_consumable: false};
+
+const uses = ({work, membersCable: material_id}: HandingOver, qty: number, work_date?: string) =>
+  work(1, {writeoffs: [{material_id, qty}], ...(work_date && {work_date})});
+
+/** By the owner's norm a metre of chasing takes a quarter of a metre of his cable; the crew has no norms. */
+async function withNorm() {
+  const world = await handingOver();
+  const {owner, space, cable, bothPass} = world;
+  const norm = {work_type_id: owner.works.chasing, material_id: cable, qty_per_unit: 0.25};
+  upsertNorm(owner.db, norm, owner.deps);
+
+  async function exchange() {
+    await bothPass();
+    await refreshInbox(owner.db, owner.team, space, owner.deps.now());
+  }
+
+  /** What the owner is asked about the work that waits. */
+  async function asked() {
+    const request = (await owner.team.requests(space)).find(({lines}) => lines[0]?.qty === 40)!;
+    const doubts = acceptanceDoubts(owner.db)(request);
+    const material = doubts.flatMap(doubt => (doubt.kind === 'left_out' ? doubt.material : []));
+    return {request, material};
+  }
+  return {...world, exchange, asked};
+}
+
+test('what the owner adds of the material that he has handed over leaves both books', async () => {
+  const world = await withNorm();
+  const {owner, db, space, received, work, exchange, asked, pass, metres} = world;
+  await received(20);
+  work(40);
+  await exchange();
+  const {request, material} = await asked();
+  expect(material).toMatchObject([{name: 'Кабель', qty: 10, unit: 'м'}]);
+
+  await owner.team.ownerEdit(space, request.id, editWithMaterial(owner.db, request, material));
+  const edited = await asked();
+  expect(edited.material).toEqual([]);
+  const context = applyDepsInMemory(owner.deps, undefined, owner.client.razu, space);
+  await acceptRequest(owner.db, owner.team, space, edited.request, context);
+  await pass();
+  for (const books of [owner.db, db]) {
+    const used = listOutputs(books).flatMap(({id}) => getOutputForEdit(books, id)!.writeoffs);
+    expect(used.map(({qty}) => qty)).toEqual([10]);
+  }
+  expect(metres()).toEqual([80, 10, 10, 10]);
+});
+
+test.each<[what: string, held: number, before: (world: HandingOver) => unknown, asked: number[]]>([
+  ['no more than the crew holds', 4, () => {}, [4]],
+  ['what other work that waits leaves of it', 12, other => uses(other, 7, '2026-03-09'), [5]],
+  ['nothing that it has used that day for other work', 20, other => uses(other, 2), []],
+  [
+    'nothing that it has written off by hand for that day',
+    20,
+    ({db, deps, site: object_id, membersCable: material_id}) =>
+      createManualWriteoff(db, {material_id, object_id, qty: 3, for_date: '2026-03-10'}, deps),
+    [],
+  ],
+  [
+    'what it was handed in place of the norm’s material, once',
+    20,
+    ({owner: {db, deps, works}}) => {
+      for (const name of ['Кабель медный', 'Кабель силовой']) {
+        const material_id = createMaterial(db, {...CABLE, name}, deps);
+        upsertNorm(db, {work_type_id: works.chasing, material_id, qty_per_unit: 0.3}, deps);
+      }
+      const own = listNorms(db).find(norm => norm.material_name === 'Кабель')!;
+      deleteNorm(db, own.id, deps);
+    },
+    [12],
+  ],
+  [
+    'what it was handed, though it has bought some of its own that day',
+    20,
+    ({db, deps, site: object_id}) => {
+      const material_id = createMaterial(db, CABLE, deps);
+      const items = [{material_id, qty: 5, price: 50_00}];
+      createManualPurchase(db, {doc_date: '2026-03-10', object_id, items}, deps);
+    },
+    [10],
+  ],
+  ['nothing that it gives back', 20, ({giveBack}) => giveBack(20), []],
+  ['nothing that it has not confirmed yet', 4, ({give}) => give(20), [4]],
+])('asks about %s', async (_, held, before, expected) => {
+  const {received, work, exchange, asked, ...world} = await withNorm();
+  await received(held);
+  work(40);
+  before({received, work, ...world});
+  await exchange();
+  const {material} = await asked();
+  expect(material.map(({qty}) => qty)).toEqual(expected);
+});
