@@ -4,6 +4,7 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {inBulk} from '#/db/immediately';
 import {
   materials,
@@ -79,7 +80,7 @@ export function mergeMaterials(
 }
 
 function liveMaterial(tx: Database, materialId: string): Material {
-  const material = tx.select().from(materials).where(eq(materials.id, materialId)).get();
+  const material = findRow(tx, materials, materialId);
   if (!material || material.deleted_at) {
     throw new DomainError('Материал уже удалён или объединён');
   }

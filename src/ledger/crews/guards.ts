@@ -2,6 +2,7 @@ import {eq, getTableColumns, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {prepared} from '#/db/prepared';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
@@ -138,10 +139,6 @@ export function assertNoBrigadeMove(
 }
 
 export function assertNotBrigadeObjectWork(db: Database, objectWorkId: string): void {
-  const line = db
-    .select({object: objectWorks.object_id})
-    .from(objectWorks)
-    .where(eq(objectWorks.id, objectWorkId))
-    .get();
-  if (isBrigadeObject(db, line?.object)) throw new DomainError(OWNER_PRICES);
+  const line = findRow(db, objectWorks, objectWorkId);
+  if (isBrigadeObject(db, line?.object_id)) throw new DomainError(OWNER_PRICES);
 }

@@ -1,16 +1,11 @@
-import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {objects} from '#/db/schema/ledger';
 
 /** Whether the owner has opened the object to crews. */
 export function isObjectShared(db: Database, objectId: string): boolean {
-  const object = db
-    .select({shared: objects.shared_at})
-    .from(objects)
-    .where(eq(objects.id, objectId))
-    .get();
-  return Boolean(object?.shared);
+  return Boolean(findRow(db, objects, objectId)?.shared_at);
 }
 
 type OpenObject = (tx: Database, objectId: string, deps: ServiceDeps) => void;

@@ -5,6 +5,7 @@ import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
@@ -71,7 +72,7 @@ export function enqueueJob(
 
 /** Consumed jobs too. */
 export function getJob(db: Database, jobId: string): Job | null {
-  return db.select().from(llmJobs).where(eq(llmJobs.id, jobId)).get() ?? null;
+  return findRow(db, llmJobs, jobId) ?? null;
 }
 
 export function liveJob(db: Database, jobId: string): Job | null {

@@ -4,6 +4,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -63,7 +64,7 @@ function liveWriteoffs(db: Database, outputId: string): Writeoff[] {
 }
 
 export function getOutputForEdit(db: Database, outputId: string): OutputForEdit | null {
-  const output = db.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  const output = findRow(db, outputs, outputId);
   if (!output || output.deleted_at) return null;
   return {
     output,
@@ -164,7 +165,7 @@ export function updateOutput(
       ...line,
       object_work_id: moved.get(line.object_work_id) ?? line.object_work_id,
     }));
-    const old = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
+    const old = findRow(tx, outputs, outputId);
     if (!old) throw new DomainError(OUTPUT_GONE);
     const sameObject = old.object_id === input.object_id;
     assertNoBrigadeMove(tx, old.object_id, input.object_id);

@@ -2,6 +2,7 @@ import {and, eq, isNull, ne} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {
   consumptionNorms,
   materials,
@@ -67,7 +68,7 @@ export function handOnUses(
 
 /** When an output goes from its object. Part of the caller's transaction. */
 export function revertOutputUses(tx: Database, outputId: string, deps: ServiceDeps): void {
-  const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  const output = findRow(tx, outputs, outputId);
   if (output) leaveUses(tx, toolUses(tx, outputId, output.object_id), output, outputId, deps);
 }
 

@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {
   materials,
@@ -206,12 +207,7 @@ function takeMaterial(
 ): void {
   if (qty <= 0) return;
   const place = {material_id, object_id: output.object_id, output_id: output.id};
-  const material = tx
-    .select({reusable: materials.is_reusable})
-    .from(materials)
-    .where(eq(materials.id, material_id))
-    .get();
-  if (material?.reusable) {
+  if (findRow(tx, materials, material_id)?.is_reusable) {
     const entered_at = history?.entered_at;
     useOnObject(tx, {...place, use_date: output.work_date, entered_at}, deps);
   } else {

@@ -7,6 +7,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import type {CalledAlso, Money, WorkUnit} from '#/domain';
@@ -112,8 +113,7 @@ export function objectWorksByIds(db: Database, lineIds: readonly string[]): Pric
 }
 
 export function objectOfLine(db: Database, lineId: string): string | null {
-  const lines = db.select({object: objectWorks.object_id}).from(objectWorks);
-  return lines.where(eq(objectWorks.id, lineId)).all()[0]?.object ?? null;
+  return findRow(db, objectWorks, lineId)?.object_id ?? null;
 }
 
 export function listRemovedObjectWorks(db: Database, objectId: string): PriceLineState[] {
@@ -296,17 +296,16 @@ export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps
 export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
   assertNotBrigadeObjectWork(db, lineId);
   if (liveTwinOf(db, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
-  const isLine = eq(objectWorks.id, lineId);
   db.transaction(tx => {
-    tx.update(objectWorks).set({deleted_at: null, updated_at: deps.now()}).where(isLine).run();
-    const line = tx.select().from(objectWorks).where(isLine).get();
+    changeRow(tx, objectWorks, lineId, {deleted_at: null, updated_at: deps.now()});
+    const line = findRow(tx, objectWorks, lineId);
     if (line) takeWorkOutOfTrash(tx, line.work_type_id, deps);
   });
 }
 
 /** The line that has taken a removed one's place, as after a merge of works. */
 export function liveTwinOf(db: Database, lineId: string): string | null {
-  const line = db.select().from(objectWorks).where(eq(objectWorks.id, lineId)).get();
+  const line = findRow(db, objectWorks, lineId);
   if (!line?.deleted_at) return null;
   const {id, object_id, work_type_id, deleted_at} = objectWorks;
   const isSameWork = and(eq(object_id, line.object_id), eq(work_type_id, line.work_type_id));

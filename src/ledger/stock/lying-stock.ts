@@ -1,5 +1,6 @@
 import {and, eq, gt, isNull, max, ne, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {WriteoffAllocation} from '#/domain';
@@ -128,7 +129,7 @@ export function sourceOrLying(
 
 /** Whoever closes the object has been asked; only a receipt that came since is news. */
 function isLeftThere(db: Database, objectId: string): boolean {
-  const object = db.select().from(objects).where(eq(objects.id, objectId)).get();
+  const object = findRow(db, objects, objectId);
   if (object?.status === 'active') return false;
   const lastOf = (table: typeof purchases | typeof writeoffs) =>
     db

@@ -1,9 +1,9 @@
-import {eq} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
@@ -119,7 +119,7 @@ export function createMove(db: Database, input: MoveInput, deps: ServiceDeps): s
 }
 
 export function getMove(db: Database, moveId: string, {orWaiting = false} = {}): StockMove | null {
-  const move = db.select().from(stockMoves).where(eq(stockMoves.id, moveId)).get();
+  const move = findRow(db, stockMoves, moveId);
   if (!move?.deleted_at) return move ?? null;
   // A correction has left it with nothing to carry.
   return orWaiting && move.asked_qty !== null ? move : null;

@@ -1,9 +1,9 @@
-import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
@@ -27,7 +27,7 @@ import type {FromWarehouse, Writeoff, WriteoffInput} from './writeoff-booking';
 import {copyWriteoff, fromWarehouse, historyOf, writeoffMaterial} from './writeoff-booking';
 
 function findLive(db: Database, writeoffId: string): Writeoff | null {
-  const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get();
+  const writeoff = findRow(db, writeoffs, writeoffId);
   return writeoff && !writeoff.deleted_at ? writeoff : null;
 }
 

@@ -6,6 +6,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import type {RecordTable} from '#/db/has-rows';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {
@@ -69,16 +70,12 @@ export function deleteObject(db: Database, objectId: string, deps: ServiceDeps):
 }
 
 export function materialHasMovements(db: Database, materialId: string): boolean {
-  const material = db
-    .select({stock: materials.stock_qty})
-    .from(materials)
-    .where(eq(materials.id, materialId))
-    .get();
+  const material = findRow(db, materials, materialId);
   if (!material) return false;
   const isMoved = (table: RecordTable & {material_id: SQLiteColumn}) =>
     hasLive(db, table, eq(table.material_id, materialId));
   return (
-    material.stock !== 0 ||
+    material.stock_qty !== 0 ||
     isMoved(purchaseItems) ||
     isMoved(writeoffs) ||
     isMoved(stockMoves) ||

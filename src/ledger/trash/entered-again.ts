@@ -1,6 +1,6 @@
-import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {rehearse} from '#/db/immediately';
 import {cashOps} from '#/db/schema/ledger';
 import type {RepeatedEntry} from '#/domain';
@@ -34,7 +34,7 @@ export function enteredAgain(
     return {
       work: getOutputForEdit(tx, id),
       bought: getPurchaseForEdit(tx, id),
-      paid: tx.select().from(cashOps).where(eq(cashOps.id, id)).get(),
+      paid: findRow(tx, cashOps, id),
     };
   });
   if (work) {

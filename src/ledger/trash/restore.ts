@@ -4,6 +4,7 @@ import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -86,7 +87,7 @@ function deletedWith(
 }
 
 const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
-  const old = deleted(tx.select().from(outputs).where(eq(outputs.id, outputId)).get());
+  const old = deleted(findRow(tx, outputs, outputId));
   assertObjectsLive(tx, old.object_id);
   const gone = deletedWith(tx, old, trashedAt);
   const items = gone(outputItems, outputItems.output_id);
@@ -120,7 +121,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
 };
 
 const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
-  const old = deleted(tx.select().from(purchases).where(eq(purchases.id, purchaseId)).get());
+  const old = deleted(findRow(tx, purchases, purchaseId));
   assertObjectsLive(tx, old.object_id);
   const gone = deletedWith(tx, old, trashedAt);
   const items = gone(purchaseItems, purchaseItems.purchase_id);
@@ -149,21 +150,21 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
 };
 
 const restoreCashOp: Restorer = (tx, opId, deps) => {
-  const old = deleted(tx.select().from(cashOps).where(eq(cashOps.id, opId)).get());
+  const old = deleted(findRow(tx, cashOps, opId));
   assertCashOpOwnChangeable(tx, old);
   assertObjectsLive(tx, old.object_id);
   return createCashOp(tx, old, deps);
 };
 
 const bringWriteoffBack: Restorer = (tx, writeoffId, deps) => {
-  const old = deleted(tx.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get());
+  const old = deleted(findRow(tx, writeoffs, writeoffId));
   assertObjectsLive(tx, old.object_id);
   assertMaterialsLive(tx, [old]);
   return restoreWriteoff(tx, old, deps);
 };
 
 const restoreMove: Restorer = (tx, moveId, deps) => {
-  const old = deleted(tx.select().from(stockMoves).where(eq(stockMoves.id, moveId)).get());
+  const old = deleted(findRow(tx, stockMoves, moveId));
   assertObjectsLive(tx, old.from_object_id, old.to_object_id);
   assertMaterialsLive(tx, [old]);
   let restored = '';
@@ -175,7 +176,7 @@ const restoreMove: Restorer = (tx, moveId, deps) => {
 };
 
 const restoreUse: Restorer = (tx, useId, deps) => {
-  const old = deleted(tx.select().from(materialUses).where(eq(materialUses.id, useId)).get());
+  const old = deleted(findRow(tx, materialUses, useId));
   assertObjectsLive(tx, old.object_id);
   assertMaterialsLive(tx, [old]);
   const isOfWork = hasLive(tx, outputs, eq(outputs.id, old.output_id ?? ''));
@@ -187,7 +188,7 @@ const restoreUse: Restorer = (tx, useId, deps) => {
 };
 
 const restoreWork: Restorer = (tx, workTypeId, deps) => {
-  deleted(tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).get());
+  deleted(findRow(tx, workTypes, workTypeId));
   return reviveWork(tx, workTypeId, deps);
 };
 
@@ -219,7 +220,7 @@ function whyNotBack(tx: Database, line: typeof trash.$inferSelect): string | nul
  */
 export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDeps): string {
   return db.transaction(tx => {
-    const line = tx.select().from(trash).where(eq(trash.id, trashId)).get();
+    const line = findRow(tx, trash, trashId);
     if (!line || line.deleted_at) throw new DomainError('В корзине этого уже нет');
     if (line.created_at < trashCutoff(deps.now())) {
       throw new DomainError(`Прошло больше ${TRASH_DAYS} дней - вернуть нельзя`);

@@ -5,6 +5,7 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {consumptionNorms, materials, objects, objectWorks, workTypes} from '#/db/schema/ledger';
@@ -86,8 +87,7 @@ function reviveTies(
   const revived: string[] = [];
   for (const tie of ties) {
     if (tie.deleted_at && tie.partnerGone) {
-      const parked = {deleted_at: tie.partnerGone, updated_at: deps.now()};
-      changeRow(tx, table, tie.id, parked);
+      changeRow(tx, table, tie.id, {deleted_at: tie.partnerGone, updated_at: deps.now()});
       continue;
     }
     if (tie.deleted_at && !tied.has(tie.partner)) revived.push(tie.id);
@@ -100,7 +100,7 @@ function reviveTies(
 }
 
 export function reviveObject(tx: Database, objectId: string, deps: ServiceDeps): string {
-  const {deleted_at} = deleted(tx.select().from(objects).where(eq(objects.id, objectId)).get());
+  const {deleted_at} = deleted(findRow(tx, objects, objectId));
   const live = {deleted_at: null, updated_at: deps.now()};
   const work = {named: objectWorks.work_type_id, card: workTypes};
   reviveTies(tx, objectWorks, eq(objectWorks.object_id, objectId), deleted_at, work, deps);
@@ -114,12 +114,11 @@ export function reviveObject(tx: Database, objectId: string, deps: ServiceDeps):
 }
 
 export function reviveMaterial(tx: Database, materialId: string, deps: ServiceDeps): string {
-  const isMaterial = eq(materials.id, materialId);
-  const {deleted_at} = deleted(tx.select().from(materials).where(isMaterial).get());
+  const {deleted_at} = deleted(findRow(tx, materials, materialId));
   const {material_id, work_type_id} = consumptionNorms;
   const work = {named: work_type_id, card: workTypes};
   reviveTies(tx, consumptionNorms, eq(material_id, materialId), deleted_at, work, deps);
-  tx.update(materials).set({deleted_at: null, updated_at: deps.now()}).where(isMaterial).run();
+  changeRow(tx, materials, materialId, {deleted_at: null, updated_at: deps.now()});
   leaveTrash(tx, materialId, materialId, deps);
   return materialId;
 }
@@ -129,15 +128,14 @@ export function reviveMaterial(tx: Database, materialId: string, deps: ServiceDe
  * objects. One that was only hidden has kept them, and one that is there already stays as it is.
  */
 export function reviveWork(tx: Database, workTypeId: string, deps: ServiceDeps): string {
-  const isWork = eq(workTypes.id, workTypeId);
-  const deleted_at = tx.select().from(workTypes).where(isWork).get()?.deleted_at;
+  const deleted_at = findRow(tx, workTypes, workTypeId)?.deleted_at;
   if (!deleted_at) return workTypeId;
   const object = {named: objectWorks.object_id, card: objects};
   const material = {named: consumptionNorms.material_id, card: materials};
   const ofWork = ({work_type_id}: Tie) => eq(work_type_id, workTypeId);
   reviveTies(tx, objectWorks, ofWork(objectWorks), deleted_at, object, deps);
   reviveTies(tx, consumptionNorms, ofWork(consumptionNorms), deleted_at, material, deps);
-  tx.update(workTypes).set({deleted_at: null, updated_at: deps.now()}).where(isWork).run();
+  changeRow(tx, workTypes, workTypeId, {deleted_at: null, updated_at: deps.now()});
   leaveTrash(tx, workTypeId, workTypeId, deps);
   return workTypeId;
 }

@@ -2,6 +2,7 @@ import {and, desc, eq, exists, gte, inArray, isNotNull, isNull} from 'drizzle-or
 import {addRow} from '#/db/add-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import type {RecordTable} from '#/db/has-rows';
 import {hasAny} from '#/db/has-rows';
 import {
@@ -75,23 +76,20 @@ function worthOfItems(db: Database, purchaseId: string, deletedAt: string): Mone
   return amountOf(items);
 }
 
-const materialOf = (db: Database, id: string) =>
-  db.select().from(materials).where(eq(materials.id, id)).get();
-
 function someOf(db: Database, {material_id, qty}: {material_id: string; qty: Quantity}): string {
-  const material = materialOf(db, material_id);
+  const material = findRow(db, materials, material_id);
   return `${material?.name ?? MATERIAL_GONE}, ${qtyWithUnit(qty, material?.unit)}`;
 }
 
 const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> = {
   output(db, id) {
-    const output = db.select().from(outputs).where(eq(outputs.id, id)).get();
+    const output = findRow(db, outputs, id);
     if (!output) return null;
     const {work_date, total, object_id} = output;
     return {label: 'Выработка', record_date: work_date, amount: total, object_id};
   },
   purchase(db, id) {
-    const purchase = db.select().from(purchases).where(eq(purchases.id, id)).get();
+    const purchase = findRow(db, purchases, id);
     if (!purchase) return null;
     const {
       is_customer_supplied: fromCustomer,
@@ -108,7 +106,7 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     };
   },
   cash(db, id) {
-    const op = db.select().from(cashOps).where(eq(cashOps.id, id)).get();
+    const op = findRow(db, cashOps, id);
     if (!op) return null;
     const direction = op.kind === 'in' ? CASH_KIND_LABEL.in : CASH_KIND_LABEL.out;
     return {
@@ -119,39 +117,42 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     };
   },
   writeoff(db, id) {
-    const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, id)).get();
+    const writeoff = findRow(db, writeoffs, id);
     if (!writeoff) return null;
     const {cost: amount, object_id} = writeoff;
     const label = joined('Списание', someOf(db, writeoff));
     return {label, record_date: writeoffDay(writeoff), amount, object_id};
   },
   move(db, id) {
-    const move = db.select().from(stockMoves).where(eq(stockMoves.id, id)).get();
+    const move = findRow(db, stockMoves, id);
     if (!move) return null;
     const {move_date: record_date, to_object_id, from_object_id} = move;
     const label = joined('Перемещение', someOf(db, move));
     return {label, record_date, object_id: to_object_id ?? from_object_id};
   },
   use(db, id) {
-    const use = db.select().from(materialUses).where(eq(materialUses.id, id)).get();
+    const use = findRow(db, materialUses, id);
     if (!use) return null;
     const {material_id, use_date: record_date, cost: amount, object_id} = use;
-    const label = joined('Использование', materialOf(db, material_id)?.name ?? MATERIAL_GONE);
+    const label = joined(
+      'Использование',
+      findRow(db, materials, material_id)?.name ?? MATERIAL_GONE,
+    );
     return {label, record_date, amount, object_id};
   },
   object(db, id) {
-    const object = db.select().from(objects).where(eq(objects.id, id)).get();
+    const object = findRow(db, objects, id);
     return object ? {label: joined('Объект', object.name)} : null;
   },
   material(db, id) {
-    return {label: joined('Материал', materialOf(db, id)?.name ?? MATERIAL_GONE)};
+    return {label: joined('Материал', findRow(db, materials, id)?.name ?? MATERIAL_GONE)};
   },
   work_type(db, id) {
-    const work = db.select().from(workTypes).where(eq(workTypes.id, id)).get();
+    const work = findRow(db, workTypes, id);
     return work ? {label: joined('Работа', work.name)} : null;
   },
   job(db, id) {
-    const job = db.select().from(llmJobs).where(eq(llmJobs.id, id)).get();
+    const job = findRow(db, llmJobs, id);
     if (!job) return null;
     const {object_id} = (storedJson(job.context_json) ?? {}) as {object_id?: string | null};
     const {transcript} = (storedJson(job.result_json) ?? {}) as {transcript?: string | null};

@@ -6,6 +6,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {reportTemplates} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 
@@ -70,7 +71,7 @@ export function replaceTemplate(
   file: MappedFile,
   deps: ServiceDeps,
 ): string | null {
-  const row = db.select().from(reportTemplates).where(eq(reportTemplates.id, id)).get();
+  const row = findRow(db, reportTemplates, id);
   if (!row || row.deleted_at) throw new DomainError('Бланк уже удалён');
   changeRow(db, reportTemplates, id, {...fileToStore(file), updated_at: deps.now()});
   return row.source_file_uri;

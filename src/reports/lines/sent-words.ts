@@ -1,6 +1,7 @@
 import {and, eq, gt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {getSetting} from '#/db/settings';
@@ -58,12 +59,8 @@ interface SentWords extends ReportWords {
 }
 
 function sentWords(db: Database, reportId: string): SentWords | null {
-  const report = db
-    .select({sent_at: reports.sent_at, words: reports.sent_words})
-    .from(reports)
-    .where(eq(reports.id, reportId))
-    .get();
-  const stored = storedJson(report?.words) as SentWords | null;
+  const report = findRow(db, reports, reportId);
+  const stored = storedJson(report?.sent_words) as SentWords | null;
   return stored && stored.sent_at === report!.sent_at ? stored : null;
 }
 

@@ -1,12 +1,13 @@
 import {eq} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {teamDrafts} from '#/db/schema/team';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import type {DraftBody} from './draft-format';
 
 export function draftRow(db: Database, id: string): RequestDraft | null {
-  return db.select().from(teamDrafts).where(eq(teamDrafts.id, id)).get() ?? null;
+  return findRow(db, teamDrafts, id) ?? null;
 }
 
 /** The row as it is after a wait; null once it is gone or stands for another request. */

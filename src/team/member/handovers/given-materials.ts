@@ -1,6 +1,7 @@
 import {and, eq, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import {qtyWithUnit, roundQty} from '#/domain';
@@ -49,7 +50,7 @@ export function mirrorLines(db: Database, view: HandoverView, now: string): Hand
 }
 
 function keepCard(db: Database, id: string, named: {name: string; unit: string}, now: string) {
-  const card = db.select().from(materials).where(eq(materials.id, id)).get();
+  const card = findRow(db, materials, id);
   if (card && !card.deleted_at && card.name === named.name && card.unit === named.unit) return;
   const current = {...named, deleted_at: null, updated_at: now};
   db.insert(materials)

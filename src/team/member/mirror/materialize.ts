@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import {isColorIndex} from '#/domain';
@@ -108,7 +109,7 @@ function materializeOne(db: Database, account: number, entry: OfferedObject, now
   const works = offeredWorks(entry);
   if (!works) return false;
   const id = brigadeObjectId(space, entry.object_id);
-  const object = db.select().from(objects).where(eq(objects.id, id)).get();
+  const object = findRow(db, objects, id);
   const link = brigadeLink(db, id);
   if (object && !link) return false;
 

@@ -2,6 +2,7 @@ import {and, eq, inArray, isNotNull, isNull, ne, notExists, or, sql} from 'drizz
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import {teamDrafts} from '#/db/schema/team';
@@ -98,7 +99,7 @@ export function applyFrozenPrices(
   lines: readonly (OwnersLine & {price?: number | null})[],
   now: string,
 ): void {
-  const output = db.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  const output = findRow(db, outputs, outputId);
   if (!output) return;
   const lineOf = ownersLines(db, output.object_id);
   const accepted = new Map<string | undefined, Money>();
@@ -114,8 +115,7 @@ export function applyFrozenPrices(
 
 /** After an acceptance was undone. */
 export function applyPresentPrices(db: Database, outputId: string, now: string): void {
-  const rateOf = ({work}: Item) =>
-    db.select().from(objectWorks).where(eq(objectWorks.id, work)).get()?.price;
+  const rateOf = ({work}: Item) => findRow(db, objectWorks, work)?.price;
   withoutCapture(db, () => reprice(db, outputId, rateOf, now));
 }
 

@@ -1,6 +1,7 @@
 import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {prepared} from '#/db/prepared';
 import {cashOps} from '#/db/schema/ledger';
 import {brigadePayouts, brigadeReports} from '#/db/schema/team';
@@ -88,7 +89,7 @@ export function applyMemberPayout(
 ): boolean {
   if (!isNews(tx, payout)) return false;
   const {id, space_id: space, report_id, rev, status, amount, pay_date, cancel_reason} = payout;
-  const stored = tx.select().from(brigadePayouts).where(eq(brigadePayouts.id, id)).get();
+  const stored = findRow(tx, brigadePayouts, id);
   // Phones make the ids, and one owner's must not reach what another has paid.
   if (stored && stored.space !== space) return false;
   const object_id = localObject(tx, payout, stored);
@@ -158,7 +159,7 @@ function noticeOf(
   }
   const note = payout.note.trim() && ` - «${payout.note.trim()}»`;
   if (!stood) return `Заказчик отметил выплату ${amount}${note}`;
-  const cash = db.select().from(cashOps).where(eq(cashOps.id, stored.cash_op_id)).get();
+  const cash = findRow(db, cashOps, stored.cash_op_id);
   const isChanged =
     stored.amount !== payout.amount ||
     stored.pay_date !== payout.pay_date ||

@@ -2,6 +2,7 @@ import {desc, eq} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {brigadeReports} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import {ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
@@ -32,7 +33,7 @@ export function isActive(row: BrigadeReport | null): boolean {
 }
 
 export function brigadeReportRow(db: Database, id: string): BrigadeReport | null {
-  return db.select().from(brigadeReports).where(eq(brigadeReports.id, id)).get() ?? null;
+  return findRow(db, brigadeReports, id) ?? null;
 }
 
 /** The last one first. */

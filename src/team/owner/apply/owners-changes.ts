@@ -2,6 +2,7 @@ import {and, asc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {
   materials,
@@ -117,8 +118,7 @@ function lastAccepted(
   {entity, id}: RecordRef,
   undone: readonly string[],
 ): string | undefined {
-  const materialOf = (one: string) =>
-    tx.select().from(writeoffs).where(eq(writeoffs.id, one)).get()?.material_id;
+  const materialOf = (one: string) => findRow(tx, writeoffs, one)?.material_id;
   return findRecords(tx, undone)
     .filter(one => one.entity === entity && materialOf(one.id) === materialOf(id))
     .sort((a, b) => undone.indexOf(a.id) - undone.indexOf(b.id))
@@ -144,7 +144,7 @@ export function purchaseBefore(
 ): Purchase | undefined {
   const sent = lastAccepted(tx, {entity: 'purchases', id}, undone);
   const [last] = sent ? lastVersions(tx, 'purchase', sent, () => false) : [];
-  return last ? tx.select().from(purchases).where(eq(purchases.id, last)).get() : undefined;
+  return last ? findRow(tx, purchases, last) : undefined;
 }
 
 /** The same on each of the owner's devices, which may all enter the request. */
@@ -161,7 +161,7 @@ const isCard = (tx: Database, {material_id}: Pick<MaterialQty, 'material_id'>) =
 
 function changeWriteoff(tx: Database, {versions}: Change, deps: ServiceDeps): void {
   const read = each(versions, id => {
-    const row = tx.select().from(writeoffs).where(eq(writeoffs.id, id)).get()!;
+    const row = findRow(tx, writeoffs, id)!;
     const {material_id, qty, object_id} = row;
     return {material_id, qty, object_id, for_date: writeoffDay(row)};
   });
@@ -170,7 +170,7 @@ function changeWriteoff(tx: Database, {versions}: Change, deps: ServiceDeps): vo
 }
 
 function readPurchase(tx: Database, id: string) {
-  const purchase = tx.select().from(purchases).where(eq(purchases.id, id)).get()!;
+  const purchase = findRow(tx, purchases, id)!;
   const {object_id, doc_date, supplier, is_customer_supplied, no_document} = purchase;
   const items = tx.select().from(purchaseItems).where(eq(purchaseItems.purchase_id, id)).all();
   const photos = tx
@@ -263,7 +263,7 @@ function worksAgain(
 const asUsed = ({material_id}: Pick<MaterialQty, 'material_id'>) => ({material_id, qty: 1});
 
 function readWork(tx: Database, id: string) {
-  const {object_id, work_date, note} = tx.select().from(outputs).where(eq(outputs.id, id)).get()!;
+  const {object_id, work_date, note} = findRow(tx, outputs, id)!;
   const items = tx.select().from(outputItems).where(eq(outputItems.output_id, id)).all();
   const used = tx.select().from(writeoffs).where(eq(writeoffs.output_id, id)).all();
   const photos = tx.select().from(outputPhotos).where(eq(outputPhotos.output_id, id)).all();

@@ -1,6 +1,7 @@
 import {and, eq, inArray} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {teamCommands} from '#/db/schema/team';
 
 /** What this phone has made of a command. All but "retry" is final. */
@@ -13,7 +14,7 @@ export interface Outcome extends Partial<
 }
 
 export function commandRow(db: Database, id: string): CommandRow | undefined {
-  return db.select().from(teamCommands).where(eq(teamCommands.id, id)).get();
+  return findRow(db, teamCommands, id);
 }
 
 /** What the outcome doesn't name stays as it was. */

@@ -1,7 +1,7 @@
-import {eq} from 'drizzle-orm';
 import {z} from 'zod';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {teamPayouts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import {writePayoutCash} from '#/ledger/money/payout-cash';
@@ -59,7 +59,7 @@ export function batchKey({batch_id, id}: PayoutRow): string {
 }
 
 export function findPayout(db: Database, id: string): PayoutRow | undefined {
-  return db.select().from(teamPayouts).where(eq(teamPayouts.id, id)).get();
+  return findRow(db, teamPayouts, id);
 }
 
 export function updatePayout(db: Database, id: string, values: Partial<PayoutRow>): void {
