@@ -51,12 +51,14 @@ export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps
   });
 }
 
-/** For purchases that other devices have entered: only this one's trash tells that some were the wrong ones. */
-export function settleReceived(tx: Database, purchaseIds: readonly string[], deps: ServiceDeps) {
-  const instead = tx.values<[string]>(sql`
-    SELECT DISTINCT purchase_id FROM purchase_items
-    WHERE ${isOneOf(sql`purchase_id`, purchaseIds)} AND deleted_at IS NULL AND material_id IN (
-      SELECT material_id FROM trash JOIN purchase_items ON purchase_id = record_id
-      WHERE kind = 'purchase' AND restored_at IS NULL)`);
-  for (const [id] of instead) settlePlaces(tx, id, deps);
+/** Of purchases that other devices have entered, those that may stand for one in this device's trash. */
+export function boughtInstead(db: Database, purchaseIds: readonly string[]): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT DISTINCT purchase_id FROM purchase_items
+      WHERE ${isOneOf(sql`purchase_id`, purchaseIds)} AND deleted_at IS NULL AND material_id IN (
+        SELECT material_id FROM trash JOIN purchase_items ON purchase_id = record_id
+        WHERE kind = 'purchase' AND restored_at IS NULL)`,
+    )
+    .flat();
 }

@@ -344,7 +344,7 @@ export class TeamStore {
       const wanted = (isWanted = (_: Entity) => true) =>
         slices.filter(({entity}) => isWanted(entity));
       for (const {run} of intake.takings(wanted)) run(tx);
-      places.sum(tx, this.deps);
+      places.sum(tx, this.deps, () => intake.leaveUsed(tx));
       intake.correct(tx);
       writeTeamState(tx, {cursor});
     });

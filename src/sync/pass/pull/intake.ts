@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {closeUnplacedBuy, hasUnplacedBuy} from '#/ledger/buying/buy-list';
-import {settleReceived} from '#/ledger/buying/place-taken';
+import {boughtInstead, settlePlaces} from '#/ledger/buying/place-taken';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import {ancestors} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
@@ -11,6 +11,7 @@ import {noteOtherDevice, readTeamState, withoutCapture} from '#/sync/capture/sta
 import {expectFiles} from '#/sync/files/coming-files';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
+import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
 import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
 import {
@@ -35,11 +36,12 @@ import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
 import {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
+import {leaveUsedOfMoved} from '#/sync/pass/stock/moved-purchases';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {applyStockRows} from '#/sync/pass/stock/stock-rows';
-import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
+import {leaveOutbox, newerRecords, setVersions, untoldDeletions} from '#/sync/pass/versions';
 import type {Arrival} from './arrivals';
 import {arrivals, isRestored} from './arrivals';
 import {withoutKnownPayouts} from './payout-expenses';
@@ -240,11 +242,21 @@ export class Intake {
     return this.rivals.isOpen(record) || (this.settlement?.isPostponed(record) ?? false);
   }
 
-  /** After the places are summed. */
+  /** Once the places are summed. */
+  leaveUsed(tx: Database): void {
+    const goneThere = [...this.changed.get('purchases')!].flatMap(([id, isGone]) =>
+      isGone ? id : [],
+    );
+    leaveUsedOfMoved(tx, [...goneThere, ...untoldDeletions(tx, 'purchases')], this.deps);
+  }
+
+  /** After that. */
   correct(tx: Database): void {
     this.prices.settle(tx, this.changed.get('purchases')!, this.deps);
     this.rivals.correctPairs(tx);
-    settleReceived(tx, [...this.boughtElsewhere], this.deps);
+    for (const id of boughtInstead(tx, [...this.boughtElsewhere])) {
+      ifAllowed(tx, one => settlePlaces(one, id, this.deps));
+    }
     for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
   }
 

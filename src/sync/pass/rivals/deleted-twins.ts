@@ -1,11 +1,11 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {standing} from '#/ledger/trash/versions';
 import type {Entity} from '#/server/formats/team-records';
+import {ifAllowed} from '#/sync/pass/if-allowed';
 import {untoldDeletions} from '#/sync/pass/versions';
 import {KINDS} from './rival-versions';
 
@@ -38,7 +38,8 @@ export function keepOneOfTwo(
   for (const [id, isGone] of changed) {
     if (!isGone || standing(tx, KINDS[entity]!, [id]).length > 0) continue;
     const [line] = tx.values<[string]>(trashOfTwin(entity, id, ours));
-    if (line) bringBack(tx, line[0], deps);
+    // Its object or material may be gone by now.
+    if (line) ifAllowed(tx, one => restoreFromTrash(one, line[0], deps));
   }
 }
 
@@ -55,13 +56,4 @@ function trashOfTwin(entity: Entity, id: string, ours: readonly string[]) {
     SELECT trash.id FROM twins JOIN trash ON record_id = twins.id AND restored_at IS NULL
     WHERE ${isOneOf(sql`twins.id`, ours)} AND NOT EXISTS (SELECT 1 FROM twins WHERE deleted_at IS NULL)
     LIMIT 1`;
-}
-
-function bringBack(tx: Database, line: string, deps: ServiceDeps): void {
-  try {
-    restoreFromTrash(tx, line, deps);
-  } catch (error) {
-    // Its object or material may be gone by now.
-    if (!(error instanceof DomainError)) throw error;
-  }
 }
