@@ -13,6 +13,7 @@ import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
+import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
 import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
 import {
   deletedPlacesOf,
@@ -102,6 +103,7 @@ export class Intake {
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */
   private readonly boughtElsewhere = new Set<string>();
+  private hasBills = false;
 
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
   constructor(
@@ -186,6 +188,7 @@ export class Intake {
     const winners = this.winners(tx, found);
     if (winners.length === 0) return;
     const arrived = recordsIn(winners);
+    this.hasBills ||= entity === 'reports' && arrived.some(({data}) => data.sent_at !== null);
     const later = laterTwins(tx, entity, arrived);
     const records = arrived.map(record =>
       later.has(record) ? {...record, deleted: true} : record,
@@ -258,6 +261,7 @@ export class Intake {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
     for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
+    if (this.hasBills) dropBilledDrafts(tx, this.deps);
   }
 
   private finish(tx: Database): void {
