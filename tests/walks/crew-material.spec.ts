@@ -153,6 +153,14 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await expectMetres(68, 120, 20, 20);
   });
 
+  await test.step('a write-off offers it before its object is chosen', async () => {
+    await worker.evaluate(() => app.router.push('/writeoff/new'));
+    await worker.getByRole('radio', {name: 'Кабель'}).click();
+    await expect(worker.getByRole('radio', {name: /^Дом/})).toBeChecked();
+    await button(worker, 'Назад').click();
+    await answer(worker, 'То, что вы ввели, пропадёт.', 'Уйти');
+  });
+
   await test.step('the rest is taken back', async () => {
     await button(owner, 'Забрать остаток').click();
     await button(owner, 'Забрать').click();

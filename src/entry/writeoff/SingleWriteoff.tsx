@@ -5,6 +5,7 @@ import {parseQty} from '#/domain';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
+import {handedOver} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {elsewhere} from '#/ledger/stock/elsewhere';
@@ -59,6 +60,9 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const {material_id, place, qty, reusableMode} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  // It lies on owners' objects alone, and the user may look for it before he has chosen one.
+  const [handed] = useDbQuery(() => handedOver(db), [db, opened], {still: true});
+  const further = edited || place !== null ? undefined : handed;
   const date = dateState(entry.date, typed => change({date: typed}));
 
   const record = edited && ({...edited, entity: 'writeoffs'} as const);
@@ -107,8 +111,12 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
               <MaterialPicker
                 materials={materials}
                 value={material_id}
-                onChange={id => change({material_id: id})}
+                onChange={id => {
+                  const at = further?.get(id);
+                  change({material_id: id, ...(at && {place: at.length > 1 ? undefined : at[0]})});
+                }}
                 objectId={place}
+                further={further}
               />
             )}
             {available && <Muted>{available}</Muted>}

@@ -66,8 +66,7 @@ export function WriteoffsForm({
   const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
 
   const used = usedLines(lines);
-  const writeoffs =
-    place === undefined ? [] : used.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
+  const writeoffs = used.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
   const isReady = used.length > 0 && writeoffs.length === used.length;
   const write = (tx: Database) => void writeAll(tx, writeoffs, seedDeps);
   const book = () => {

@@ -18,11 +18,12 @@ const DAY = '2026-03-10';
 const entry = {material_id: 'cable', place: null, qty: '12+8'};
 
 describe('what is handed to the ledger', () => {
-  it('is a write-off once it has a material, a quantity above zero and a day', () => {
+  it('is a write-off once it has a material, a place, a quantity above zero and a day', () => {
     const ready = {material_id: 'cable', qty: 20, object_id: null, for_date: DAY};
     expect(readWriteoff(entry, DAY)).toEqual(ready);
     expect(readWriteoff(entry, null)).toBeNull();
     expect(readWriteoff({...entry, material_id: null}, DAY)).toBeNull();
+    expect(readWriteoff({...entry, place: undefined}, DAY)).toBeNull();
     for (const qty of ['', '0', '-1', '0,0004', '1,2,3']) {
       expect(readWriteoff({...entry, qty}, DAY)).toBeNull();
     }

@@ -7,6 +7,7 @@ import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {countDoubt} from '#/recognition/jobs/typed-lines';
 import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import type {ChosenPlace} from '#/widgets/places/place-options';
 
 /** A tool serves many objects before it is worn out. */
 export type ReusableMode = 'use' | 'wear';
@@ -14,7 +15,7 @@ export type ReusableMode = 'use' | 'wear';
 export interface WriteoffEntry {
   material_id: string | null;
   /** The object, null to correct the warehouse. */
-  place: string | null;
+  place: ChosenPlace;
   /** As typed. */
   qty: string;
   reusableMode: ReusableMode;
@@ -26,7 +27,8 @@ export function readWriteoff(
   for_date: string | null,
 ): ManualWriteoffInput | null {
   const qty = roundQty(readQty(typed).value ?? 0);
-  return material_id && qty > 0 && for_date ? {material_id, qty, object_id: place, for_date} : null;
+  if (!material_id || place === undefined || qty <= 0 || !for_date) return null;
+  return {material_id, qty, object_id: place, for_date};
 }
 
 /** Null while something is missing. */

@@ -17,6 +17,8 @@ type MaterialPickerProps = {
   label?: string;
   /** The object of the record: another owner's material is not offered there. */
   objectId?: string | null;
+  /** What is offered all the same. */
+  further?: ReadonlyMap<string, unknown>;
   missing?: MissingName;
   /** A name that was said: materials like it come first. */
   said?: string;
@@ -48,6 +50,7 @@ export function MaterialPicker({
   onChange,
   label = 'Материал',
   objectId = null,
+  further,
   missing,
   said = '',
   taken,
@@ -56,9 +59,9 @@ export function MaterialPicker({
   const hidden = useMemo(() => hiddenBrigadeMaterials(db, objectId), [db, objectId]);
   const handedOver = useMemo(() => hiddenBrigadeMaterials(db, null), [db]);
   const offered = useMemo(() => {
-    const here = materials.filter(({id}) => !hidden.has(id) || id === value);
+    const here = materials.filter(({id}) => !hidden.has(id) || id === value || further?.has(id));
     return tellApart(here, ({id, unit}) => (handedOver.has(id) ? 'от заказчика' : unit));
-  }, [materials, hidden, handedOver, value]);
+  }, [materials, hidden, handedOver, further, value]);
   const counts = useMemo(() => sharedFrequency(db, objectId), [db, objectId]);
   const ordered = useMemo(() => {
     const frequent = byFrequency(offered, counts, item => item.id);

@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
 import {finishedLine, returnStatusLine, stockLine} from '#/crews/material/given-texts';
 import {brigadeLinks} from '#/db/schema/team';
+import {handedOver} from '#/ledger/crews/links';
 import {memberHandovers, memberReturns, pendingHandovers} from '#/ledger/crews/member-handovers';
 import {handoverEvents} from '#/ledger/feeds/crew-events';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
@@ -72,6 +73,20 @@ test('a view makes its own cards, on the local day, and only on an object of thi
   const card = getMaterialOrThrow(db, memberGiven(db, site)[0]!.material_id);
   expect(card).toMatchObject({name: 'Материал', unit: 'шт', stock_qty: 3, customer_qty: 3});
   expect(handoverEvents(db, site)[0]?.event.date).toBe('2026-04-01');
+});
+
+test('what he was handed is known by its open object for as long as any lies there', async () => {
+  const {db, deps, site, membersCable, received, giveBack} = await handingOver();
+  const lying = () => [...handedOver(db)];
+  expect(lying()).toEqual([]);
+  await received(5);
+  expect(lying()).toEqual([[membersCable, [site]]]);
+  const closed = {revoked_at: deps.now()};
+  db.update(brigadeLinks).set(closed).where(eq(brigadeLinks.object_id, site)).run();
+  expect(lying()).toEqual([]);
+  db.update(brigadeLinks).set({revoked_at: null}).where(eq(brigadeLinks.object_id, site)).run();
+  giveBack(5);
+  expect(lying()).toEqual([]);
 });
 
 test('a return is refused for the first rule that it breaks', async () => {
