@@ -297,26 +297,43 @@ it('speaks of no bill on which another price was typed, and asks for no new vers
   expect(getObjectFinance(db, house).billed).toBe(revenue);
 });
 
-it.each([
-  ['Исправить записанную работу', [770_00, 420_00]],
-  ['Оставить: новые цены на будущее', [1_100_00, 600_00]],
-])('asks once about all work recorded before a discount was agreed on: «%s»', (text, totals) => {
+/** «Работа 0» at 500 ₽ and «Работа 1» at 600 ₽ are recorded; then all prices change to so many hundredths. */
+function changeAllPrices(share: number) {
   const {db, deps, object, work} = openWorkBooks();
   const house = object();
-  const [socket, lamp, unused] = [500_00, 600_00, 100_00].map((price, at) =>
+  const [socket, lamp] = [500_00, 600_00, 100_00].map((price, at) =>
     addObjectWork(db, house, {name: `Работа ${at}`, unit: 'шт', price}, deps),
-  ) as [string, string, string];
+  ) as [string, string];
   const both = [socket, lamp].map(object_work_id => ({object_work_id, qty: 1}));
   work(house, socket, {items: both, work_date: '2026-03-11'});
   work(house, lamp);
   const before = listObjectPrice(db, house);
-  const discount = {[socket]: 350_00, [lamp]: 420_00, [unused]: 70_00};
-  for (const [id, price] of Object.entries(discount)) setObjectWorkPrice(db, id, price, deps);
+  for (const {object_work_id, price} of before)
+    setObjectWorkPrice(db, object_work_id, (price * share) / 100, deps);
   const attempt = (write: () => void) => (write(), true);
   askAboutOldPrices(db, correctedSince(db, house, before), {deps, attempt});
+  return db;
+}
+
+it.each([
+  ['Исправить записанную работу', [770_00, 420_00]],
+  ['Оставить: новые цены на будущее', [1_100_00, 600_00]],
+])('asks once about all work recorded before a discount was agreed on: «%s»', (text, totals) => {
+  const db = changeAllPrices(70);
   expect(currentDialog()?.message.replaceAll('\u00a0', ' ')).toBe(
     'Без отчёта записано на 1 700 ₽, по новым ценам станет 1 190 ₽.',
   );
   answer(text);
   expect(listOutputs(db).map(({total}) => total)).toEqual(totals);
+});
+
+it.each([
+  ['a discount', 70, 'Исправить записанную работу'],
+  ['a raise', 110, 'Оставить: новые цены на будущее'],
+])('after %s of all prices the likely answer comes first', (_, share, first) => {
+  changeAllPrices(share);
+  const {id, buttons} = currentDialog()!;
+  const [likely] = shownButtons(buttons);
+  expect(likely).toMatchObject({title: first, kind: 'primary'});
+  closeDialog(id);
 });

@@ -143,7 +143,10 @@ export function correctDefaultPrice(db: Database, line: CorrectedLine, write: Wr
   else askOn();
 }
 
-/** Many prices at once are no slips: a new price list, or a discount that was agreed on after the work had begun. */
+/**
+ * Many prices at once are no slips: a discount that was agreed on after the work had begun, or a raise, and what was
+ * done before that was agreed at the old prices.
+ */
 export function askAboutOldPrices(
   db: Database,
   lines: readonly CorrectedLine[],
@@ -151,10 +154,8 @@ export function askAboutOldPrices(
 ): void {
   const recorded = lines.flatMap(line => workAtOldPrice(db, [line.object_work_id], line) ?? []);
   if (recorded.length === 0) return;
-  const [before, after] = [
-    recorded.map(({amount}) => amount),
-    recorded.map(({corrected}) => corrected),
-  ].map(amounts => formatRub(sumKopecks(amounts)));
+  const before = sumKopecks(recorded.map(({amount}) => amount));
+  const after = sumKopecks(recorded.map(({corrected}) => corrected));
   const correct = () => {
     const next = separateMoments(deps);
     attempt(() =>
@@ -163,13 +164,14 @@ export function askAboutOldPrices(
       }),
     );
   };
+  const isRaise = after > before;
+  const keep: DialogButton = {text: 'Оставить: новые цены на будущее'};
+  const mend: DialogButton = {text: 'Исправить записанную работу', onPress: correct};
   appAlert(
     'Записанная работа осталась по старым ценам',
-    `Без отчёта записано на ${before}, по новым ценам станет ${after}.`,
-    [
-      {text: 'Исправить записанную работу', onPress: correct},
-      {text: 'Оставить: новые цены на будущее', style: 'cancel'},
-    ],
+    `Без отчёта записано на ${formatRub(before)}, по новым ценам станет ${formatRub(after)}.`,
+    isRaise ? [keep, {...mend, style: 'destructive'}] : [mend, {...keep, style: 'cancel'}],
+    {cancelable: true},
   );
 }
 
