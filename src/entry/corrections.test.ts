@@ -292,6 +292,17 @@ describe('a corrected record', () => {
     expect(site.booked().used).toEqual({thick: 10.5, clip: 20});
   });
 
+  it('names what was used in its place in a quantity of its own, and no free line', () => {
+    const site = openSite();
+    const used = {thick: 90, clip: 200, foam: 2};
+    const form = toTen(site, site.record([['laying', 100]], used));
+    expect(form.named()).toEqual([
+      `«ВВГ толстый»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`,
+    ]);
+    form.save();
+    expect(site.booked().used).toEqual({thick: 90, clip: 20, foam: 2});
+  });
+
   it('names a typed quantity until it is typed again for the new volume, or the old one is back', () => {
     const site = openSite();
     const {cable} = site.materials;

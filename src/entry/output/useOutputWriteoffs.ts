@@ -14,12 +14,12 @@ import {
   availableAt,
   formWriteoffs,
   lyingForMissing,
-  normDoubts,
   sourceLine,
   staleQuantities,
   toCountAnew,
   toolDoubts,
   toolPriceText,
+  typedDoubts,
   writeoffWarnings,
 } from './writeoff-stock';
 
@@ -47,7 +47,6 @@ export function useOutputWriteoffs(
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     const again = takenTwice(spent, materials, lines);
-    const added = writeoffLines([], entry.extraWo);
     const typed = writeoffLines(
       norms.filter(line => line.id in entry.wo),
       entry.extraWo,
@@ -79,7 +78,7 @@ export function useOutputWriteoffs(
       ),
       warnings: [
         ...staleQuantities(db, materials, norms, entry, items),
-        ...normDoubts(materials, norms, added),
+        ...typedDoubts(db, opened, materials, norms, entry, items),
         ...toolDoubts(materials, typed),
         ...[...packDoubts(db, typed), ...again].map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),

@@ -12,7 +12,7 @@ import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {openBooks} from '../../../tests/books/books';
 import {editBooks} from '../../../tests/books/edited-books';
-import type {OutputParams} from './open-output';
+import type {OpenedOutput, OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
 import {changeWorks, withSwap, withTypedWriteoff} from './output-state';
@@ -22,12 +22,12 @@ import {
   availableAt,
   formWriteoffs,
   leftOut,
-  normDoubts,
   sourceLine,
   stockLine,
   toCountAnew,
   toolDoubts,
   toolPriceText,
+  typedDoubts,
   writeoffWarnings,
 } from './writeoff-stock';
 
@@ -374,14 +374,60 @@ test.each<[string, added: string, qty: string, bought: number, taken: [string, n
   ]);
 });
 
-test('what the norm takes already and is added by hand, too, is named', () => {
-  const {db, material} = openBooks();
-  const box = material({name: 'Подрозетник', unit: 'шт'});
+type Card = 'cable' | 'thick' | 'glue' | 'socket' | 'panel';
+type Typed = (ids: Record<Card, string>) => Partial<OutputEntry>;
+
+const added =
+  (card: Card, qty: string): Typed =>
+  ids => ({extraWo: [{key: 0, material_id: ids[card], qty}]});
+
+// prettier-ignore
+const TYPED: [string, Typed, doubt: string | undefined][] = [
+  ['a digit too many', ({cable}) => ({wo: {[cable]: '52'}}), '«Кабель 3×1,5»: по норме нужно 5,25 м, а списываете 52 м.'],
+  ['twice the norm', ({cable}) => ({wo: {[cable]: '10,5'}}), undefined],
+  ['a digit too many of what is taken instead', ({cable, thick}) => ({wo: {[cable]: '52'}, woSwap: {[cable]: thick}}), '«Кабель 3×2,5»: по норме нужно 5,25 м, а списываете 52 м.'],
+  ['a digit too many of what was added instead', ids => ({woOff: {[ids.cable]: true}, ...added('thick', '52')(ids)}), '«Кабель 3×2,5»: по норме нужно 5,25 м, а списываете 52 м.'],
+  ['a whole tube where the norm takes a drop', ({glue}) => ({wo: {[glue]: '1'}}), undefined],
+  ['what the norm takes already', added('cable', '5'), '«Кабель 3×1,5»: по норме уже списывается 5,25 м, а вы добавили ещё 5 м.'],
+  ['many times what was ever used', added('socket', '120'), '«Розетка»: за раз уходило не больше 22 шт, а списываете 120 шт.'],
+  ['some more than ever', added('socket', '50'), undefined],
+  ['what was never used', added('panel', '120'), undefined],
+];
+
+test.each(TYPED)('a typed quantity is doubted or not: %s', (_, typed, doubt) => {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object();
+  const ids = {
+    cable: material({name: 'Кабель 3×1,5'}),
+    thick: material({name: 'Кабель 3×2,5'}),
+    glue: material({name: 'Герметик', unit: 'шт'}),
+    socket: material({name: 'Розетка', unit: 'шт'}),
+    panel: material({name: 'Щит', unit: 'шт'}),
+  };
+  const laying = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 9000}, deps);
+  const {work_type_id} = objectWorksByIds(db, [laying])[0]!;
+  upsertNorm(db, {work_type_id, material_id: ids.cable, qty_per_unit: 1.05}, deps);
+  upsertNorm(db, {work_type_id, material_id: ids.glue, qty_per_unit: 0.01}, deps);
+  buy(ids.socket, 100, 300_00);
+  for (const qty of [5, 22]) {
+    createManualWriteoff(db, {object_id: house, material_id: ids.socket, qty}, deps);
+  }
+  const items = [{object_work_id: laying, qty: 5}];
   const materials = new Map(listMaterials(db).map(one => [one.id, one]));
-  const norm = {id: box, name: 'Подрозетник', asked: {qty: 12, unit: 'шт'}, qty: 12, text: '12'};
-  const doubts = (off: boolean) =>
-    normDoubts(materials, [{...norm, material_id: box, off}], [{material_id: box, qty: 12}]);
-  expect([doubts(false), doubts(true)].map(({length}) => length)).toEqual([1, 0]);
+  const doubts = (opened: OpenedOutput, changed: Partial<OutputEntry>) => {
+    const entry = {...opened.start.entry, ...changed};
+    const {norms} = formWriteoffs(db, opened, {objectId: house, entry}, items, materials);
+    const texts = typedDoubts(db, opened, materials, norms, entry, items);
+    return texts.map(text => text.replaceAll('\u00a0', ' '));
+  };
+  const fresh = openOutput(db, {objectId: house}, '2026-03-10')!;
+  expect(doubts(fresh, typed(ids))).toEqual(doubt ? [doubt] : []);
+
+  // What was booked all the same isn't asked about again.
+  const writeoffs = [{material_id: ids.cable, qty: 52}];
+  const day = {object_id: house, work_date: '2026-03-10', items, writeoffs};
+  const editId = createOutput(db, day, deps);
+  expect(doubts(openOutput(db, {editId}, '2026-03-10')!, {})).toEqual([]);
 });
 
 test.each([

@@ -1,10 +1,11 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {countsAs, formatRub, qtyWithUnit, roundQty} from '#/domain';
+import {alikeMaterials, countsAs, formatRub, qtyOn, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {qtyByMaterial} from '#/ledger/output/outputs';
+import type {NormedWork} from '#/ledger/output/corrected-material';
 import {
   normOffByDefault,
   normedWork,
@@ -13,6 +14,7 @@ import {
 } from '#/ledger/output/corrected-material';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
+import {unlikelyUse} from '#/ledger/output/unlikely-use';
 import {inPlaceOf, usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
 import {lyingFor, sourceOrLying} from '#/ledger/stock/lying-stock';
@@ -100,40 +102,69 @@ export function lyingForMissing(
   return isThere || material.is_reusable ? [] : lyingFor(db, objectId, material);
 }
 
+/**
+ * What was typed, with the material whose norm tells how much the work takes: itself, or one that was left out, in
+ * whose place it is used.
+ */
+function typedMaterial(
+  materials: ReadonlyMap<string, Material>,
+  norms: readonly NormLine[],
+  {wo, woFor = {}, extraWo}: OutputEntry,
+  {norms: asked}: NormedWork,
+) {
+  const left = norms.flatMap(({id, off}) => (off && asked.has(id) && materials.get(id)) || []);
+  const typed = norms.flatMap(({id, material_id, qty, off}) =>
+    off || !(id in wo) ? [] : {id, material_id, qty, since: woFor[id]},
+  );
+  const extra = extraWo.map(({material_id, qty, qtyFor}) => {
+    return {id: null, material_id: material_id ?? '', qty: readQty(qty).value, since: qtyFor};
+  });
+  return [...typed, ...extra].flatMap(({id, material_id, qty, since}) => {
+    const material = materials.get(material_id);
+    if (!material || qty === null) return [];
+    const isAsked = id !== null && asked.has(id);
+    const normOf = isAsked ? id : (alikeMaterials(material.name, left)[0]?.id ?? id);
+    return {id, material, qty, since, normOf};
+  });
+}
+
 /** Names the quantities that stayed though the work that they were entered for is another by now. */
 export function staleQuantities(
   db: Database,
   materials: ReadonlyMap<string, Material>,
   norms: readonly NormLine[],
-  {wo, woFor = {}, extraWo}: OutputEntry,
+  entry: OutputEntry,
   items: readonly OutputLine[],
 ): string[] {
-  const typed = norms.flatMap(({id, material_id, qty, off}) =>
-    off || !(id in wo) ? [] : {normOf: id, material_id, qty, since: woFor[id]},
-  );
-  const extra = extraWo.map(({material_id, qty, qtyFor}) => {
-    return {normOf: null, material_id: material_id ?? '', qty: readQty(qty).value, since: qtyFor};
-  });
   const now = normedWork(db, items);
-  return [...typed, ...extra].flatMap(({normOf, material_id, qty, since}) => {
-    const material = materials.get(material_id);
-    if (!since || !material || qty === null) return [];
-    return staleQtyText(material, {qty, normOf}, normedWork(db, volumesOf(since)), now) ?? [];
-  });
+  return typedMaterial(materials, norms, entry, now).flatMap(({material, since, ...typed}) =>
+    since ? (staleQtyText(material, typed, normedWork(db, volumesOf(since)), now) ?? []) : [],
+  );
 }
 
-/** Names what is added by hand though the work takes it by its norm. */
-export function normDoubts(
+/** Names typed quantities that are hardly right, and what is added by hand though the work takes it by its norm. */
+export function typedDoubts(
+  db: Database,
+  {saved, start}: Pick<OpenedOutput, 'saved' | 'start'>,
   materials: ReadonlyMap<string, Material>,
   norms: readonly NormLine[],
-  added: readonly WriteoffLine[],
+  entry: OutputEntry,
+  items: readonly OutputLine[],
 ): string[] {
-  return added.flatMap(({material_id, qty}) => {
-    const norm = norms.find(line => !line.off && line.material_id === material_id);
-    const material = materials.get(material_id);
-    if (!norm?.qty || !material || material.is_reusable) return [];
-    const [byNorm, more] = [norm.qty, qty].map(some => qtyWithUnit(some, material.unit));
-    return `«${material.name}»: по норме уже списывается ${byNorm}, а вы добавили ещё ${more}.`;
+  const work = normedWork(db, items);
+  return typedMaterial(materials, norms, entry, work).flatMap(({id, material, qty, normOf}) => {
+    const {name, unit, is_reusable} = material;
+    if (is_reusable) return [];
+    const taken = norms.find(line => !line.off && line.material_id === material.id);
+    if (id === null && taken?.qty) {
+      const [byNorm, more] = [taken.qty, qty].map(some => qtyWithUnit(some, unit));
+      return `«${name}»: по норме уже списывается ${byNorm}, а вы добавили ещё ${more}.`;
+    }
+    // What the record came with was asked about when it was entered.
+    if (saved && id !== null && entry.wo[id] === start.entry.wo[id]) return [];
+    const norm = work.norms.get(normOf ?? '');
+    const asked = norm ? qtyOn(material, {qty: norm.qty, unit: norm.material.unit}) : null;
+    return unlikelyUse(db, material, qty, asked) ?? [];
   });
 }
 

@@ -40,15 +40,20 @@ function boughtByMaterial(db: Database, materialIds: readonly string[]) {
     .all();
 }
 
+/** The most of a material that is likely at once, going by how much it was before. */
+export function mostLikely(unit: string, before: readonly Quantity[]): Quantity {
+  if (before.length < KNOWN_TIMES) return Infinity;
+  return MOST_TIMES * Math.max(...before, countsAs('шт', unit) ? FEW_PIECES : 0);
+}
+
 function doubtOf(
   {name, unit}: {name: string; unit: string},
   qty: Quantity,
   others: readonly Bought[],
 ): string[] {
-  const most = Math.max(...others.map(([known]) => known));
-  const usual = countsAs('шт', unit) ? Math.max(most, FEW_PIECES) : most;
-  if (others.length < KNOWN_TIMES || qty <= MOST_TIMES * usual) return [];
-  const [asked, known] = [qty, most].map(some => qtyWithUnit(some, unit));
+  const before = others.map(([known]) => known);
+  if (qty <= mostLikely(unit, before)) return [];
+  const [asked, known] = [qty, Math.max(...before)].map(some => qtyWithUnit(some, unit));
   return [`«${name}»: ${asked}, а больше ${known} за раз ещё не покупали.`];
 }
 

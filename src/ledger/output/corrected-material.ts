@@ -34,7 +34,7 @@ export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity
 }
 
 /** Work with the material that it takes by the norms. */
-interface NormedWork {
+export interface NormedWork {
   works: readonly CalledAlso[];
   volumes: ReadonlyMap<string, Quantity>;
   norms: NormMaterials;

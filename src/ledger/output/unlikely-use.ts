@@ -1,0 +1,33 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {writeoffs} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {qtyWithUnit} from '#/domain';
+import {mostLikely} from '#/ledger/buying/unlikely-amounts';
+import type {Material} from '#/ledger/stock/materials';
+
+/** Waste and dear hands take more than the norm, but not so many times: there is a digit too many. */
+const MOST_TIMES = 4;
+
+/** What to ask before work uses so much, though a norm has `asked` for far less, or so much was never used at once. */
+export function unlikelyUse(
+  db: Database,
+  {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
+  qty: Quantity,
+  asked: Quantity | null,
+): string | null {
+  const doubt = (known: string) => `«${name}»: ${known}, а списываете ${qtyWithUnit(qty, unit)}.`;
+  if (asked !== null) {
+    // A whole can is opened for one socket, too.
+    const isFar = qty > MOST_TIMES * Math.max(asked, 1);
+    return isFar ? doubt(`по норме нужно ${qtyWithUnit(asked, unit)}`) : null;
+  }
+  const used = db
+    .select({qty: writeoffs.qty})
+    .from(writeoffs)
+    .where(and(eq(writeoffs.material_id, id), isNull(writeoffs.deleted_at)))
+    .all()
+    .map(line => line.qty);
+  if (qty <= mostLikely(unit, used)) return null;
+  return doubt(`за раз уходило не больше ${qtyWithUnit(Math.max(...used), unit)}`);
+}
