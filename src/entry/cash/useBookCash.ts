@@ -21,9 +21,11 @@ import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
 import {loweredBy} from '#/ledger/money/returned-goods';
+import {unlikelyExpense} from '#/ledger/money/unlikely-expense';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {useSave} from '#/ui/hooks/useSave';
@@ -143,7 +145,9 @@ export function useBookCash(): (input: CashInput) => void {
           tx => hideFinding(tx, refundId(entry), seedDeps),
         );
 
-      book(create);
+      const doubt = unlikelyExpense(db, input);
+      const proceed = {text: 'Сохранить всё равно', onPress: () => book(create)};
+      askDespite('Проверьте сумму', doubt ? [doubt] : [], proceed, {mend: 'Исправить'});
     });
   return enter;
 }
