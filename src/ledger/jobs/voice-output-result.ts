@@ -8,6 +8,9 @@ const OwnPlace = {
   site: Read.textIfAny.optional(),
 };
 
+/** «Всего вышло сорок восемь»: it holds what he told on the days before, too. */
+const isTotal = orUnread(z.boolean(), false).optional();
+
 const VoiceOutputItemSchema = z.object({
   ...OwnPlace,
   work_name: Read.name,
@@ -28,6 +31,7 @@ const VoiceOutputItemSchema = z.object({
   was_date: Read.day.optional(),
   /** «После обеда ещё семь»: on top of what he told before. */
   is_further: orUnread(z.boolean(), false).optional(),
+  is_total: isTotal,
   /** Where it was done, if not all of it was done in one room. */
   room: Read.nameIfAny.optional(),
 });
@@ -44,6 +48,7 @@ const VoiceOutputWriteoffSchema = z.object({
   /** «Клея вчера ушло не четыре мешка, а пять». */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),
+  is_total: isTotal,
 });
 
 const VoiceOutputBuySchema = z.object({
@@ -107,9 +112,10 @@ export const VoiceOutputResultSchema = inKopecks(
   }),
 ).transform(atOnePlace);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
+type ToldWorks = Pick<VoiceOutputResult, 'items' | 'writeoffs'>;
 
-/** The works that the answer tells of from which a record was made; none where it was typed. */
-export function toldWorks({llm_raw}: {llm_raw: string | null}): VoiceOutputResult['items'] {
-  if (!llm_raw) return [];
-  return VoiceOutputResultSchema.safeParse(storedJson(llm_raw)).data?.items ?? [];
+/** What the answer tells of from which a record was made; nothing where it was typed. */
+export function toldWorks({llm_raw}: {llm_raw: string | null}): ToldWorks {
+  const told = llm_raw ? VoiceOutputResultSchema.safeParse(storedJson(llm_raw)).data : undefined;
+  return told ?? {items: [], writeoffs: []};
 }

@@ -268,7 +268,7 @@ export function planOutputMove(
   objectId: string,
   record?: Pick<Output, 'llm_raw'>,
 ): OutputMoveLine[] {
-  const told = record ? toldWorks(record) : [];
+  const told = record ? toldWorks(record).items : [];
   const there = new Map(listObjectPrice(db, objectId).map(line => [line.work_type_id, line]));
   const ids = lines.map(line => line.object_work_id);
   const here = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));

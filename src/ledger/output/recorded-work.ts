@@ -37,6 +37,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   is_part?: boolean;
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
+  /** Works and materials of which it has all that was ever done or used there. */
+  totals?: readonly string[];
   /** What will stand in the books by then. */
   ahead?: readonly WorkAhead[];
 }
@@ -118,6 +120,16 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
   return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
 }
 
+/** What both tell of, where the later telling has all that was done or used until then. */
+function inTotal(record: WorkAhead, entered: NewWork, told?: string): Set<string> {
+  const {said_at = ''} = entered;
+  const isLater = Boolean(said_at) && (told ?? record.created_at) > said_at;
+  const [whole, part] = isLater ? [record, entered] : [entered, record];
+  const totals = isLater ? toldAsTotal(record) : (entered.totals ?? []);
+  const isBefore = part.work_date <= whole.work_date;
+  return new Set(isBefore ? totals.filter(id => volumes(entered).has(id)) : []);
+}
+
 /** Whoever tells his week on Sunday may tell it twice, with its days or without. */
 const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean =>
   Boolean(said_at && told) &&
@@ -137,10 +149,11 @@ const isToldAnew = (record: WorkAhead, {items, note}: NewWork): boolean =>
 
 /** What stands in the books already of the work that is entered, or will by then. */
 function recordsOf(db: Database, entered: NewWork) {
-  const {object_id, work_date, said_at, left_out = [], ahead = []} = entered;
+  const {object_id, work_date, said_at, left_out = [], ahead = [], totals = []} = entered;
   const days = daysMeant(entered);
   const later = said_at ? gt(outputs.created_at, said_at) : undefined;
-  const mayHold = or(isNearDay(outputs.work_date, work_date, HABIT_DAYS), later);
+  const isNear = isNearDay(outputs.work_date, work_date, HABIT_DAYS);
+  const mayHold = totals.length > 0 ? undefined : or(isNear, later);
   const known = standing(db, 'output', left_out);
   const records = db
     .select()
@@ -166,10 +179,13 @@ function recordsOf(db: Database, entered: NewWork) {
     if (told && told === said_at && (isOther || record.work_date !== work_date)) return [];
     const isOfDay = told !== undefined && said_at !== undefined && days.includes(record.work_date);
     if (isOther && !(isOfDay && isToldAnew(record, entered))) return [];
-    const items = worksAgain(record, entered, told);
+    const again = worksAgain(record, entered, told);
+    const summed = again.length > 0 ? null : inTotal(record, entered, told);
+    const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
     if (items.length === 0) return [];
-    const writeoffs = record.writeoffs.filter(line => here.has(line.material_id));
-    return {record, items, writeoffs, isOther, isRetold: isRetold(record, said_at, told)};
+    const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
+    const isToldBefore = summed !== null || isRetold(record, said_at, told);
+    return {record, items, writeoffs, isOther, isRetold: isToldBefore};
   });
   // Where several rooms are alike, one more is, too.
   const found = all.length === 1 ? all : all.filter(one => !one.isOther);
@@ -188,10 +204,18 @@ const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
 /** What he called more of what he had told before, by work. */
 const toldAsFurther = (record: Pick<Output, 'llm_raw'>): Sums =>
   summedQty(
-    toldWorks(record).flatMap(({is_further, work_match, qty}) =>
+    toldWorks(record).items.flatMap(({is_further, work_match, qty}) =>
       is_further && work_match ? [[work_match, qty] as const] : [],
     ),
   );
+
+function toldAsTotal(record: Pick<Output, 'llm_raw'>): string[] {
+  const {items, writeoffs} = toldWorks(record);
+  return [...items, ...writeoffs].flatMap(line => {
+    const card = 'work_match' in line ? line.work_match : line.material_match;
+    return (line.is_total && card) || [];
+  });
+}
 
 function withoutFurther(record: WorkAhead): Sums {
   const further = toldAsFurther(record);

@@ -36,7 +36,7 @@ import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
 import {openCorrections} from './corrections';
-import {pricedWorks} from './dictation';
+import {cardOf, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {agreedPrices, hasWork, included, liveId, switchedOff, writtenOff} from './draft';
 import {withWorks, workOf} from './followed-writeoffs';
@@ -110,6 +110,9 @@ export function saidWork(
 ): NewWork[] {
   const {job, object} = dictation;
   const rooms = byRoom(db, dictation, included(draft.items), draft, usedMaterial(draft));
+  const totals = (lines: readonly (VoiceWorkLine | VoiceWriteoffLine)[]) =>
+    lines.filter(line => line.isTotal).map(cardOf);
+  const used = totals(draft.writeoffs);
   return rooms
     .filter(({items}) => items.length > 0)
     .map(({items, ...told}) => ({
@@ -119,6 +122,7 @@ export function saidWork(
       said_at: job.created_at,
       left_out: draft.leftOut,
       items: workOf(items.filter(line => !line.isFurther)),
+      totals: [...totals(items), ...used],
     }));
 }
 

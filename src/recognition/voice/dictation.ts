@@ -200,7 +200,7 @@ const LAST_DAYS = 14;
 /** Customers count after the month's bill has come. */
 export const LAST_BILLS = 70;
 
-const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
+export const cardOf = ({work_match, material_id}: ToldLine) => work_match ?? material_id ?? '';
 
 export const correctedQty = (line: ToldLine): Quantity => roundQty(readQty(line.qty).value ?? 0);
 

@@ -31,6 +31,8 @@ export interface VoiceLine {
   qty: string;
   /** Where not all of it was done in one. */
   room?: string;
+  /** It holds what was told on the days before, too. */
+  isTotal?: boolean;
   /** Switched off because the books have it already. */
   isRecorded?: boolean;
   /** It corrects what another telling had, and is booked there. */
@@ -183,6 +185,7 @@ export function recognisedDraft(
       include: !leadsToRecord({corrects, work_match, qty, spoken}),
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
+      ...(item.is_total && {isTotal: true}),
       ...(item.room && {room: item.room}),
       work_match,
       said: item.work_name,
@@ -209,6 +212,7 @@ export function recognisedDraft(
       // Without a match, too: the booking asks for the material, as it does for a work.
       include: !used.is_correction,
       ...(used.is_correction && {corrects: {was}}),
+      ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
       material_id: card?.id ?? null,
       said: material_name,

@@ -183,6 +183,46 @@ test.each([
   },
 );
 
+test.each([
+  ['with its material', [[48, 240]], [{is_total: true}, {is_total: true}], ['18', '90']],
+  ['with the material of the day', [[48, 90]], [{is_total: true}, {}], ['18', '90']],
+  ['of what was done that day', [[48, 240]], [{}, {}], null],
+] as const)(
+  'a total at the end of a room has what its earlier days have, %s',
+  (_, [[qty, used]], [work, material], left) => {
+    const {db, socket, breaker, cable, dictate, asked, book} = openToldDays();
+    const room = {room: 'Кабинет 21'};
+    const tell = (day: string, works: Told, material: Told) =>
+      dictate(`2026-03-${day}T16:00:00.000Z`, works, material, room);
+    const days = [
+      tell('01', [[socket, 10], [breaker, 2]], [[cable, 50]]),
+      tell('10', [[socket, 20]], [[cable, 100]]),
+    ]; // prettier-ignore
+    const open = tell('11', [[socket, qty, work], [breaker, 1]], [[cable, used, material]]); // prettier-ignore
+    for (const earlier of days) book(earlier());
+    const last = open();
+    const recorded = asked(last);
+    if (!left) return expect(recorded).toBeNull();
+    const rest = withoutRecorded(db, last.start, recorded!, last.heard);
+    expect([...rest.items, ...rest.writeoffs].map(line => line.qty)).toEqual([
+      left[0],
+      '1',
+      left[1],
+    ]);
+    expect(asked(last, rest)).toBeNull();
+  },
+);
+
+test('a day that is booked after the total in which it was counted is no new work', () => {
+  const {db, socket, cable, dictate, asked, book} = openToldDays();
+  const first = dictate('2026-03-10T16:00:00.000Z', [[socket, 30]], [[cable, 50]]);
+  const total = {is_total: true};
+  const last = dictate('2026-03-11T16:00:00.000Z', [[socket, 48, total]], [[cable, 80, total]]);
+  book(last());
+  const day = first();
+  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
+});
+
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
