@@ -293,7 +293,13 @@ test('a package is counted in packages and needs its price', async ({page, stand
   await expect(page.getByLabel('Кол-во, шт')).toHaveValue('150');
   await button(page, 'Провести приход').click();
   await answer(page, 'Укажите цену: «Дюбель»');
+  await page.getByLabel('Цена упаковки, ₽').pressSequentially('60,5');
+  await page.getByLabel('Упаковок').fill('4');
+  await expect(page.getByLabel('Цена упаковки, ₽')).toHaveValue('60,5');
+  await expect(page.getByLabel('Цена за ед., ₽')).toHaveValue('1,21');
+  await expect(shown(page, /^242\s₽$/)).toBeVisible();
   await page.getByLabel('Цена за ед., ₽').fill('1,2');
+  await expect(page.getByLabel('Цена упаковки, ₽')).toHaveValue('60');
   await page.getByLabel('Кол-во, шт').fill('145');
   await expect(page.getByLabel('Упаковок')).toBeHidden();
   await book(page);

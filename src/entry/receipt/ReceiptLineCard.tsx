@@ -1,6 +1,6 @@
-import {memo} from 'react';
+import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {LOW_CONFIDENCE, parseQty, qtyWithUnit, unitsAgree, isTool} from '#/domain';
+import {kopecksToInput, LOW_CONFIDENCE, parseQty, qtyWithUnit, unitsAgree, isTool} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {Choice} from '#/ui/kit/Choice';
@@ -14,7 +14,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
-import {canBe, onCard, packQty, recounted, unitOf} from './receipt-lines';
+import {atPackPrice, canBe, onCard, packPrice, packQty, recounted, unitOf} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -127,6 +127,7 @@ type FiguresProps = PartProps & {stockUnit?: string; isVoice: boolean};
 
 function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
   const {unit, docUnit, perPack, countedIn} = line;
+  const isPriced = !countedIn && packPrice(line) > 0;
   const isUnknown = docUnit !== null && !unitsAgree(unitOf(line), stockUnit);
   const doubt =
     unitDoubt(unitOf(line), stockUnit, isVoice ? 'вы сказали' : 'в чеке') ??
@@ -141,14 +142,14 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
           <Field
             label="Упаковок"
             value={line.packs}
-            onChangeText={packs =>
-              change({
-                ...recounted(line, packQty(perPack, packs) ?? line.qty, countedIn),
-                packs,
-              })
-            }
+            onChangeText={packs => {
+              const counted = recounted(line, packQty(perPack, packs) ?? line.qty, countedIn);
+              const now = {...line, ...counted, packs};
+              change({...counted, packs, ...(isPriced && atPackPrice(now, packPrice(line)))});
+            }}
             parse={parseQty}
           />
+          {!countedIn && <PackPrice line={line} change={change} />}
           <Muted>
             {`в одной упаковке ${qtyWithUnit(perPack, countedIn || unit)} · правка количества ниже отключит пересчёт`}
           </Muted>
@@ -168,6 +169,23 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
         parse={text => readAmount(text).value}
       />
     </>
+  );
+}
+
+function PackPrice({line, change}: PartProps) {
+  const [typed, setTyped] = useState('');
+  const price = packPrice(line);
+  const isTyped = (readAmount(typed).value ?? 0) === price;
+  return (
+    <Field
+      label="Цена упаковки, ₽"
+      value={isTyped ? typed : kopecksToInput(price)}
+      onChangeText={text => {
+        setTyped(text);
+        change(atPackPrice(line, readAmount(text).value ?? 0));
+      }}
+      parse={text => readAmount(text).value}
+    />
   );
 }
 

@@ -4,8 +4,10 @@ import {receiptItem} from '../../../tests/server/receipts';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import type {ReceiptLine} from './receipt-lines';
 import {
+  atPackPrice,
   canBe,
   onCard,
+  packPrice,
   packQty,
   paidFor,
   receiptLines,
@@ -309,4 +311,14 @@ test.each([
   [50, 'три', null],
 ])('%d a package and "%s" packages make %s', (perPack, packs, qty) => {
   expect(packQty(perPack, packs)).toBe(qty);
+});
+
+test.each([
+  [25, 1450_00, 4350_00],
+  [7, 1000_00, 3000_00],
+])('three packages of %d at the price of one cost three times as much', (qty, price, paid) => {
+  const [read] = receiptLines([receiptItem({qty, price: 0, amount: 0})], [], true);
+  const line = {...read!, packs: '3', qty: String(3 * qty)};
+  const priced = {...line, ...atPackPrice(line, price)};
+  expect([paidFor([priced], null), packPrice(priced)]).toEqual([paid, price]);
 });

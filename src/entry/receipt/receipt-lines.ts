@@ -353,6 +353,18 @@ export function recounted(
   };
 }
 
+/** No price stands on a photographed package, and the user knows that of a whole one. */
+export const packPrice = (line: ReceiptLine): Money =>
+  nearestKopeck(paidForLine(line) / (readQty(line.packs).value || 1));
+
+export function atPackPrice(line: ReceiptLine, price: Money): Partial<ReceiptLine> {
+  const [qty, packs] = [line.qty, line.packs].map(text => readQty(text).value ?? 0) as [
+    number,
+    number,
+  ];
+  return qty > 0 ? spread(line, qty, nearestKopeck(price * packs)) : {};
+}
+
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */
 export function packQty(perPack: number, packs: string): string | null {
   const count = parseQty(packs);
