@@ -117,12 +117,13 @@ it('finds on both devices what each has entered without the other', async () => 
       {title: expect.stringMatching(/^Записано 2 раза: Выплата бригаде «Электрики» 100/) as string},
     ]);
   }
+  const found = twice(phone.db).map(({id}) => id);
   acceptRepeated(
     phone.db,
     {date: DAY, object_id: null, amount: 100_00, crew: crew.member_id},
     phone.deps,
   );
-  expect(readDismissed(phone.db)).toEqual(twice(phone.db).map(({id}) => id));
+  expect([readDismissed(phone.db), twice(phone.db)]).toEqual([found, []]);
   cancelLast(desk, extra);
   await exchange();
   expect([phone, desk].flatMap(({db}) => twice(db))).toEqual([]);
@@ -149,10 +150,13 @@ it('takes an expense that names the crew before others, and that of the day befo
   const {db, deps} = phone;
   const marks = [{id: crew.member_id, name: crew.brigade, objects: ['house']}];
   saveBrigadeMap(db, buildBrigadeMap(marks), deps);
-  const spend = (op_date: string, note: string) =>
-    createCashOp(db, {kind: 'out', category: 'other', amount: 70_00, op_date, note}, deps);
+  const spend = (op_date: string, note: string, category: 'other' | 'fuel' = 'other') =>
+    createCashOp(db, {kind: 'out', category, amount: 70_00, op_date, note}, deps);
+  const found = () => payoutLike(db, [crew.member_id], DAY, 70_00)?.expense?.id;
+  spend(DAY, 'АИ-95', 'fuel');
+  expect(found()).toBeUndefined();
   spend('2026-03-05', 'аванс электрикам');
   spend(DAY, 'за мусор');
-  const wages = spend(DAY, 'аванс электрикам');
-  expect(payoutLike(db, [crew.member_id], DAY, 70_00)?.expense?.id).toBe(wages);
+  const wages = spend(DAY, 'аванс электрикам', 'fuel');
+  expect(found()).toBe(wages);
 });

@@ -119,7 +119,7 @@ export function useBookCash(): (input: CashInput) => void {
           {text: 'Это аванс'},
         );
 
-      const crew = kind === 'out' && isOther && crewNamed(db, input.note ?? '');
+      const crew = kind === 'out' && crewNamed(db, input.note ?? '');
       const pay = (id: string) => {
         closing.begin();
         const params = {crew: id, amount: kopecksToInput(amount), date};
@@ -128,7 +128,7 @@ export function useBookCash(): (input: CashInput) => void {
       if (crew)
         return ask(
           `Это выплата бригаде «${crew.name}»?`,
-          'Расход «Прочее» долг ей не уменьшит.',
+          'Расход долг ей не уменьшит.',
           {text: 'Да, внести выплатой', onPress: () => pay(crew.id)},
           {text: 'Нет, это расход'},
         );

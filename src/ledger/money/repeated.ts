@@ -117,13 +117,9 @@ function paidOnOther(db: Database, {amount, op_date, object_id}: CashInput): Cas
 }
 
 /** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
-export function paidBefore(
-  db: Database,
-  {kind, category, amount, op_date}: CashInput,
-): CashOp | null {
+export function paidBefore(db: Database, {kind, amount, op_date}: CashInput): CashOp | null {
   const payout =
-    category === 'other' &&
-    crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
+    kind === 'out' && crewPayouts(db).find(paid => paid.date === op_date && paid.amount === amount);
   const isOfDay = and(eq(cashOps.op_date, op_date), isNull(cashOps.deleted_at));
   const isPaid = payout ? eq(cashOps.id, payout.op) : isNotNull(cashOps.purchase_id);
   const paid = db.select().from(cashOps).where(and(isOfDay, isPaid)).all();
@@ -202,8 +198,8 @@ export function payoutLike(
     ({crew, date, amount}) => crews.includes(crew) && date === day && amount === total,
   );
   if (paid) return paid;
-  const {kind, category, op_date, amount} = cashOps;
-  const isExpense = and(isByHand, eq(kind, 'out'), eq(category, 'other'));
+  const {kind, op_date, amount} = cashOps;
+  const isExpense = and(isByHand, eq(kind, 'out'));
   const isLike = and(isNearDay(op_date, day, DAYS_APART - 1), between(amount, ...aboutSum(total)));
   const spent = db
     .select()
@@ -214,7 +210,9 @@ export function payoutLike(
     .map(expense => ({expense, crew: crewNamed(db, expense.note ?? '')?.id}));
   const found =
     spent.find(({crew}) => crew && crews.includes(crew)) ??
-    spent.find(({crew, expense}) => !crew && expense.op_date === day);
+    spent.find(
+      ({crew, expense}) => !crew && expense.category === 'other' && expense.op_date === day,
+    );
   return found && {enteredAt: found.expense.created_at, expense: found.expense};
 }
 
