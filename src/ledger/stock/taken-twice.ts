@@ -10,6 +10,11 @@ import {isHandoverMove} from '#/ledger/crews/reserve';
 /** One device alone takes the same twice on purpose. */
 const hadOther = sql`EXISTS (SELECT 1 FROM _team_state WHERE other_device = 1)`;
 
+/** Spares a search of all the years where the other device is only read on. */
+const hasOthers = sql`EXISTS (
+  SELECT 1 FROM writeoffs WHERE output_id IS NULL AND elsewhere
+  UNION ALL SELECT 1 FROM stock_moves WHERE elsewhere)`;
+
 interface Taken {
   screen: 'writeoff' | 'move';
   place: string | null;
@@ -38,7 +43,7 @@ function daysOfUndated(db: Database): string {
  * Material that this device and another one have each written off or moved on one day, in the same quantity: without a
  * network both may tell of the same. One device takes the same twice on purpose.
  */
-export function takenTwice(db: Database, which: SQL = sql`true`): Taken[] {
+export function takenTwice(db: Database, which = hasOthers): Taken[] {
   const taken = db.all<Taken>(sql`
     WITH taken AS (
       SELECT 'writeoff' AS screen, id, object_id AS place, material_id, qty,
