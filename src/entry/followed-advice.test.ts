@@ -338,6 +338,20 @@ it('asks for no forgotten work once that of a day on which the app had material 
   expect(titles).toEqual([expect.stringMatching(/^Заказчику не выставлено/)]);
 });
 
+it('misses no material in earlier work once what lay there was written off, unless that was another', () => {
+  const site = openSite();
+  site.setNorm();
+  site.buy(site.pipe, 20, 60_00, site.site);
+  site.lay(20);
+  site.lay(1, {work_date: TODAY, writeoffs: [{material_id: site.pipe, qty: 1}]});
+  const missing = () => site.advice().filter(({title}) => title.startsWith('Выработка без списан'));
+  expect(missing()).toHaveLength(1);
+  site.spend(1, TODAY);
+  expect(missing()).toHaveLength(1);
+  follow(site, site.advice().find(({title}) => title.startsWith('На объекте лежит'))!.way as Way);
+  expect(missing()).toEqual([]);
+});
+
 it('takes what was bought for a closed object to the warehouse, and says so', () => {
   const site = openSite();
   const id = site.wish(20);

@@ -15,9 +15,10 @@ import {teamVersions} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
-import {daysBeside, groupBy, writeoffDay} from '#/domain';
+import {daysBeside, forgottenWorkId, groupBy, writeoffDay} from '#/domain';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
+import {readDismissed} from '#/ledger/dismissed-findings';
 
 /** A material on an object's day. */
 interface Use {
@@ -39,13 +40,22 @@ const beside = (use: Use): Use[] => daysBeside(use.date).map(date => ({...use, d
 /**
  * Recorded work that wrote nothing off, though norms that are older than it ask for material, and none of
  * that was written off on its object and day in another way, nor by hand on a day beside it that has no work
- * of its own. Whoever has seen what they ask for has left it out on purpose, and a crew may bring its own.
+ * of its own, nor later for all work till then. Whoever has seen what they ask for has left it out on purpose,
+ * and a crew may bring its own.
  */
 export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)): Work[] {
   const wanted = wantedMaterial(db);
   if (wanted.length === 0) return [];
   const spent = spentOf(db, wanted, free);
-  const isSpent = (use: Use) => spent.has(keyOf(use));
+  // Of what lay on an object the user has said how much was used till that day.
+  const hidden = new Set(readDismissed(db));
+  const told = free.filter(use => hidden.has(forgottenWorkId(use)));
+  const isSpent = (use: Use) =>
+    spent.has(keyOf(use)) ||
+    told.some(
+      ({object_id, material_id, date}) =>
+        object_id === use.object_id && material_id === use.material_id && date >= use.date,
+    );
   const works = new Map(
     wanted.map(({id, object_id, date}) => [id, {id, object_id, work_date: date}]),
   );
