@@ -67,6 +67,32 @@ describe('payments', () => {
     expect(reportPayments(db, object).get(id)!.status).toBe('paid');
   });
 
+  it.each<[string, number[], paid: number[]]>([
+    ['a little more than the first', [100_05], [100_00, 0]],
+    ['a little less than the first', [99_95], [99_95, 0]],
+    ['some kopecks more for each', [100_60, 50_60], [100_00, 50_00]],
+    ['some kopecks less for each', [99_40, 49_40], [99_40, 49_40]],
+    ['a rouble more than the first', [101_00], [100_00, 1_00]],
+    ['both at once', [149_60], [100_00, 49_60]],
+    ['in parts', [60_50, 40_00, 10_00], [100_00, 10_00]],
+  ])('of round sums settle each bill with its kopecks: %s', (_, sums, paid) => {
+    const {db, report, object: newObject, payment} = openBilledBooks();
+    const object = newObject();
+    report(object, MARCH, {total_billed: 100_00, sent_at: SENT});
+    report(object, APRIL, {total_billed: 50_00, sent_at: SENT});
+    for (const sum of sums) payment(object, sum);
+    expect([...reportPayments(db, object).values()].map(bill => bill.paid)).toEqual(paid);
+  });
+
+  it('and a bill below zero pay the others', () => {
+    const {db, object, first, second, report, payment} = twoReports();
+    report(object, ['2026-05-01', '2026-05-31'], {total_billed: -20_000, sent_at: SENT});
+    const paid = () => [first, second].map(id => reportPayments(db, object).get(id)?.paid);
+    expect(paid()).toEqual([20_000, 0]);
+    payment(object, 90_000);
+    expect(paid()).toEqual([100_000, 10_000]);
+  });
+
   it('beyond all bills belong to no report', () => {
     const {db, object, payment} = twoReports();
     payment(object, 1_000_000);
@@ -79,8 +105,9 @@ describe('payments', () => {
     const {db, object, first, second, report, payment} = twoReports();
     report(object, APRIL, {total_billed: 70_000});
     payment(object, 10_000, second);
-    const sums = [40_000, 100_000, 50_000, 70_000];
-    expect(sums.map(sum => billOfRest(db, object, sum))).toEqual([second, first, null, null]);
+    const sums = [40_000, 39_950, 100_000, 50_000, 70_000];
+    const bills = [second, second, first, null, null];
+    expect(sums.map(sum => billOfRest(db, object, sum))).toEqual(bills);
   });
 
   it('are meant for the bill that has taken the place of another of the same sum', () => {

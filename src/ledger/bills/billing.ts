@@ -130,12 +130,12 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
   );
 }
 
-/** The open bill of which just that much is left: who pays it means this one, whatever older ones there are. */
+/** The open bill of which that much is left, but for kopecks: who pays it means this one, whatever older ones there are. */
 export function billOfRest(db: Database, objectId: string, amount: Money): string | null {
   const payments = reportPayments(db, objectId);
   const inForce = new Set(readReportsInForce(db, [objectId]).map(({id}) => id));
   const isMeant = (id: string, {billed, paid}: ReportPayment) =>
-    inForce.has(id) && billed - paid === amount;
+    inForce.has(id) && isRounding(billed - paid - amount);
   return [...payments].find(([id, payment]) => isMeant(id, payment))?.[0] ?? null;
 }
 
@@ -235,28 +235,41 @@ function customerPayments(db: Database, objectIds: readonly string[]): CustomerP
     .select({object_id, amount, report_id})
     .from(cashOps)
     .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
+    .orderBy(cashOps.op_date, cashOps.created_at, cashOps.id)
     .all();
 }
 
-/** A payment made for a report pays it first; everything else pays the oldest reports. */
+/**
+ * A payment made for a report pays it first; everything else pays the oldest reports. The kopecks by which a round sum
+ * misses a bill are settled with it, and the next one begins at nothing.
+ */
 function allocatePayments(
   oldestFirst: readonly CountedReport[],
   payments: readonly CustomerPayment[],
 ): Map<string, Money> {
-  const amounts = (of: readonly CustomerPayment[]) => sumKopecks(of.map(({amount}) => amount));
-  const paid = new Map(
-    oldestFirst.map(({id, totalBilled}) => {
-      const tied = amounts(payments.filter(payment => payment.report_id === id));
-      return [id, Math.min(tied, totalBilled)];
-    }),
+  const paid = new Map(oldestFirst.map(({id, totalBilled}) => [id, Math.min(0, totalBilled)]));
+  /** Gives what is left of the amount. */
+  const pay = (bills: readonly CountedReport[], amount: Money): Money => {
+    let left = amount;
+    for (const {id, totalBilled} of bills) {
+      const before = paid.get(id)!;
+      const rest = totalBilled - before;
+      if (isRounding(rest)) continue;
+      const share = Math.min(left, rest);
+      paid.set(id, before + share);
+      left -= share;
+      if (isRounding(left)) return 0;
+    }
+    return left;
+  };
+  const givenBack = [...paid.values()].map(sum => -sum);
+  const untied = payments.map(({report_id, amount}) =>
+    pay(
+      oldestFirst.filter(({id}) => id === report_id),
+      amount,
+    ),
   );
-  let pool = amounts(payments) - sumKopecks([...paid.values()]);
-  for (const {id, totalBilled} of oldestFirst) {
-    const tied = paid.get(id) ?? 0;
-    const share = Math.min(pool, Math.max(0, totalBilled - tied));
-    pool -= share;
-    paid.set(id, tied + share);
-  }
+  for (const amount of [...givenBack, ...untied]) if (amount > 0) pay(oldestFirst, amount);
   return paid;
 }
 

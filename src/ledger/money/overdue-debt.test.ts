@@ -1,6 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {overdueDebt} from './overdue-debt';
+import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import {overdueDebt, overdueDebts} from './overdue-debt';
 
 const FIRST_REPORT = '2026-03-01T09:00:00.000Z';
 
@@ -25,6 +26,22 @@ test.each([
   expect(overdueDebt(db, at)).toBe(expected);
   expect(overdueDebt(db, at, other)).toBe(false);
 });
+
+test.each([
+  ['more', 23_461_00],
+  ['less', 23_460_00],
+])(
+  'a debt is told as its bill asks it where the one before was paid with kopecks %s',
+  (_, paid) => {
+    const {db, object, report, payment} = openBilledBooks();
+    const site = object();
+    report(site, ['2026-01-01', '2026-01-31'], {sent_at: FIRST_REPORT, total_billed: 23_460_95});
+    report(site, ['2026-02-01', '2026-02-28'], {sent_at: FIRST_REPORT, total_billed: 38_963_84});
+    payment(site, paid);
+    const debts = overdueDebts(db, new Date('2026-06-01'), getObjectsFinance(db, [site]));
+    expect(debts).toMatchObject([{debt: 38_963_84, amount: 38_963_84}]);
+  },
+);
 
 describe('a debt is as old as the bill that made it', () => {
   const [FEBRUARY, MARCH, APRIL] = [2, 3, 4].map((month): [string, string] => {

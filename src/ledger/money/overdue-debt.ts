@@ -50,9 +50,12 @@ export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt
       }))
       .filter(({days}) => days >= debt_days);
     if (late.length === 0) return [];
-    const amount = Math.min(debt, sumKopecks(late.map(({rest}) => rest)));
+    const asked = sumKopecks(late.map(({rest}) => rest));
+    // What is left of round sums would make it another figure than that of the bill.
+    const told = isWorthReminding(Math.abs(debt - asked)) ? debt : asked;
     const days = Math.max(...late.map(bill => bill.days));
-    return [{objectId, debt, amount, days, hasPaid: payment !== undefined}];
+    const amount = Math.min(told, asked);
+    return [{objectId, debt: told, amount, days, hasPaid: payment !== undefined}];
   });
 }
 
