@@ -215,6 +215,39 @@ describe('a document', () => {
   });
 });
 
+describe('a bill with a digit too many', () => {
+  function mistyped(): PressedReport {
+    const report = pressed();
+    const lines = report.session.lines.map(line => ({...line, price_billed: 1_000_00}));
+    return {...report, session: {...report.session, lines}};
+  }
+  const settled = () => new Promise(setImmediate);
+
+  it.each<[string, (sender: ReturnType<typeof senderOf>) => unknown]>([
+    ['a document', ({sendDocument}) => sendDocument('pdf', make, mistyped())],
+    ['a link', ({sendLink}) => sendLink(mistyped())],
+    ['a word', ({acceptVerbally}) => acceptVerbally(mistyped())],
+  ])('goes out as %s only once it is called right, which is asked once', async (_, send) => {
+    const sender = senderOf('Исправить', 'Всё верно');
+    const wentOut = () => happened.includes('document') || openSheet.mock.calls.length > 0;
+    const asked = () => happened.filter(title => title === 'Проверьте отчёт').length;
+    await send(sender);
+    await settled();
+    expect([asked(), wentOut()]).toEqual([1, false]);
+    for (let press = 0; press < 2; press++) {
+      await send(sender);
+      await settled();
+      expect([asked(), wentOut()]).toEqual([2, true]);
+    }
+  });
+
+  it('goes out once more without a question when the customer has lost it', async () => {
+    isCopy = true;
+    await senderOf().sendDocument('pdf', make, mistyped());
+    expect(happened).toEqual(['document']);
+  });
+});
+
 describe('a link', () => {
   it.each([
     [null, false, '', ['document']],

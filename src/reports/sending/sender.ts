@@ -1,10 +1,12 @@
 import type {Period, ReportLine, ReportModel} from '#/domain';
+import {billDoubts} from '#/reports/lines/bill-doubts';
 import {billedLines, billWarnings, storedForm} from '#/reports/lines/edited-lines';
 import type {HandedOver} from '#/reports/records/handed-over';
 import type {ReportContent, SentPeriod} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
 import {
+  askAboutDoubts,
   askToKeepAcceptance,
   askToLinkAnew,
   askWhetherSent,
@@ -68,19 +70,38 @@ export interface ReportSender {
   acceptVerbally: (pressed: PressedReport) => void;
 }
 
+interface ReadyReport {
+  content: ReportContent;
+  model: ReportModel;
+}
+
 /** Sends one thing at a time: presses that come meanwhile do nothing. */
 export function reportSender(steps: SendingSteps): ReportSender {
   let busy = false;
+  /** What the user was asked about and has called right. */
+  const confirmed = new Set(['']);
 
-  function ready({session, readAt, period, overlap}: PressedReport): {
-    content: ReportContent;
-    model: ReportModel;
-  } | null {
+  function ready({session, readAt, period, overlap}: PressedReport): ReadyReport | null {
     const model = billedModel(session);
     if (busy || !period || !model) return null;
     if (!overlap) return {content: {period, lines: storedForm(session), readAt}, model};
     tellOverlap(steps.ask, overlap, id => steps.openReport(id));
     return null;
+  }
+
+  /** Sends the report at once, or after a question where something in it looks mistyped. */
+  function checked(
+    pressed: PressedReport,
+    send: (report: ReadyReport) => Promise<void> | void,
+  ): Promise<void> | void {
+    const report = ready(pressed);
+    if (!report) return;
+    const doubts = billDoubts(pressed.session).join('\n\n');
+    if (confirmed.has(doubts) || steps.isCopy(report.content.lines)) return send(report);
+    askAboutDoubts(steps.ask, doubts, () => {
+      confirmed.add(doubts);
+      void send(report);
+    });
   }
 
   /** Gives false when it has failed, or something else was being sent. */
@@ -134,32 +155,29 @@ export function reportSender(steps: SendingSteps): ReportSender {
 
   return {
     async sendDocument(format, make, pressed) {
-      const report = ready(pressed);
-      if (!report) return;
-      const {content, model} = report;
       const {session} = pressed;
-      // It stays owed since the first one went out, and accepted.
-      if (steps.isCopy(content.lines)) await alone(session, () => make(model));
-      else await handOver({...content, format}, session, () => make(model));
+      await checked(pressed, async ({content, model}) => {
+        // It stays owed since the first one went out, and accepted.
+        if (steps.isCopy(content.lines)) await alone(session, () => make(model));
+        else await handOver({...content, format}, session, () => make(model));
+      });
     },
     askAgain: (version, session) => handOver(version, session),
     sendLink(pressed) {
-      const report = ready(pressed);
-      if (!report) return;
       const {session} = pressed;
-      const {content, model} = report;
-      const send = () => void alone(session, () => steps.link(content, model, session));
-      if (session.head?.accepted_at) askToLinkAnew(steps.ask, send);
-      else send();
+      void checked(pressed, ({content, model}) => {
+        const send = () => void alone(session, () => steps.link(content, model, session));
+        if (session.head?.accepted_at) askToLinkAnew(steps.ask, send);
+        else send();
+      });
     },
     acceptVerbally(pressed) {
-      const report = ready(pressed);
-      if (!report) return;
-      const {content} = report;
       const {session} = pressed;
-      const version = {...content, format: 'verbal' as const};
-      const sheet = verbalAcceptance(session, content.period, steps.otherBills(content.period));
-      steps.openSheet(sheet, version, session);
+      void checked(pressed, ({content}) => {
+        const version = {...content, format: 'verbal' as const};
+        const sheet = verbalAcceptance(session, content.period, steps.otherBills(content.period));
+        steps.openSheet(sheet, version, session);
+      });
     },
   };
 }

@@ -130,6 +130,15 @@ export function tellOverlap(ask: Ask, other: SentPeriod, open: (id: string) => v
   );
 }
 
+/** What is doubted is hardly ever right, and the customer would read it. */
+export function askAboutDoubts(ask: Ask, doubts: string, send: () => void): void {
+  const answers = [
+    {text: 'Исправить'},
+    {text: 'Всё верно', style: 'destructive', onPress: send},
+  ] as const;
+  ask('Проверьте отчёт', doubts, answers, {cancelable: true});
+}
+
 export function askWhetherSent(
   ask: Ask,
   warnings: readonly string[],
