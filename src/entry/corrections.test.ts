@@ -295,10 +295,12 @@ describe('a corrected record', () => {
   it('names what was used in its place in a quantity of its own, and no free line', () => {
     const site = openSite();
     const used = {thick: 90, clip: 200, foam: 2};
-    const form = toTen(site, site.record([['laying', 100]], used));
-    expect(form.named()).toEqual([
-      `«ВВГ толстый»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`,
-    ]);
+    const id = site.record([['laying', 100]], used);
+    const again = openForm(site, {copyId: id});
+    again.volume(site.works.laying.line, 10);
+    const form = toTen(site, id);
+    const named = `«ВВГ толстый»: ${STAYED} - 90\u00a0м, а при таком же расходе нужно 9\u00a0м.`;
+    expect([again.named(), form.named()]).toEqual([[named], [named]]);
     form.save();
     expect(site.booked().used).toEqual({thick: 90, clip: 20, foam: 2});
   });
