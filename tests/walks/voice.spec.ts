@@ -580,6 +580,26 @@ test('a purchase that the user says he corrects is never booked on top unasked',
   expect((await page.evaluate(bought)).map(({total}) => total)).toEqual([4_00, 420_00, 6000_00]);
 });
 
+test('what was bought on two days is booked one after the other', async ({page, standIn}) => {
+  await openSite(page);
+  await giveConsent(page);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  const items = [
+    receiptItem({name: 'Валик', doc_date: '2026-03-03'}),
+    receiptItem({name: 'Изолента', doc_date: '2026-03-02'}),
+  ];
+  standIn.model.script('voice_receipt', {...RECEIPT, transcript: 'вчера и сегодня', items});
+  await button(page, 'Приход голосом').click();
+  await dictate(page);
+  await expect(shown(page, 'Дальше - купленное 3 марта.')).toBeVisible();
+  await expect(shown(page, 'Изолента')).toBeVisible();
+  await button(page, 'Провести приход').click();
+  await expect(shown(page, 'Валик')).toBeVisible();
+  await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue('03.03.2026');
+  await button(page, 'Провести приход').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
+});
+
 test('a work goes to its right object with its told price, and with the material that he says', async ({
   page,
   standIn,

@@ -9,6 +9,7 @@ import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {useRecognition} from '#/recognition/jobs/useRecognition';
 import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
+import {boughtBesides} from '#/recognition/voice/bought-days';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
@@ -124,12 +125,17 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
     (fields: ReceiptFields) => keepCorrections(db, id, fields, seedDeps),
     [db, id],
   );
+  const goOn = (finish: () => void) => {
+    const next = boughtBesides(db, id);
+    if (next) router.replace(confirmationOf(next));
+    else finish();
+  };
   const save = useSave(
     (input: PurchaseInput) => {
       postJobReceipt(db, id, input, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
     },
-    () => toTab(WAREHOUSE),
+    () => goOn(() => toTab(WAREHOUSE)),
   );
   const bookOnce = useBookOnce(id);
   const askAndSave = (entry: ReceiptEntry) =>
@@ -145,7 +151,7 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
       discardJob(db, id, seedDeps);
       refreshQueueCounts();
     },
-    () => leave(WAREHOUSE),
+    () => goOn(() => leave(WAREHOUSE)),
   );
   const askToDiscard = () =>
     askBeforeLoss('Отбросить чек?', 'Приход не будет проведён.', 'Отбросить', discard);

@@ -35,6 +35,11 @@ type Entry = Pick<
   'id' | 'object_id' | 'supplier' | 'doc_date' | 'total' | 'llm_raw' | 'created_at'
 >;
 
+interface Known extends Entry, Bought {
+  /** Or photographed. */
+  told_at?: string;
+}
+
 /** What stands in the books of a purchase that is to be entered. */
 export interface BookedBefore {
   /** The same paper; what was told or seen of the paper that is entered; or what is much like it. */
@@ -72,10 +77,13 @@ export function bookedBefore(
     ...coming.filter(one => daysBetween(one, entered) <= days),
   ];
   const others = new Set(standing(db, 'purchase', leftOut));
-  const known = readNear(DAYS_APART).filter(({id}) => !others.has(id));
+  const isBeside = ({told_at, doc_date}: Known) =>
+    job?.kind === 'voice_receipt' && told_at === job.created_at && doc_date !== input.doc_date;
+  const isOther = (one: Known) => others.has(one.id) || isBeside(one);
+  const known = readNear(DAYS_APART).filter(one => !isOther(one));
   const papers = known.filter(one => one.hasPaper);
   const similar =
-    likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(db, known, entered, job);
+    likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(known, entered, job);
   const what = similar && isSamePaper(entered, similar) ? 'receipt' : 'similar';
   // The other part of a split one has the lines that it lacks.
   const isSplit = papers.some(one => one !== similar && one.created_at === similar?.created_at);
@@ -99,18 +107,11 @@ function isHabit(entered: Bought, known: readonly Bought[]): boolean {
 }
 
 /** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */
-function comesBackTo(
-  db: Database,
-  known: readonly (Entry & Bought)[],
-  entered: Bought,
-  job: Job | null,
-) {
+function comesBackTo(known: readonly Known[], entered: Bought, job: Job | null) {
   if (job?.kind !== 'voice_receipt') return undefined;
-  const jobs = jobsAnswered(db, known);
   const day = entered.day!;
-  const isMeant = ({doc_date, llm_raw, created_at}: Entry) => {
-    const toldAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? created_at;
-    const isToldLater = localDay(toldAt) !== localDay(job.created_at);
+  const isMeant = ({doc_date, told_at, created_at}: Known) => {
+    const isToldLater = localDay(told_at ?? created_at) !== localDay(job.created_at);
     return doc_date === day && isToldLater;
   };
   const isShared = ({key}: BoughtMaterial) => entered.materials.some(one => one.key === key);
@@ -118,7 +119,7 @@ function comesBackTo(
 }
 
 /** The purchases in the books with all by which they are compared. */
-export function readBought(db: Database, which: SQL | undefined): (Purchase & Bought)[] {
+export function readBought(db: Database, which: SQL | undefined): (Purchase & Known)[] {
   const found = db
     .select()
     .from(purchases)
@@ -134,9 +135,11 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Bo
   return found.map(one => {
     const {source, photo_uri, llm_raw: read} = one;
     const isReceipt = source === 'receipt_llm';
-    const codes = jobs.get(read)?.flatMap(job => fiscalCode(job) ?? []) ?? [];
+    const answered = jobs.get(read) ?? [];
+    const codes = answered.flatMap(job => fiscalCode(job) ?? []);
     const paper = {isReceipt, hasPhoto: photo_uri !== null, read, codes};
-    return {...one, ...compared(one, linesOf.get(one.id) ?? [], paper)};
+    const told_at = answered.at(-1)?.created_at;
+    return {...one, told_at, ...compared(one, linesOf.get(one.id) ?? [], paper)};
   });
 }
 

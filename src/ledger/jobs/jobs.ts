@@ -198,7 +198,7 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
 export function splitJob(
   db: Database,
   {id, ...job}: Job,
-  parts: readonly {object_id: string; result: unknown}[],
+  parts: readonly {object_id: string | null; result: unknown}[],
   deps: ServiceDeps,
 ): void {
   parts.forEach(({object_id, result}, index) => {

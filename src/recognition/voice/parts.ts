@@ -18,6 +18,7 @@ import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {normMaterials, workTypes} from '#/ledger/output/norm-material';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
+import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
 import {allSites, siteMeant, sitesCalled} from './other-object';
 
@@ -110,6 +111,7 @@ function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[]
 export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): void {
   const job = getJob(db, jobId);
   const context = job && jobContext(job);
+  if (context?.kind === 'voice_receipt') return sortBought(db, job!, deps);
   if (!job || context?.kind !== 'voice_output' || context.team || !context.object_id) return;
   const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
   if (!told || ![...told.items, ...told.writeoffs].some(hasPlace)) return;

@@ -22,6 +22,8 @@ export const ReceiptItemSchema = z.object({
   /** «Изоленты было не две, а пять»: what another telling had is corrected, and what it was, if he says so. */
   is_correction: orUnread(z.boolean(), false).optional(),
   was_qty: Read.qtyOrNone.optional(),
+  /** Of a line that wasn't bought on the day of the whole. */
+  doc_date: Read.day.optional(),
 });
 export type ReceiptItem = z.infer<typeof ReceiptItemSchema>;
 

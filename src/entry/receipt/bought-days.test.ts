@@ -1,0 +1,73 @@
+import {expect, test} from 'vitest';
+import {bookedBefore} from '#/ledger/buying/booked-before';
+import {enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {boughtBesides} from '#/recognition/voice/bought-days';
+import {sortTelling} from '#/recognition/voice/parts';
+import type {ReceiptItem} from '#/server/formats/receipts';
+import {openForm} from '#/widgets/forms/form-state';
+import {openBooks} from '../../../tests/books/books';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import {openJobReceipt} from './open-receipt';
+import {postJobReceipt, receiptInput} from './post-receipt';
+import {readReceipt} from './read-receipt';
+
+const [SACKS, CANS] = [
+  receiptItem({name: 'Ротбанд', qty: 10, unit: 'меш', price: 520_00}),
+  receiptItem({name: 'Грунтовка', qty: 3, unit: 'шт', price: 700_00}),
+];
+
+test.each<[string, today: ReceiptItem[], total: number | null, purchases: string[]]>([
+  [
+    'and what was bought today is a purchase of its own',
+    [
+      {...CANS, doc_date: '2026-03-11'},
+      {...SACKS, doc_date: '2026-03-10'},
+    ],
+    7300_00,
+    ['2026-03-10 5200 again', '2026-03-11 2100'],
+  ],
+  [
+    'by the day of its line',
+    [{...SACKS, doc_date: '2026-03-10'}],
+    5200_00,
+    ['2026-03-10 5200 again'],
+  ],
+  [
+    'and as much of something else on both days is no repeat',
+    [
+      {...CANS, doc_date: '2026-03-11'},
+      {...CANS, doc_date: '2026-03-10'},
+    ],
+    null,
+    ['2026-03-10 2100', '2026-03-11 2100'],
+  ],
+  ['and two things of one day stay together', [CANS, SACKS], 7300_00, ['2026-03-11 7300']],
+])('what was bought yesterday is known when it is told again, %s', (_, today, total, right) => {
+  const {db, deps} = openBooks();
+  const tell = (day: string, items: ReceiptItem[], sum: number | null = null) => {
+    deps.at(`${day}T16:00:00.000Z`);
+    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+    const id = enqueueJob(db, {payload_uri: 'a.m4a', context}, deps);
+    takeJob(db, id, 0);
+    const result_json = JSON.stringify({...RECEIPT, supplier: null, total: sum, items});
+    settleJob(db, id, {status: 'done', result_json});
+    sortTelling(db, id, deps);
+    return id;
+  };
+  const book = (id: string) => {
+    const opened = openJobReceipt(getJob(db, id))!;
+    const {fields} = openForm(readReceipt(db, opened), opened.day)!;
+    const input = receiptInput({...fields, docDate: opened.day}, 'voice', opened.result.total);
+    const before = bookedBefore(db, input, getJob(db, id));
+    postJobReceipt(db, id, input, deps);
+    const sum = input.items.reduce((all, {qty, price}) => all + qty * price, 0) / 100;
+    return [input.doc_date, sum, ...(before ? ['again'] : [])].join(' ');
+  };
+  expect(book(tell('2026-03-10', [SACKS]))).toBe('2026-03-10 5200');
+  const booked: string[] = [];
+  for (let id: string | undefined = tell('2026-03-11', today, total); id;) {
+    booked.push(book(id));
+    id = boughtBesides(db, id)?.id;
+  }
+  expect(booked).toEqual(right);
+});
