@@ -43,7 +43,7 @@ const FORMS: Record<ToldMoney | 'payout' | 'returned' | 'corrected', Form> = {
     pathname: '/purchase/new',
   },
   returned: {
-    advice: 'Возврат уменьшает закупку: откройте её и впишите, сколько осталось.',
+    advice: 'Возврат уменьшает закупку: откройте её и уменьшите количество на то, что вернули.',
     title: 'Найти закупку',
     correction: 'Исправить закупку',
     icon: 'boxes',
