@@ -13,6 +13,7 @@ import {consumeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {repeatedPayments} from '#/ledger/money/repeated';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {reportDrafts} from '#/reports/list/object-reports';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {noteOtherDevice} from '#/sync/capture/state';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
@@ -285,6 +286,26 @@ test('tells a crew which of its work the owner has refused, until it is put righ
   sent(rows().at(-1)!.rev!, 'rejected');
   expect(told()).toEqual([expect.stringMatching(/^«Дом»: заказчик отклонил работу на 540\s₽$/)]);
   edit(id, 8);
+  expect(told()).toEqual([]);
+});
+
+test('tells a crew why the owner has returned its report, until it is sent again', async () => {
+  const {db, site, work, pass, queued} = await billingMember();
+  const told = () => [
+    ...collectInsights(db).flatMap(({key, hint}) => (/^returned/.test(key) ? hint : [])),
+    ...reportDrafts(db, site).map(({returned}) => returned),
+  ];
+  work(10);
+  const report = await queued();
+  await pass();
+  expect(told()).toEqual([]);
+  await report.sendBack('Кухня');
+  await pass();
+  expect(told()).toEqual([
+    'Заказчик вернул: Кухня. Поправьте его и отправьте снова.',
+    'заказчик вернул: Кухня',
+  ]);
+  report.queue();
   expect(told()).toEqual([]);
 });
 

@@ -12,6 +12,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {AuditTarget, Money} from '#/domain';
 import {
+  capitalized,
   crewInNote,
   DAY_MS,
   dayFrom,
@@ -36,6 +37,7 @@ import type {ChipKey} from '#/ledger/crews/chips';
 import {crewInbox} from '#/ledger/crews/inbox';
 import {isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {refusedWork, workToReport} from '#/ledger/crews/potential';
+import {returnedReports} from '#/ledger/crews/returned-reports';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -49,6 +51,7 @@ import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials, overdrawnSince} from '#/ledger/stock/overdrawn';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
+import {allReportDrafts} from '#/server/attention/attention';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
@@ -101,6 +104,7 @@ export function collectInsights(
     ...crewRecords(db),
     ...crewMaterial(db),
     ...refusedByOwner(db, balances),
+    ...returnedByOwner(db),
     ...customerComments(db),
     ...enteredTwice(db, today),
     ...waitingReceipts(db),
@@ -184,6 +188,21 @@ function refusedByOwner(db: Database, balances: Balances): InsightCard[] {
       },
     ];
   });
+}
+
+/** On a crew's phone: a report that brings no money until it is sent again. */
+function returnedByOwner(db: Database): InsightCard[] {
+  const returned = returnedReports(db);
+  const drafts = returned.size > 0 ? allReportDrafts(db) : [];
+  return drafts
+    .filter(({id, objectId}) => returned.has(id) && isActiveBrigadeObject(db, objectId))
+    .map(({id, objectId, objectName, ...period}) => ({
+      kind: 'crew_records',
+      key: `returned:${id}`,
+      title: `«${objectName}»: отчёт за ${formatPeriod(period)} вернули`,
+      hint: `${capitalized(returned.get(id)!)}. Поправьте его и отправьте снова.`,
+      action: {label: 'Открыть объект', route: 'object', objectId},
+    }));
 }
 
 /** What crews say they never got, and what they give back. */

@@ -6,6 +6,7 @@ import {toIsoDate} from '#/domain';
 import type {LeftBehind} from '#/entry/object/what-waits';
 import {changedBills, leftBehind} from '#/entry/object/what-waits';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
+import {returnedReports} from '#/ledger/crews/returned-reports';
 import {hideFinding} from '#/ledger/dismissed-findings';
 import type {Job} from '#/ledger/jobs/jobs';
 import {endWaits, unreadRecording} from '#/ledger/jobs/jobs';
@@ -43,9 +44,10 @@ export function JobsScreen() {
   const attention = useAttentionCounts();
   const [{items, titles, reportDrafts}] = useDbQuery(() => {
     const items = attentionItems(db);
+    const returned = returnedReports(db);
     const reportDrafts = items.reportDrafts.map(draft => ({
       ...draft,
-      ...reportDraftTexts(draft, billedSum(db, liveReport(db, draft.id))),
+      ...reportDraftTexts(draft, billedSum(db, liveReport(db, draft.id)), returned.get(draft.id)),
     }));
     const {confirm, failed, limited, processing, queued} = items;
     const jobs = [confirm, failed, limited, processing, queued].flat();

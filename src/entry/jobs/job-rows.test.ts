@@ -98,4 +98,6 @@ test('an unsent report shows its object, its days and its total', () => {
   const {title, subtitle} = reportDraftTexts(draft, 150_000);
   expect(title).toBe('Дом · 01.03 - 31.03');
   expect(subtitle).toMatch(/^1\s500\s₽ · не отправлен/);
+  const returned = reportDraftTexts(draft, 150_000, 'заказчик вернул: Кухня').subtitle;
+  expect(returned).toMatch(/^1\s500\s₽ · заказчик вернул: Кухня/);
 });

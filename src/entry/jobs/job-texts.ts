@@ -76,10 +76,14 @@ export function jobSubtitle(job: Job, hasConsent: boolean): string {
     : 'сохранено на телефоне · отправлю на разбор, как только будет связь';
 }
 
-export function reportDraftTexts({objectName, from, to}: UnsentReport, billed: Money) {
+export function reportDraftTexts(
+  {objectName, from, to}: UnsentReport,
+  billed: Money,
+  returned = 'не отправлен',
+) {
   const dayAndMonth = (date: string) => formatDate(date).slice(0, 5);
   return {
     title: `${objectName} · ${dayAndMonth(from)} - ${dayAndMonth(to)}`,
-    subtitle: `${formatRub(billed)} · не отправлен - нажмите, чтобы продолжить`,
+    subtitle: `${formatRub(billed)} · ${returned} - нажмите, чтобы продолжить`,
   };
 }

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {formatPeriod, formatRub} from '#/domain';
+import {capitalized, formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
@@ -37,11 +37,11 @@ export function UnfinishedCards({data}: {data: ObjectCardData}) {
           onPress={() => router.push('/jobs')}
         />
       )}
-      {data.reportDrafts.map(({id, period, billed}) => (
+      {data.reportDrafts.map(({id, period, billed, returned}) => (
         <NoticeCard
           key={id}
-          title={`Черновик отчёта · ${formatPeriod(period)} · ${formatRub(billed)}`}
-          note="Не отправлен - нажмите, чтобы продолжить."
+          title={`${returned ? 'Отчёт вернули' : 'Черновик отчёта'} · ${formatPeriod(period)} · ${formatRub(billed)}`}
+          note={`${capitalized(returned ?? 'не отправлен')} - нажмите, чтобы продолжить.`}
           onPress={() => openReport(id)}
         />
       ))}

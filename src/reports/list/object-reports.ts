@@ -1,13 +1,12 @@
 import {and, desc, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
-import {brigadeReports} from '#/db/schema/team';
-import {storageOrder} from '#/db/storage-order';
 import type {Money, Period} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, reportPayments} from '#/ledger/bills/billing';
 import {IS_WAITING_DRAFT} from '#/ledger/bills/waiting-drafts';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {returnedReports} from '#/ledger/crews/returned-reports';
 import {billedAnew} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
 import {isLiveReportOf, periodOf} from '#/reports/records/records';
@@ -30,7 +29,11 @@ export interface ReportListItem {
   returned: boolean;
 }
 
-export type ReportDraft = Pick<ReportListItem, 'id' | 'period' | 'billed'> & {updated_at: string};
+export interface ReportDraft extends Pick<ReportListItem, 'id' | 'period' | 'billed'> {
+  updated_at: string;
+  /** What to say where it was sent and given back. */
+  returned?: string;
+}
 
 type CrewReportSum = (db: Database, objectId: string, period: Period) => Money;
 
@@ -66,18 +69,24 @@ const summaryOf = (db: Database, report: Report) => ({
 
 /** The object's reports that wait to be sent, the last changed first. */
 export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
+  const returned = returnedReports(db);
   return db
     .select()
     .from(reports)
     .where(and(eq(reports.object_id, objectId), IS_WAITING_DRAFT))
     .orderBy(desc(reports.updated_at), desc(reports.id))
     .all()
-    .map(report => ({...summaryOf(db, report), updated_at: report.updated_at}));
+    .map(report => ({
+      ...summaryOf(db, report),
+      updated_at: report.updated_at,
+      returned: returned.get(report.id),
+    }));
 }
 
 /** Drafts first, then the latest period. */
 export function listObjectReports(db: Database, objectId: string): ReportListItem[] {
   const payments = reportPayments(db, objectId);
+  const returned = returnedReports(db);
   return db
     .select()
     .from(reports)
@@ -98,18 +107,6 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,
       edited: holdsEarlierVersion(report, payments.get(report.id)),
-      returned: report.sent_at === null && wasReturned(db, report.id),
+      returned: report.sent_at === null && returned.has(report.id),
     }));
-}
-
-/** The last time that it went to the owner. */
-function wasReturned(db: Database, reportId: string): boolean {
-  const last = db
-    .select({status: brigadeReports.status})
-    .from(brigadeReports)
-    .where(eq(brigadeReports.report_id, reportId))
-    .orderBy(desc(storageOrder(brigadeReports)))
-    .limit(1)
-    .get();
-  return last?.status === 'returned';
 }
