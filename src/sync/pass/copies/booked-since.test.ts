@@ -66,3 +66,35 @@ test('what waited in a copy and was booked since is done, and nothing else', asy
     0,
   ]);
 });
+
+test.each<[string, copied: number, booked: number, waits: boolean]>([
+  ['copied before any was booked', 0, 1, true],
+  ['copied with a part booked', 1, 1, true],
+  ['copied with a part booked, and all since', 1, 2, false],
+  ['copied before, and all booked since', 0, 2, false],
+])('a dictation that is booked in two parts, %s', async (_, copied, booked, waits) => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, priced, later, sync} = books;
+  const socket = priced('Розетка', 300);
+  await sync();
+  const context = {kind: 'voice_output', object_id: site, ctx: {}} as const;
+  const id = enqueueJob(db, {payload_uri: null, context}, deps);
+  const told = {transcript: SAID, items: [{qty: 5}, {qty: 2}]};
+  db.update(llmJobs)
+    .set({status: 'done', result_json: JSON.stringify(told)})
+    .run();
+  let restore = takeCopy(db);
+  told.items.slice(0, booked).forEach(({qty}, part) => {
+    later(60);
+    const items = [{object_work_id: socket, qty}];
+    const work = {object_id: site, work_date: DAY, writeoffs: [], transcript: SAID, items};
+    const rest = part === 0 ? {items: told.items.slice(1), writeoffs: []} : null;
+    confirmJob(db, id, tx => createOutput(tx, work, deps), deps, rest);
+    if (part + 1 === copied) restore = takeCopy(db);
+  });
+  await sync();
+  restore();
+  later(60);
+  await sync();
+  expect(listJobs(db).length > 0).toBe(waits);
+});

@@ -6,6 +6,7 @@ import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import {parseQty} from '#/domain';
 import {consumeJob, jobFiles, listJobs, RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {clearManualDraft, manualDraftObjects, readManualDraft} from '#/ledger/output/output-drafts';
 import {isFileNamed, showFile} from '#/sync/files/coming-files';
 import type {RunParts} from '#/sync/pass/run-parts';
@@ -34,10 +35,15 @@ export async function finishBooked({store, files}: RunParts): Promise<void> {
   });
 }
 
-const transcriptOf = (result: string | null) =>
-  (storedJson(result) as {transcript?: string} | null)?.transcript ?? '';
+function toldIn(result: string | null): {transcript: string; works: number} {
+  const {transcript = '', items = []} = (storedJson(result) ?? {}) as Partial<VoiceOutputResult>;
+  return {transcript, works: items.length || 1};
+}
 
-/** The same may have been said twice, so each output answers for one dictation only. */
+/**
+ * The same may have been said twice, so each line in the books answers for one dictation only. What is left of one, as
+ * for another day, waits on.
+ */
 function finishDictations(tx: Database, deps: ServiceDeps): void {
   const isDictation = and(eq(llmJobs.kind, 'voice_output'), eq(llmJobs.status, 'done'));
   const [waiting] = tx
@@ -52,20 +58,21 @@ function finishDictations(tx: Database, deps: ServiceDeps): void {
     .where(and(isDictation, or(isNull(llmJobs.deleted_at), gt(llmJobs.deleted_at, waiting.since))))
     .orderBy(asc(llmJobs.created_at))
     .all()
-    .map(job => ({...job, transcript: transcriptOf(job.result_json)}));
-  for (const {id, transcript, created_at} of jobs.filter(job => job.deleted_at === null)) {
+    .map(job => ({...job, ...toldIn(job.result_json)}));
+  for (const {id, transcript, works, created_at} of jobs.filter(job => job.deleted_at === null)) {
     const since = and(isNull(outputs.deleted_at), gt(outputs.created_at, created_at));
     const booked = transcript
       ? tx
-          .select({id: outputs.id})
+          .select({id: outputItems.id})
           .from(outputs)
-          .where(and(eq(outputs.transcript, transcript), since))
+          .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+          .where(and(eq(outputs.transcript, transcript), since, isNull(outputItems.deleted_at)))
           .all()
       : [];
     const others = jobs.filter(
       job => job.transcript === transcript && job.deleted_at && job.deleted_at > created_at,
     );
-    if (booked.length <= others.length) continue;
+    if (booked.length < works * (others.length + 1)) continue;
     consumeJob(tx, id, deps);
     jobs.find(job => job.id === id)!.deleted_at = deps.now();
   }
