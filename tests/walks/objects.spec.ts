@@ -2,6 +2,7 @@ import type {Page} from '@playwright/test';
 import {inviteCrew, openOwner} from './crews';
 import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
+import {answer} from './steps';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', {name, exact: true});
 
@@ -86,6 +87,28 @@ test('an object is made once, finished without its material, archived, and an em
   ).toEqual([
     {name: 'Дом', status: 'archived', live: 1},
     {name: 'Ошибка', status: 'active', live: 0},
+  ]);
+});
+
+test('an old customer’s object is taken back into work from the form, and its prices are looked at', async ({
+  page,
+}) => {
+  await openPriceList(page);
+  await page.evaluate(() => {
+    app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+    app.expoDb.execSync("UPDATE objects SET status = 'done'");
+    app.expoDb.execSync("UPDATE work_types SET default_price = 15000 WHERE name = 'Кабель'");
+    app.router.push('/output/new');
+  });
+  await button(page, 'Новый объект').click();
+  await page.getByLabel('Название *').fill('гараж');
+  await button(page, 'Создать объект').click();
+  await answer(page, 'другая цена у 1 работы', 'Взять и проверить цены');
+  await expect(page.getByRole('button', {name: 'Цена «Кабель»'})).toHaveText('100\u00a0₽');
+  await page.goBack();
+  await expect(shown(page, 'Гараж')).toBeVisible();
+  expect(await read(page, 'SELECT name, status FROM objects')).toEqual([
+    {name: 'Гараж', status: 'active'},
   ]);
 });
 

@@ -3,7 +3,8 @@ import {seedDeps} from '#/db/app-db';
 import {OBJECT_STATUSES, zoneKey} from '#/domain';
 import {crewObjectNamed} from '#/ledger/crews/memberships';
 import type {ObjectInput} from '#/ledger/objects/objects';
-import {createObject, listObjects} from '#/ledger/objects/objects';
+import {createObject, getObject, listObjects, setObjectStatus} from '#/ledger/objects/objects';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
@@ -12,6 +13,7 @@ import {useNewForm} from '#/widgets/forms/useNewForm';
 import {rememberCreatedObject} from './created-object';
 import {objectEntry} from './object-fields';
 import {ObjectForm} from './ObjectForm';
+import {namesakeDialog} from './object-menu';
 
 /** With `back`, the form that sent the user here takes the new object. */
 export function NewObjectScreen({back}: {back?: string}) {
@@ -27,14 +29,25 @@ export function NewObjectScreen({back}: {back?: string}) {
     }
   };
   const create = useSave((input: ObjectInput) => createObject(db, input, seedDeps), open);
-  const take = useSave((id: string) => id, open);
+  const take = useSave(
+    (id: string, opensPrices = false) => {
+      if (getObject(db, id)?.status !== 'active') setObjectStatus(db, id, 'active', seedDeps);
+      return {id, opensPrices};
+    },
+    ({id, opensPrices}) => {
+      open(id);
+      if (opensPrices) router.push({pathname: '/object/[id]/price', params: {id}});
+    },
+  );
   const createOnce = (input: ObjectInput) => {
     const key = zoneKey(input.name);
     const namesake = listObjects(db, OBJECT_STATUSES).find(({name}) => zoneKey(name) === key);
     if (!namesake) return create(input);
-    appAlert('Такой объект уже есть', `«${namesake.name}» - это он?`, [
+    const {id} = namesake;
+    const {message, answers} = namesakeDialog(namesake, listObjectPrice(db, id));
+    appAlert('Такой объект уже есть', message, [
       {text: 'Отмена', style: 'cancel'},
-      {text: 'Да, взять его', onPress: () => take(namesake.id)},
+      ...answers.map(({text, opensPrices}) => ({text, onPress: () => take(id, opensPrices)})),
       {text: 'Создать ещё один', onPress: () => create(input)},
     ]);
   };

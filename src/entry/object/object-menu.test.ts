@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ObjectStatus} from '#/domain';
-import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
+import {finishDialog, leftoverDialog, namesakeDialog, objectMenu} from './object-menu';
 
 const line = (name: string, own: number, customer = 0) => ({
   material_id: name,
@@ -48,6 +48,16 @@ it('says of an object that is taken up again where its prices are others by now'
   const {message, answers} = finishDialog('Дом', 'done', [], prices);
   expect(message).toContain('другая цена у 2 работ');
   expect(answers.map(({opensPrices = false}) => opensPrices)).toEqual([false, true]);
+});
+
+test.each<[ObjectStatus, price: number, message: RegExp, answers: string[]]>([
+  ['active', 500_00, /это он\?$/, ['Да, взять его']],
+  ['done', 600_00, /вернётся в работу\.$/, ['Да, взять его']],
+  ['archived', 500_00, /другая цена у 1 работы/, ['Взять и проверить цены', 'Да, взять его']],
+])('a new object that is one of these, %s, with work at %d', (status, price, message, answers) => {
+  const dialog = namesakeDialog({name: 'Гараж', status}, [{price, default_price: 600_00}]);
+  expect(dialog.message).toMatch(message);
+  expect(dialog.answers.map(({text}) => text)).toEqual(answers);
 });
 
 it('offers the warehouse and the five newest objects for what is left', () => {

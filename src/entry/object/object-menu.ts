@@ -85,6 +85,21 @@ export function finishDialog(
   };
 }
 
+/** Asks whether a new object is the one of that name: an old customer may have called again. */
+export function namesakeDialog(
+  {name, status}: {name: string; status: ObjectStatus},
+  prices: readonly {price: Money; default_price: Money}[],
+): {message: string; answers: {text: string; opensPrices: boolean}[]} {
+  const question = `«${name}» - это он?`;
+  const yes = {text: 'Да, взять его', opensPrices: false};
+  if (status === 'active') return {message: question, answers: [yes]};
+  const note = oldPricesNote(prices);
+  return {
+    message: [`${question} Тогда он вернётся в работу.`, note].filter(Boolean).join('\n\n'),
+    answers: note ? [{text: 'Взять и проверить цены', opensPrices: true}, yes] : [yes],
+  };
+}
+
 const MOST_DESTINATIONS = 5;
 
 interface LeftoverDialog {
