@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, isNotNull, isNull, lt, not, notExists, or, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, gt, isNotNull, isNull, lt, not, notExists, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideStamp, stamp} from '#/db/deps';
@@ -150,6 +150,13 @@ export function listOpenBuy(db: Database): BuyRow[] {
   return buyRows(db, isOpen)
     .orderBy(...BY_DAY)
     .all();
+}
+
+/** What was wanted for the object at that moment or later, though it may have been bought by now. */
+export function wantedSince(db: Database, objectId: string, moment: string): BuyRow[] {
+  const {object_id, deleted_at, done_at} = buyItems;
+  const isWanted = or(isNull(done_at), gt(done_at, moment));
+  return buyRows(db, and(eq(object_id, objectId), isNull(deleted_at), isWanted)).all();
 }
 
 const SHOWN_DONE = 10;

@@ -15,7 +15,7 @@ import {
   roundQty,
   roomKey,
 } from '#/domain';
-import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {wantedSince} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
@@ -91,7 +91,7 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     works: pricedWorks(db, object.id),
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
-    listed: listOpenBuy(db).filter(item => item.object_id === object.id),
+    listed: wantedSince(db, object.id, job.created_at),
     packOf: (id: string) => boughtPack(db, id),
   };
   // By the lines of the object it was recorded on, which a day that was moved has left.
@@ -113,7 +113,10 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
-    buys: stored.buys ?? fresh.buys,
+    buys: (stored.buys ?? fresh.buys).map(line => {
+      const isListed = fresh.buys.some(now => now.key === line.key && now.isListed);
+      return isListed && !line.isListed ? {...line, isListed, include: false} : line;
+    }),
     isMoneyOnly: fresh.isMoneyOnly,
   };
   const isCrewObject = isBrigadeObject(db, object.id);

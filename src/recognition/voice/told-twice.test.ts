@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {withoutAccepted} from '#/ledger/dismissed-findings';
 import {workTypes} from '#/ledger/output/norm-material';
 import {getOutputDetails, listOutputs} from '#/ledger/output/outputs';
@@ -8,9 +9,9 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
-import {previewWriteoffs} from './booking';
+import {postDictation, previewWriteoffs} from './booking';
 import {toldBefore} from './corrections';
-import {openDictation} from './dictation';
+import {openDictation, storeDraft} from './dictation';
 import {changedLine, hasUnbooked, included} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
 import {toldBesides} from './parts';
@@ -474,3 +475,23 @@ test.each<[string, told: [day: number, qty: number][], isAsked: boolean]>([
   expect(issues.map(issue => issue.text)).toEqual(isAsked ? [text] : []);
   expect(previewWriteoffs(db, object.id, listMaterials(db), start, null).issues).toEqual([]);
 });
+
+test.each([false, true])(
+  'what was to be bought, told again in the evening and bought since, is wanted no more; opened at noon: %s',
+  wasOpened => {
+    const {db, deps, house, cable, buy, dictate} = openToldDays();
+    const wish = {name: 'Кабель', material_match: cable, qty: 250, unit: 'м', due_date: null};
+    const tell = (hour: number) => dictate(`2026-03-10T${hour}:00:00.000Z`, [], [], {buys: [wish]});
+    const noon = tell(10)();
+    expect(included(noon.start.buys)).toHaveLength(1);
+    if (wasOpened) storeDraft(db, noon.job.id, noon.start, deps);
+    const evening = tell(17)();
+    postDictation(db, evening, evening.start, evening.start.date, deps);
+    const again = () => included(openDictation(db, noon.job.id)!.start.buys);
+    expect(again()).toEqual([]);
+    deps.at('2026-03-11T10:00:00.000Z');
+    buy(cable, 250, 60_00, house);
+    expect(listOpenBuy(db)).toEqual([]);
+    expect(again()).toEqual([]);
+  },
+);
