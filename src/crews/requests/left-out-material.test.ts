@@ -74,6 +74,13 @@ test.each<[what: string, held: number, before: (world: HandingOver) => unknown, 
     [],
   ],
   [
+    'nothing that it writes off by hand, if for several days at once',
+    20,
+    ({db, deps, site: object_id, membersCable: material_id}) =>
+      createManualWriteoff(db, {material_id, object_id, qty: 8, for_date: '2026-03-09'}, deps),
+    [],
+  ],
+  [
     'what it was handed in place of the norm’s material, once',
     20,
     ({owner: {db, deps, works}}) => {

@@ -18,7 +18,7 @@ const SETTLED = ['received', 'accepted', 'rejected', 'cancelled'];
 
 /**
  * What the owner's norms ask for of the material that the crew was handed there, if it has used nothing like it that
- * day: a crew that has joined by a code has no norms.
+ * day: a crew that has joined by a code has no norms. Whoever writes it off by hand does so for several days at once.
  */
 export function leftOutMaterial(
   db: Database,
@@ -33,13 +33,15 @@ export function leftOutMaterial(
 
   const {status, kind, request_id, ...sent} = teamInbox;
   const isTheirs = and(isOneOf(sent.member_id, crews), eq(sent.object_id, object_id));
-  const ofDay = and(eq(sent.date, date), inArray(status, ['approved', 'applied']));
-  const counts = or(eq(status, 'pending'), ofDay);
+  const mayHold = or(eq(sent.date, date), eq(kind, 'writeoff'));
+  const counts = or(eq(status, 'pending'), and(mayHold, inArray(status, ['approved', 'applied'])));
   const isOther = and(ne(request_id, id), ne(kind, 'purchase'));
   const records = [request, ...viewsWhere(db, and(isTheirs, isOther, counts))];
   const usedIn = (of: readonly OwnerRequest[]) =>
     of.flatMap(materialLines).map(line => ({...line, name: line.name ?? ''}));
-  const usedThen = usedIn(records.filter(record => record.date === date));
+  const usedThen = usedIn(
+    records.filter(record => record.date === date || record.kind === 'writeoff'),
+  );
   const waiting = usedIn(records.filter(record => record.status === 'pending'));
   // Its phone takes nothing off that it hasn't got, or gives back.
   const onTheWay = listHandovers(db, {objectId: object_id})
