@@ -103,15 +103,18 @@ describe('an operation like one that stands', () => {
 
 it.each<[string, Partial<CashInput>, boolean]>([
   ['what was paid in the shop', {}, true],
-  ['another sum', {amount: 260_100}, false],
+  ['what was paid there, in round figures', {amount: 260_000}, true],
+  ['another sum', {amount: 259_100}, false],
   ['another day', {op_date: '2026-03-11'}, false],
   ['what a customer paid', {kind: 'in'}, false],
 ])('a told expense may be a purchase that stands: %s', (_, told, isFound) => {
   const {db, house, material, buy} = openPaid();
-  const purchase_id = buy(material(), 10, 260_00, house);
-  const expense = {kind: 'out', category: 'other', amount: 260_000, op_date: DAY} as const;
+  const purchase_id = buy(material(), 10, 259_00, house);
+  const expense = {kind: 'out', category: 'other', amount: 259_000, op_date: DAY} as const;
   const found = paidBefore(db, {...expense, ...told});
-  expect(found?.purchase_id).toBe(isFound ? purchase_id : undefined);
+  expect(found && [found.purchase_id, found.amount]).toEqual(
+    isFound ? [purchase_id, 259_000] : null,
+  );
 });
 
 it.each<[string, Partial<CashInput>, boolean]>([

@@ -124,7 +124,9 @@ export function paidBefore(db: Database, {kind, amount, op_date}: CashInput): Ca
   const isPaid = payout ? eq(cashOps.id, payout.op) : isNotNull(cashOps.purchase_id);
   const paid = db.select().from(cashOps).where(and(isOfDay, isPaid)).all();
   const op = paid.find(one => payout || isToldFor(amount, one.amount));
-  return kind === 'out' && op ? {...op, amount} : null;
+  if (kind !== 'out' || !op) return null;
+  // A payout may stand there in parts.
+  return payout ? {...op, amount} : op;
 }
 
 /** What was spent that day, where a receipt makes it anew: as one of its expenses, or all of it. */
