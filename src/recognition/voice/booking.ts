@@ -225,10 +225,14 @@ export function lineDoubts(
     const counted = byId.get(id ?? '')?.unit;
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
-  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two.
-  const sameKey = ({work_match, room, qty}: VoiceWorkLine) => [work_match, room, qty].join();
+  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two, and the room with one of them.
+  const sameKey = ({work_match, qty}: VoiceWorkLine) => [work_match, qty].join();
   const ofWork = included(draft.items).filter(line => line.work_match && !line.isFurther);
-  const twice = [...groupBy(ofWork, sameKey).values()].filter(same => same.length > 1);
+  const roomsOf = (same: readonly VoiceWorkLine[]) =>
+    new Set(same.flatMap(({room}) => (room ? roomKey(room) : []))).size;
+  const twice = [...groupBy(ofWork, sameKey).values()].filter(
+    same => same.length > Math.max(1, roomsOf(same)),
+  );
   return [
     ...doubts,
     ...twice.map(([{said, qty, work_match}]) => {
