@@ -105,8 +105,10 @@ test('an old customer’s object is taken back into work from the form, and its 
   await button(page, 'Создать объект').click();
   await answer(page, 'другая цена у 1 работы', 'Взять и проверить цены');
   await expect(page.getByRole('button', {name: 'Цена «Кабель»'})).toHaveText('100\u00a0₽');
+  await button(page, 'Вернуть цену основного').click();
   await page.goBack();
-  await expect(shown(page, 'Гараж')).toBeVisible();
+  await expect(page.getByRole('radio', {name: 'Гараж'})).toBeChecked();
+  await expect(shown(page, /^150\s₽ за шт/)).toBeVisible();
   expect(await read(page, 'SELECT name, status FROM objects')).toEqual([
     {name: 'Гараж', status: 'active'},
   ]);

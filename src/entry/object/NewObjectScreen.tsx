@@ -20,24 +20,20 @@ export function NewObjectScreen({back}: {back?: string}) {
   const db = useWorkspaceDb();
   const form = useNewForm(() => objectEntry());
   const {appAlert} = useWorkspaceActions();
-  const open = (id: string) => {
-    if (back) {
-      rememberCreatedObject(id);
-      leave('/');
-    } else {
-      router.replace({pathname: '/object/[id]', params: {id}});
-    }
+  const open = (id: string, opensPrices = false) => {
+    const route = opensPrices ? '/object/[id]/price' : '/object/[id]';
+    if (!back) return router.replace({pathname: route, params: {id}});
+    rememberCreatedObject(id);
+    leave('/');
+    if (opensPrices) router.push({pathname: route, params: {id}});
   };
   const create = useSave((input: ObjectInput) => createObject(db, input, seedDeps), open);
   const take = useSave(
-    (id: string, opensPrices = false) => {
+    (id: string, opensPrices?: boolean) => {
       if (getObject(db, id)?.status !== 'active') setObjectStatus(db, id, 'active', seedDeps);
       return {id, opensPrices};
     },
-    ({id, opensPrices}) => {
-      open(id);
-      if (opensPrices) router.push({pathname: '/object/[id]/price', params: {id}});
-    },
+    ({id, opensPrices}) => open(id, opensPrices),
   );
   const createOnce = (input: ObjectInput) => {
     const key = zoneKey(input.name);
