@@ -225,13 +225,14 @@ export function lineDoubts(
     const counted = byId.get(id ?? '')?.unit;
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
-  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two, and the room with one of them.
+  // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two.
   const sameKey = ({work_match, qty}: VoiceWorkLine) => [work_match, qty].join();
+  const roomOf = ({room = draft.note}: VoiceWorkLine) => room;
   const ofWork = included(draft.items).filter(line => line.work_match && !line.isFurther);
-  const roomsOf = (same: readonly VoiceWorkLine[]) =>
-    new Set(same.flatMap(({room}) => (room ? roomKey(room) : []))).size;
-  const twice = [...groupBy(ofWork, sameKey).values()].filter(
-    same => same.length > Math.max(1, roomsOf(same)),
+  const twice = [...groupBy(ofWork, sameKey).values()].filter(same =>
+    same.some((line, i) =>
+      same.slice(i + 1).some(other => !isOtherRoom(roomOf(line), roomOf(other))),
+    ),
   );
   return [
     ...doubts,

@@ -349,15 +349,15 @@ describe('booking', () => {
   it('asks of a work that stands in a room twice alike', () => {
     const {db, site, edited} = dictated();
     const [work] = edited({}).items;
-    const doubts = (...more: Partial<typeof work>[]) => {
-      const items = more.map((other, i) => ({...work!, key: i, ...other}));
-      return lineDoubts({...edited({}), items}, pricedWorks(db, site), listMaterials(db)).length;
+    const doubts = (note: string, ...more: Partial<typeof work>[]) => {
+      const items = [work!, ...more.map((other, i) => ({...work!, key: 9 + i, ...other}))];
+      const draft = {...edited({}), note, items};
+      return lineDoubts(draft, pricedWorks(db, site), listMaterials(db)).length;
     };
-    const [kitchen, bath] = [{room: 'Кухня'}, {room: 'Ванная'}];
-    expect([doubts({}, {}), doubts(kitchen, {}), doubts(kitchen, kitchen, bath)]).toEqual([
-      1, 1, 1,
-    ]);
-    expect(doubts(kitchen, bath, {qty: '7'}, {include: false})).toBe(0);
+    expect(doubts('')).toBe(0);
+    expect(doubts('', {})).toBe(1);
+    expect(doubts('', {room: 'Кухня'})).toBe(1);
+    expect(doubts('Ванная', {room: 'Кухня'}, {qty: '7'}, {include: false})).toBe(0);
   });
 
   it('asks for nothing of the customer on a crew’s object, where it could not be entered', () => {
