@@ -60,7 +60,7 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
   text: string;
   /** How much of each of those works and materials is entered again. */
   again: ReadonlyMap<string, Quantity>;
-  /** Names those works of which some is new. */
+  /** Names those works of which some is new, or the materials where no work is told again. */
   growth: readonly string[];
 }
 
@@ -182,8 +182,8 @@ function recordsOf(db: Database, entered: NewWork) {
     const again = worksAgain(record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);
     const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
-    if (items.length === 0) return [];
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
+    if (items.length + writeoffs.length === 0) return [];
     const isToldBefore = summed !== null || isRetold(record, said_at, told);
     return {record, items, writeoffs, isOther, isRetold: isToldBefore};
   });
@@ -232,10 +232,15 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const items = found.flatMap(record => record.items);
   const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
   const again = new Map([...recorded].map(([id, there]) => [id, toldAgain(there, here.get(id)!)]));
-  const growth = items.flatMap(({object_work_id, name, unit}) => {
-    const more = roundQty(here.get(object_work_id)! - again.get(object_work_id)!);
+  const growthOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
+    const more = roundQty(here.get(id)! - again.get(id)!);
     return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
-  });
+  };
+  // That of works tells enough.
+  const growth =
+    items.length > 0
+      ? items.flatMap(line => growthOf(line.object_work_id, line))
+      : found.flatMap(one => one.writeoffs.flatMap(line => growthOf(line.material_id, line)));
   return {
     note: entered.note,
     records: found.map(({record}) => record.id),

@@ -187,6 +187,7 @@ test.each([
 test.each([
   ['with its material', [[48, 240]], [{is_total: true}, {is_total: true}], ['18', '90']],
   ['with the material of the day', [[48, 90]], [{is_total: true}, {}], ['18', '90']],
+  ['of the material alone', [[18, 240]], [{}, {is_total: true}], ['18', '90']],
   ['of what was done that day', [[48, 240]], [{}, {}], null],
 ] as const)(
   'a total at the end of a room has what its earlier days have, %s',
