@@ -9,7 +9,7 @@ import {openToldDays} from '../../../tests/books/told-days';
 import {toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
-import {hasUnbooked, included} from './draft';
+import {hasUnbooked, included, writtenOff} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
 import {sortTelling, toldBesides} from './parts';
 
@@ -248,4 +248,23 @@ test('work of yesterday that was on another object leads there, though today’s
   expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
   const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
   expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22}});
+});
+
+test.each([
+  ['with its day', {work_date: THURSDAY}, 0, 36, []],
+  ['by itself', {}, 0, 36, []],
+  ['together with that of today', {}, 1, 39, ['3']],
+])('the material of corrected work, told %s, is not used again', (_, place, today, told, right) => {
+  const books = openToldDays();
+  const {db, deps, socket, breaker, cable, dictate} = books;
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
+  const corrected = {is_correction: true, was_qty: 22, work_date: THURSDAY};
+  const works: Told = [
+    [socket, 12, corrected],
+    [breaker, 1],
+    [socket, today],
+  ];
+  const all = days(books, dictate(NOW, works, [[cable, told, place]])());
+  expect(all.flatMap(({start}) => writtenOff(start).map(({qty}) => qty))).toEqual(right);
 });

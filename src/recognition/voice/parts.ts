@@ -37,9 +37,7 @@ interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
 }
 
 const volumesOf = (items: readonly Work[]) =>
-  items.flatMap(({work_match, qty, is_correction}) =>
-    work_match && !is_correction ? {object_work_id: work_match, qty} : [],
-  );
+  items.flatMap(({work_match, qty}) => (work_match ? {object_work_id: work_match, qty} : []));
 
 const hasPlace = ({site, work_date}: Partial<Work>) => Boolean(site || work_date);
 
@@ -67,24 +65,29 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
   };
   for (const line of told.items) partOf(line).items.push(line);
 
+  const done = told.items.filter(line => !line.is_correction);
   const loose: Material[] = [];
   for (const line of told.writeoffs) {
     // Who says where it was used rarely says the day, too.
     const named = PLACES.filter(place => line[place]);
     const isThere = (work: Work) =>
       named.every(place => roomKey(work[place] ?? told[place]) === roomKey(line[place]));
-    const work = named.length > 0 ? told.items.find(isThere) : undefined;
+    const work = named.length > 0 ? [...done, ...told.items].find(isThere) : undefined;
+    const is_correction = line.is_correction || work?.is_correction;
     if (!work && !hasPlace(line)) loose.push(line);
-    else partOf({...(work ?? line), is_correction: line.is_correction}).writeoffs.push(line);
+    else partOf({...(work ?? line), is_correction}).writeoffs.push(line);
   }
-  const norms = normMaterials(db, volumesOf(told.items));
   for (const [id, used] of groupBy(loose, line => line.material_match ?? '')) {
+    // The answer may have it in one line for all, and for corrected work, too.
+    const byNorm = [done, told.items].find(works =>
+      isByNorm(normMaterials(db, volumesOf(works)), id, totalQty(used)),
+    );
     const asking = [...parts.values()].flatMap(part => {
-      const asked = normMaterials(db, volumesOf(part.items)).get(id);
+      const works = part.items.filter(line => (byNorm ?? done).includes(line));
+      const asked = normMaterials(db, volumesOf(works)).get(id);
       return asked ? {part, qty: asked.qty} : [];
     });
-    // The answer may have it in one line for all.
-    if (isByNorm(norms, id, totalQty(used))) {
+    if (byNorm) {
       for (const {part, qty} of asking) part.writeoffs.push({...used[0], qty});
       continue;
     }
