@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {discardJob, enqueueJob, getJob, listJobs, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {workTypes} from '#/ledger/output/norm-material';
 import {listOutputs} from '#/ledger/output/outputs';
@@ -12,6 +13,7 @@ import {openDictation} from './dictation';
 import {hasUnbooked, included, writtenOff} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
 import {sortTelling, toldBesides} from './parts';
+import {toldMoney} from './told-money';
 
 const NOW = '2026-03-13T17:00:00.000Z';
 const [MONDAY, THURSDAY, TODAY] = ['2026-03-09', '2026-03-12', '2026-03-13'] as const;
@@ -267,4 +269,34 @@ test.each([
   ];
   const all = days(books, dictate(NOW, works, [[cable, told, place]])());
   expect(all.flatMap(({start}) => writtenOff(start).map(({qty}) => qty))).toEqual(right);
+});
+
+test('material that was told without its place was used where the work takes it', () => {
+  const books = openToldDays();
+  const {db, deps, socket, breaker, cable, dictate} = books;
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 3}, deps);
+  const works: Told = [
+    [breaker, 1],
+    [socket, 2, {site: GARAGE}],
+  ];
+  const all = days(books, dictate(NOW, works, [[cable, 7]])());
+  expect(all.map(inWords)).toEqual(['Дом 13: 1 / ', 'Гараж 13: 2 / 7']);
+});
+
+test('a payment is known in the books, whether the material of the day names it or not', () => {
+  const {db, deps, house, socket, tape, dictate} = openToldDays();
+  const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
+  createCashOp(db, {...payment, amount: 500_00, op_date: TODAY}, deps);
+  const told = {work_date: MONDAY, paid: [{words: 'перевела', sum: 500_00}]};
+  const known = [{}, {work_date: MONDAY}].map((place, i) => {
+    const {result} = dictate(
+      `2026-03-13T1${i}:00:00.000Z`,
+      [[socket, 1]],
+      [[tape, 10, place]],
+      told,
+    )();
+    return toldMoney(db, result, 'paid', {day: TODAY, objectId: house}, {})[0]?.entered?.date;
+  });
+  expect(known).toEqual([TODAY, TODAY]);
 });

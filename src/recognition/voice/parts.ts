@@ -91,8 +91,9 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
       for (const {part, qty} of asking) part.writeoffs.push({...used[0], qty});
       continue;
     }
-    const [first = partOf({})] = parts.values();
-    const part = parts.get(placeOf({}).key) ?? asking[0]?.part ?? first;
+    const likely = asking.length > 0 ? asking.map(({part}) => part) : [...parts.values()];
+    const ofWhole = parts.get(placeOf({}).key);
+    const part = likely.find(one => one === ofWhole) ?? likely[0] ?? partOf({});
     part.writeoffs.push(...used);
   }
   return [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
@@ -122,7 +123,8 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, saidOn);
   const isSeveral = parts.length > 1;
-  const paidOn = told.work_date ?? saidOn;
+  // The day of the first is none of the payment's.
+  const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
   const answers = parts.map(({order: _, object_id: meant, isUnknown, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
