@@ -321,4 +321,8 @@ test.each([
   const line = {...read!, packs: '3', qty: String(3 * qty)};
   const priced = {...line, ...atPackPrice(line, price)};
   expect([paidFor([priced], null), packPrice(priced)]).toEqual([paid, price]);
+  // While their number is typed anew.
+  const emptied = {...priced, packs: ''};
+  const kept = {...emptied, ...atPackPrice(emptied, packPrice(priced))};
+  expect([paidFor([kept], null), packPrice(kept)]).toEqual([paid, price]);
 });

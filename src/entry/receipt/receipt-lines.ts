@@ -353,16 +353,15 @@ export function recounted(
   };
 }
 
+const packsIn = ({qty, perPack}: ReceiptLine): number => (readQty(qty).value ?? 0) / (perPack || 1);
+
 /** No price stands on a photographed package, and the user knows that of a whole one. */
 export const packPrice = (line: ReceiptLine): Money =>
-  nearestKopeck(paidForLine(line) / (readQty(line.packs).value || 1));
+  nearestKopeck(paidForLine(line) / (packsIn(line) || 1));
 
 export function atPackPrice(line: ReceiptLine, price: Money): Partial<ReceiptLine> {
-  const [qty, packs] = [line.qty, line.packs].map(text => readQty(text).value ?? 0) as [
-    number,
-    number,
-  ];
-  return qty > 0 ? spread(line, qty, nearestKopeck(price * packs)) : {};
+  const qty = readQty(line.qty).value ?? 0;
+  return qty > 0 ? spread(line, qty, nearestKopeck(price * packsIn(line))) : {};
 }
 
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */
