@@ -151,6 +151,9 @@ interface LiveLists {
 const FREE =
   /бесплатн|(?:^|\s)(?:за)?даром|в подарок|за так(?![а-я])|денег не взя|в (?:ту же|эту(?: же)?) цену|вход(?:ит|ят) в цену/i;
 
+/** What was told with other days has its number behind the words. */
+const OF_SEVERAL_DAYS = / \(\d+\/\d+\)$/;
+
 /** No work costs so many times its price. */
 const MOST_TIMES = 4;
 
@@ -164,7 +167,8 @@ export function recognisedDraft(
   recordedOn: string,
 ): VoiceConfirmDraft {
   // «Ламинат и плинтус за всё пятнадцать тысяч» is the price of neither.
-  const isShared = result.items.length > 1 && /за вс[её]|вместе/i.test(result.transcript);
+  const isOneOfSeveral = result.items.length > 1 || OF_SEVERAL_DAYS.test(result.transcript);
+  const isShared = isOneOfSeveral && /за вс[её]|вместе/i.test(result.transcript);
   const items = result.items.map((item, key) => {
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);

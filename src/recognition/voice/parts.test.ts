@@ -244,12 +244,12 @@ test('work of yesterday that was on another object leads there, though today’s
   const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
   const [today, correction, ...others] = days(
     books,
-    dictate(NOW, [[socket, 0, wrong], [breaker, 22]], [])(),
+    dictate(NOW, [[socket, 0, wrong], [breaker, 22]], [], {room: 'Кухня'})(),
   ); // prettier-ignore
   expect(others).toEqual([]);
   expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
   const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
-  expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22}});
+  expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22, room: null}});
 });
 
 test.each([
@@ -299,4 +299,16 @@ test('a payment is known in the books, whether the material of the day names it 
     return toldMoney(db, result, 'paid', {day: TODAY, objectId: house}, {})[0]?.entered?.date;
   });
   expect(known).toEqual([TODAY, TODAY]);
+});
+
+test('what all days came to is the price of none', () => {
+  const books = openToldDays();
+  const {socket, breaker, dictate} = books;
+  const works: Told = [
+    [socket, 10, {spoken_price: 5000_00, work_date: THURSDAY}],
+    [breaker, 10, {spoken_price: 5000_00}],
+  ];
+  const all = days(books, dictate(NOW, works, [], {transcript: 'за всё пять тысяч'})());
+  const sums = all.flatMap(({start}) => start.items.map(({spokenSum}) => spokenSum));
+  expect(sums).toEqual([undefined, undefined]);
 });

@@ -39,6 +39,8 @@ interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
 const volumesOf = (items: readonly Work[]) =>
   items.flatMap(({work_match, qty}) => (work_match ? {object_work_id: work_match, qty} : []));
 
+const isCorrection = ({is_correction = false}: Work) => is_correction;
+
 const hasPlace = ({site, work_date}: Partial<Work>) => Boolean(site || work_date);
 
 /** By day and object. What names none that is in work stays on the object `here`, by itself. */
@@ -65,7 +67,7 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
   };
   for (const line of told.items) partOf(line).items.push(line);
 
-  const done = told.items.filter(line => !line.is_correction);
+  const done = told.items.filter(line => !isCorrection(line));
   const loose: Material[] = [];
   for (const line of told.writeoffs) {
     // Who says where it was used rarely says the day, too.
@@ -137,7 +139,10 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     const warnings = [...told.warnings, ...(doubt ? [doubt] : [])];
     // In restored books, too, each is told from the others by its words.
     const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
-    const whole = {...told, ...money, buys: ofFirst(told.buys), warnings};
+    // The room of today's work says nothing of yesterday's that is corrected.
+    const room =
+      part.items.every(isCorrection) === told.items.every(isCorrection) ? told.room : null;
+    const whole = {...told, ...money, room, buys: ofFirst(told.buys), warnings};
     return {object_id, result: {...whole, ...part, items, transcript: told.transcript + mark}};
   });
   splitJob(db, job, answers, deps);
