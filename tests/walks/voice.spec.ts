@@ -694,6 +694,7 @@ test('days and objects that are told in one breath stand there one after the oth
   const day = '2026-03-05';
   standIn.model.script('voice_output', {
     ...{...heard, writeoffs: [], buys: [], warnings: []},
+    paid: [{words: 'Ольга перевела две тысячи', sum: 2000_00}],
     items: [
       {...cable!, qty: 7, site: 'в гараже', work_date: day},
       {...cable!, qty: 20, site: 'в доме', work_date: day},
@@ -705,7 +706,10 @@ test('days and objects that are told in one breath stand there one after the oth
   await dictate(page);
   await expectShown(page, 'Дальше: Дом, 9 марта - 1 работа · 3 500 ₽; Гараж, 5 марта - 1 работа');
   await expect(field(page, 'Дата работ')).toHaveValue('05.03.2026');
+  await button(page, 'Отбросить запись').click();
+  await answer(page, 'Дом, 5 марта; «Ольга перевела две тысячи». Остальное', 'Отмена');
   await button(page, 'Провести выработку').dblclick();
+  await answer(page, 'Ольга перевела две тысячи', 'Уже внесено');
   await expect(field(page, 'Дата работ')).toHaveValue('09.03.2026');
   await page.reload();
   await expectShown(page, 'Дальше: Гараж, 5 марта', 'Итого выработка 3 500 ₽');

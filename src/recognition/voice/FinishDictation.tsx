@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
-import {formatRub, isFarOff, parseRubles} from '#/domain';
+import {formatRub, inQuotes, isFarOff, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -30,7 +30,7 @@ import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
-import {hasUnbooked, hasWork, mainButton, spokenText, unheededPrices} from './draft';
+import {hasUnbooked, hasWork, included, mainButton, spokenText, unheededPrices} from './draft';
 import type {VoiceEntry} from './parts';
 import {placeAndDay} from './parts';
 import type {SiteDoubt} from './useSiteDoubt';
@@ -161,8 +161,14 @@ export function FinishDictation({
     },
     next ? goOn : goBack,
   );
+  // Payments, purchases and wishes that he told with all of it wait here.
+  const going = [
+    placeAndDay(dictation.object.name, workDate),
+    ...told.flatMap(({words, isEntered}) => (words && !isEntered ? inQuotes(words) : [])),
+    ...included(draft.buys).map(({name}) => `купить «${name}»`),
+  ].join('; ');
   const discarded = next
-    ? `Не будет проведено только это: ${placeAndDay(dictation.object.name, workDate)}. Остальное, что вы рассказали, останется.`
+    ? `Не будет проведено только это: ${going}. Остальное, что вы рассказали, останется.`
     : 'Выработка не будет проведена.';
   const askToDiscard = () => askBeforeLoss('Отбросить запись?', discarded, 'Отбросить', discard);
   return (
