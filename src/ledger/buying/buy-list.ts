@@ -9,6 +9,7 @@ import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {holdsWords, roundQty, searchedWords, similarMaterials, unitsAgree} from '#/domain';
+import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
@@ -269,14 +270,21 @@ export function serveByLater(
   deps: ServiceDeps,
 ): void {
   const brought = tx
-    .selectDistinct({id: purchases.id, created_at: purchases.created_at})
+    .selectDistinct({
+      id: purchases.id,
+      created_at: purchases.created_at,
+      llm_raw: purchases.llm_raw,
+    })
     .from(purchaseItems)
     .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
     .where(and(eq(purchaseItems.material_id, materialId), isNull(purchases.deleted_at)))
     .orderBy(purchases.created_at)
     .all();
-  for (const {id, created_at} of brought) {
-    const before = wanted.filter(item => item.updated_at < created_at);
+  const jobs = jobsAnswered(tx, brought);
+  for (const {id, created_at, llm_raw} of brought) {
+    // A receipt that was photographed at noon may be booked in the evening.
+    const boughtAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? created_at;
+    const before = wanted.filter(item => item.updated_at < boughtAt);
     const among = isOneOf(
       buyItems.id,
       before.map(item => item.id),

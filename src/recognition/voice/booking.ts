@@ -261,7 +261,9 @@ export function postDictation(
   const book = (tx: Database) => {
     const materials = listMaterials(tx);
     const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
-    saveVoiceBuys(tx, object.id, buys, deps, job.created_at);
+    // What he told as bought already is entered later, and is none of what he wants on top.
+    const since = dictation.result.bought?.length ? deps.now() : job.created_at;
+    saveVoiceBuys(tx, object.id, buys, deps, since);
     if (!hasWork(draft)) return;
     if (!workDate) throw new DomainError('Проверьте дату работ');
     const used = writtenOff(draft).map(line => writeoffLine(line, materials));

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
 import {discardJob, enqueueJob, getJob, listJobs, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -311,4 +312,23 @@ test('what all days came to is the price of none', () => {
   const all = days(books, dictate(NOW, works, [], {transcript: 'за всё пять тысяч'})());
   const sums = all.flatMap(({start}) => start.items.map(({spokenSum}) => spokenSum));
   expect(sums).toEqual([undefined, undefined]);
+});
+
+test.each([
+  ['told as bought already serves no wish of that telling', [{words: 'ленту взяла'}], NOW, [5]],
+  ['photographed before serves no later wish', [], '2026-03-13T09:00:00.000Z', [5]],
+  ['photographed since serves a wish', [], '2026-03-13T17:30:00.000Z', []],
+])('what was %s', (_, bought, photographedAt, wanted) => {
+  const {db, deps, house, socket, tape, buy, dictate, book} = openToldDays();
+  deps.at(photographedAt);
+  const context = {kind: 'receipt', object_id: house, ctx: {}} as const;
+  const id = enqueueJob(db, {payload_uri: 'a.jpg', context}, deps);
+  takeJob(db, id, 0);
+  settleJob(db, id, {status: 'done', result_json: '{}'});
+  const buys = [{name: 'Лента', material_match: tape, qty: 5, unit: 'м', who: 'self'}];
+  const day = dictate(NOW, [[socket, 1]], [], {bought, buys})();
+  deps.at('2026-03-13T18:00:00.000Z');
+  buy(tape, 10, 60_00, house, {source: 'receipt_llm', llm_raw: '{}'});
+  book(day);
+  expect(listOpenBuy(db).map(({qty}) => qty)).toEqual(wanted);
 });
