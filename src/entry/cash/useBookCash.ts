@@ -12,7 +12,7 @@ import {
 } from '#/domain';
 import {FIND_PURCHASE} from '#/entry/purchase/ReturnedGoods';
 import {billOfRest, forgivenBill} from '#/ledger/bills/billing';
-import {crewNamed} from '#/ledger/crews/crew-named';
+import {crewPaidBy} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
@@ -119,7 +119,7 @@ export function useBookCash(): (input: CashInput) => void {
           {text: 'Это аванс'},
         );
 
-      const crew = kind === 'out' && crewNamed(db, input.note ?? '');
+      const crew = crewPaidBy(db, input);
       const pay = (id: string) => {
         closing.begin();
         const params = {crew: id, amount: kopecksToInput(amount), date};

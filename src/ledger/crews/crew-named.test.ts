@@ -1,9 +1,17 @@
 import {expect, test} from 'vitest';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {buildBrigadeMap, saveBrigadeMap} from './brigade-map';
-import {crewNamed} from './crew-named';
+import {crewNamed, crewPaidBy} from './crew-named';
 
 const NAMES = ['Ашот Петросян', 'Ашот Григорян', 'Павел', 'Илья', 'Электрики', 'Бригада 5', 'Дима'];
+
+function openNamed() {
+  const db = memoryDb();
+  const crews = NAMES.map(called => ({id: called, name: called, objects: ['house', 'garage']}));
+  const invited = {id: 'invite', name: 'Сергей', objects: ['house'], invite: true};
+  saveBrigadeMap(db, buildBrigadeMap([...crews, invited]), fixedDeps());
+  return db;
+}
 
 test.each([
   ['отдал Илье пять тысяч аванс', 'Илья'],
@@ -19,9 +27,19 @@ test.each([
   ['дал Диме на инструмент', 'Дима'],
   ['вывоз мусора из дома', undefined],
 ])('«%s» means %s', (words, name) => {
-  const db = memoryDb();
-  const crews = NAMES.map(called => ({id: called, name: called, objects: ['house', 'garage']}));
-  const invited = {id: 'invite', name: 'Сергей', objects: ['house'], invite: true};
-  saveBrigadeMap(db, buildBrigadeMap([...crews, invited]), fixedDeps());
-  expect(crewNamed(db, words)?.name).toBe(name);
+  expect(crewNamed(openNamed(), words)?.name).toBe(name);
 });
+
+test.each([
+  ['other', 'аванс электрикам', true],
+  ['fuel', 'аванс электрикам', true],
+  ['fuel', 'бензин электрикам', false],
+  ['material', 'мелочи по электрике', false],
+  ['tools', 'перчатки электрикам', false],
+] as const)(
+  'an expense may be the payout of the crew that it names: %s, «%s»',
+  (category, note, may) => {
+    const found = crewPaidBy(openNamed(), {kind: 'out', category, note});
+    expect(found?.name).toBe(may ? 'Электрики' : undefined);
+  },
+);

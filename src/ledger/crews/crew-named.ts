@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import type {cashOps} from '#/db/schema/ledger';
 import type {BrigadeMark} from './brigade-map';
 import {readBrigadeMap} from './brigade-map';
 
@@ -26,4 +27,16 @@ export function crewNamed(db: Database, words: string): BrigadeMark | null {
     .sort((a, b) => b.score - a.score);
   const [best, next] = scored;
   return best && best.score > (next?.score ?? 0) ? best.crew : null;
+}
+
+const PETROL = /бензин|заправ|топлив|соляр|дизел/i;
+
+/** The crew whose payout an expense may be. A new one stands as fuel until another category is chosen. */
+export function crewPaidBy(
+  db: Database,
+  {kind, category, note}: Pick<typeof cashOps.$inferInsert, 'kind' | 'category' | 'note'>,
+): BrigadeMark | null {
+  const words = note ?? '';
+  const isMeant = category === 'other' || (category === 'fuel' && !PETROL.test(words));
+  return kind === 'out' && isMeant ? crewNamed(db, words) : null;
 }
