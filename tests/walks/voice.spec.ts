@@ -120,7 +120,8 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
 
   await page.goto(confirmation);
   await expect(page.getByRole('radio', {name: /^Прокладка кабеля · 110/}).first()).toBeChecked();
-  await post.click();
+  // What was to be bought stands on the list.
+  await button(page, 'Провести выработку').click();
   await answer(page, 'Эта запись уже проведена или отброшена');
   await button(page, 'Отбросить запись').click();
   await answer(page, 'Выработка не будет проведена.', 'Отбросить');
@@ -901,7 +902,7 @@ test('what was told with work on the wrong object goes along once the work is mo
   await page.getByRole('radio', {name: 'Гараж'}).click();
   await answer(page, 'Перенести выработку?', 'Перенести');
   await button(page, 'Сохранить изменения').click();
-  await answer(page, /на «Дом»:\s*• Купить: Гофра/, 'Перенести');
+  await answer(page, /на «Дом» записано:\s*• Купить: Гофра/, 'Перенести');
   await expect(button(page, 'Сохранить изменения')).toBeHidden();
   const wanted = await page.evaluate(() =>
     app.expoDb.getAllSync(

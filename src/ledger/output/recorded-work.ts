@@ -60,6 +60,8 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
   text: string;
   /** How much of each of those works and materials is entered again. */
   again: ReadonlyMap<string, Quantity>;
+  /** It names no room, and may have what is entered for others. */
+  hasOtherRooms: boolean;
   /** Names those works of which some is new, or the materials where no work is told again. */
   growth: readonly string[];
 }
@@ -231,7 +233,13 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const here = volumes(entered);
   const items = found.flatMap(record => record.items);
   const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
-  const again = new Map([...recorded].map(([id, there]) => [id, toldAgain(there, here.get(id)!)]));
+  const hasOtherRooms = found.some(({record}) => !customerZone(record.note));
+  const again = new Map(
+    [...recorded].map(([id, there]) => {
+      const told = toldAgain(there, here.get(id)!);
+      return [id, hasOtherRooms ? Math.max(there, told) : told];
+    }),
+  );
   const growthOf = (id: string, {name, unit}: Record<'name' | 'unit', string>) => {
     const more = roundQty(here.get(id)! - again.get(id)!);
     return more > 0 ? `${name}, ${qtyWithUnit(more, unit)}` : [];
@@ -247,6 +255,7 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     total: first.record.total,
     text: found.map(({record, ...lines}) => inWords(record, lines, here)).join('\n\n'),
     again,
+    hasOtherRooms,
     growth: [...new Set(growth)],
   };
 }

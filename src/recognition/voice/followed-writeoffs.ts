@@ -178,11 +178,11 @@ export function withWorks(
 export function withoutRecorded(
   db: Database,
   draft: VoiceConfirmDraft,
-  {note: room, records, again}: RecordedWork,
+  {note: room, records, again, hasOtherRooms}: RecordedWork,
   heard: readonly WorkVolume[],
 ): VoiceConfirmDraft {
   const isMeant = ({isFurther, room: told = draft.note}: VoiceWorkLine) =>
-    !isFurther && roomKey(told) === roomKey(room);
+    !isFurther && (hasOtherRooms || roomKey(told) === roomKey(room));
   const items = onlyNew(draft.items, again, line => (isMeant(line) ? line.work_match : null));
   const changed = withWorks(db, draft, items, heard);
   const writeoffs = onlyNew(changed.writeoffs, again, line =>

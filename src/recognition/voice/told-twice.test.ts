@@ -225,6 +225,21 @@ test('a day that is booked after the total in which it was counted is no new wor
   expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
 });
 
+test.each([
+  [10.5, []],
+  [3.5, ['7']],
+  [9, ['1,5']],
+])('of rooms told at noon, %d m in all from the evening are taken out at once', (all, left) => {
+  const {db, socket, dictate, asked, book} = openToldDays();
+  const rooms: Told = [[socket, 3.5, {room: 'Кухня'}], [socket, 7, {room: 'Ванная'}]]; // prettier-ignore
+  const noon = dictate('2026-03-10T10:00:00.000Z', rooms, []);
+  book(dictate('2026-03-10T17:00:00.000Z', [[socket, all]], [])());
+  const day = noon();
+  const rest = withoutRecorded(db, day.start, asked(day)!, day.heard);
+  expect(included(rest.items).map(({qty}) => qty)).toEqual(left);
+  expect(asked(day, rest)).toBeNull();
+});
+
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
