@@ -6,7 +6,8 @@ const card = (name: string, unit = 'м') => ({id: name, name, unit, stock_qty: 5
 test.each([
   ['the only one that it can be', [card('Гофра 16'), card('Кабель')], 'Гофра 16'],
   ['none of two sizes', [card('Гофра 16'), card('Гофра 20')], undefined],
-  ['none in another unit', [card('Гофра 16', 'шт')], undefined],
+  ['a coil of it', [card('Гофра 16, бухта 100 м', 'шт')], 'Гофра 16, бухта 100 м'],
+  ['none that is weighed', [card('Гофра 16', 'кг')], undefined],
   ['none without stock', [{...card('Гофра 16'), stock_qty: 0}], undefined],
 ])('conduit that lacks stock may be %s', (_, cards, found) => {
   const text = underOtherName([card('Гофра')], cards);

@@ -1,7 +1,6 @@
 import {similarMaterials} from './alike-materials';
 import type {AuditedName} from './audit-names';
 import {isCountedAlike} from './audit-names';
-import {isWeighed} from './pack-size';
 import type {Quantity} from './quantity';
 import {qtyWithUnit} from './quantity';
 import {isMeasure} from './work-units';
@@ -14,9 +13,9 @@ interface Stocked extends AuditedName {
 /** For a text that asks to enter a purchase: whoever has entered it under another name would have it twice. */
 export const PERHAPS_ENTERED = 'Если он уже внесён под другим названием, объедините карточки';
 
-/** No books go over from packs to kilos, but a purchase can be counted anew. */
+/** No books go over from packs to kilos or from coils to metres, but a purchase can be counted anew. */
 const isInPacks = (card: AuditedName, one: AuditedName): boolean =>
-  isWeighed(one.unit) && !isMeasure(card.unit);
+  isMeasure(one.unit) && !isMeasure(card.unit);
 
 /**
  * Where the stock may be that one of these lacks: on a card that seems to name the same material otherwise.

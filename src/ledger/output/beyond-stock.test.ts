@@ -9,6 +9,7 @@ test.each<[string, there: number, used: number[], beyond: number[], name?: strin
   ['told by work, by the norm together', 18.2, [10.5, 10.5], [2.8]],
   ['by the norm, all of it there', 21, [21], []],
   ['by the norm, little of it there', 10, [21], []],
+  ['by the norm, though it can’t have been laid of that', 15.8, [21], []],
   ['counted by the user', 18.2, [20], []],
   ['by the norm, the rest under another name', 18.2, [21], [], 'Плинтус 60'],
   ['by the norm, beside another thing', 18.2, [21], [2.8], 'Уголок'],

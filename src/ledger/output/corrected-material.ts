@@ -3,6 +3,7 @@ import type {CalledAlso, Quantity, WriteoffAllocation} from '#/domain';
 import {
   alikeMaterials,
   allocateWriteoff,
+  countsAs,
   isAboutSame,
   likeFirst,
   qtyOn,
@@ -181,6 +182,10 @@ function normsBehind(
   );
 }
 
+/** Glue may go twice as far, but nobody lays sixty metres of fifty: there the receipt is still to come. */
+const leastOfNorm = (unit: string): number =>
+  ['м', 'м²'].some(measure => countsAs(measure, unit)) ? 0.8 : 0.5;
+
 /**
  * What the norms ask for beyond what there is, where most of it is there: a norm only guesses. The rest of what lies
  * there under another name, or on another object, was used all the same. Nothing as long as anything else is short:
@@ -204,7 +209,7 @@ export function beyondStock(
   const isGuess = ({material_id, there, qty}: (typeof lacking)[number]) => {
     const card = byNorm.get(material_id)?.card;
     const isElsewhere = card && (lyingAs(db, objectId, card) ?? onOtherObject(db, objectId, card));
-    return card && there >= qty / 2 && !isElsewhere;
+    return card && there >= qty * leastOfNorm(card.unit) && !isElsewhere;
   };
   return lacking.every(isGuess)
     ? lacking.map(({material_id, there, qty}) => ({material_id, qty: roundQty(qty - there)}))
