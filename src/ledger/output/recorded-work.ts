@@ -109,8 +109,11 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
       said_at === undefined || (localDay(toldAt) === localDay(said_at) && (!isLater || told));
     // A day that is dictated again may have grown.
     const [whole, part] = isLater ? [there, here] : [here, there];
-    const isToldAgain = ({object_work_id: id}: WorkVolume) =>
-      said_at !== undefined && holds(whole.get(id)!, part.get(id)!);
+    const isOfRoom = Boolean(customerZone(record.note) && customerZone(entered.note));
+    const isToldAgain = ({object_work_id: id}: WorkVolume) => {
+      const [now, before] = [whole.get(id)!, part.get(id)!];
+      return said_at !== undefined && (holds(now, before) || (isOfRoom && isMeasured(now, before)));
+    };
     const isAgain = !mayBeFurther || works.some(line => isSame(line) || isToldAgain(line));
     return isAgain ? works : [];
   }
@@ -261,6 +264,9 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
 }
 
 const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(whole, part);
+
+/** «Примерно двадцать» at noon are eighteen in the evening; a further portion of a room is seldom as large. */
+const isMeasured = (now: Quantity, guess: Quantity) => now * 5 >= guess * 4;
 
 /** A rounded figure is no growth. */
 const toldAgain = (there: Quantity, here: Quantity): Quantity =>

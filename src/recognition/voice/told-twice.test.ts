@@ -240,6 +240,18 @@ test.each([
   expect(asked(day, rest)).toBeNull();
 });
 
+test.each([
+  ['Кабинет 207', 17, true],
+  ['Кабинет 207', 12, false],
+  [undefined, 17, false],
+])('a guess of 20 m at noon, in «%s» %d m in the evening: asked about %s', (room, qty, isAsked) => {
+  const {socket, dictate, asked, book} = openToldDays();
+  const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 20]], [], {room});
+  const evening = dictate('2026-03-10T17:00:00.000Z', [[socket, qty]], [], {room});
+  book(noon());
+  expect(asked(evening()) !== null).toBe(isAsked);
+});
+
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
