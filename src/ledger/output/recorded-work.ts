@@ -128,7 +128,9 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
 /** What both tell of, where the later telling has all that was done or used until then. */
 function inTotal(record: WorkAhead, entered: NewWork, told?: string): Set<string> {
   const {said_at = ''} = entered;
-  const isLater = Boolean(said_at) && (told ?? record.created_at) > said_at;
+  const toldAt = told ?? record.created_at;
+  // Of one breath, the later day is told last.
+  const isLater = Boolean(said_at) && toldAt + record.work_date > said_at + entered.work_date;
   const [whole, part] = isLater ? [record, entered] : [entered, record];
   const totals = isLater ? toldAsTotal(record) : (entered.totals ?? []);
   const isBefore = part.work_date <= whole.work_date;
@@ -180,11 +182,13 @@ function recordsOf(db: Database, entered: NewWork) {
   const all = candidates.flatMap(record => {
     const isOther = isOtherRoom(record.note, entered.note);
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
-    // Of one breath, each day and room has its own.
-    if (told && told === said_at && (isOther || record.work_date !== work_date)) return [];
+    // Of one breath, each day and room has its own, but for a total.
+    const isBeside = told !== undefined && told === said_at;
+    if (isBeside && isOther) return [];
     const isOfDay = told !== undefined && said_at !== undefined && days.includes(record.work_date);
     if (isOther && !(isOfDay && isToldAnew(record, entered))) return [];
-    const again = worksAgain(record, entered, told);
+    const isOtherDay = isBeside && record.work_date !== work_date;
+    const again = isOtherDay ? [] : worksAgain(record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);
     const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));

@@ -332,3 +332,20 @@ test.each([
   book(day);
   expect(listOpenBuy(db).map(({qty}) => qty)).toEqual(wanted);
 });
+
+test.each([false, true])(
+  'a total has the earlier days of its telling, booked after it: %s',
+  isLast => {
+    const books = openToldDays();
+    const {db, socket, dictate, asked, book} = books;
+    const works: Told = [
+      [socket, 30, {work_date: THURSDAY}],
+      [socket, 48, {work_date: TODAY, is_total: true}],
+    ];
+    const all = days(books, dictate(NOW, works, [])());
+    const [first, second] = isLast ? all.reverse() : all;
+    book(first!);
+    const rest = withoutRecorded(db, second!.start, asked(second!)!, second!.heard);
+    expect(included(rest.items).map(({qty}) => qty)).toEqual(isLast ? [] : ['18']);
+  },
+);
