@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {extraLine} from '#/domain';
+import {addStockMaterial} from '#/reports/lines/additions';
 import {startLines} from '#/reports/lines/draft-lines';
 import {storeIntro} from '#/reports/records/intro';
 import {createReport, getReportHead, saveDraft} from '#/reports/records/records';
@@ -7,12 +8,14 @@ import {sendReport} from '#/reports/sending/sent-reports';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import {DONE} from '../../../../tests/sync/three-devices';
 
-test.each(['nothing', 'a line', 'a text'])(
+test.each(['nothing', 'a line', 'material', 'a text'])(
   'once the phone has billed the days, the desk’s draft of them stays only with what was typed in it: %s',
   async typed => {
     const phone = await openSyncingBooks();
-    const {site, priced, work, later} = phone;
+    const {site, material, buy, priced, work, later} = phone;
     work(priced('Розетка', 350_00), 10);
+    const cable = material();
+    buy(cable, 10, 100_00, site);
     const desk = await phone.secondPhone();
     const devices = [phone, desk];
     const meet = async () => {
@@ -32,6 +35,11 @@ test.each(['nothing', 'a line', 'a text'])(
     if (typed === 'a line') {
       const edited = [...lines, extraLine('Доставка', 'усл', 1, 500_00)];
       saveDraft(desk.db, theirs, {period, lines: edited}, desk.deps);
+    }
+    if (typed === 'material') {
+      const taken = {materialId: cable, qty: 3, writeoff: true, markupPct: 0};
+      const line = addStockMaterial(desk.db, {objectId: site, period, ...taken}, desk.deps);
+      saveDraft(desk.db, theirs, {period, lines: [...lines, line]}, desk.deps);
     }
     if (typed === 'a text') storeIntro(desk.db, theirs, {typed: 'Добрый день!'}, desk.deps);
     sendReport(phone.db, ours, {period, lines, format: 'pdf'}, phone.deps);

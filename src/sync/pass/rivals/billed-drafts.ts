@@ -6,7 +6,7 @@ import {deleteDraft} from '#/reports/records/records';
 
 /**
  * Two devices had a draft of the same days, and one of them has been sent: nothing else can be billed for these. The
- * other goes, unless something was typed in it. Capture must be on.
+ * other goes, unless something was typed in it, or material taken for it. Capture must be on.
  */
 export function dropBilledDrafts(tx: Database, deps: ServiceDeps): void {
   const drafts = tx.values<[string]>(sql`
@@ -17,6 +17,6 @@ export function dropBilledDrafts(tx: Database, deps: ServiceDeps): void {
           AND sent.period_from <= draft.period_from AND sent.period_to >= draft.period_to)
       AND NOT EXISTS (
         SELECT 1 FROM report_lines
-        WHERE report_id = draft.id AND deleted_at IS NULL AND is_adjusted)`);
+        WHERE report_id = draft.id AND deleted_at IS NULL AND (is_adjusted OR is_stock))`);
   for (const [id] of drafts) if (reportIntro(tx, id) === NO_INTRO) deleteDraft(tx, id, deps);
 }
