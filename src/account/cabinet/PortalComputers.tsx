@@ -2,10 +2,10 @@ import {useIsFocused} from 'expo-router';
 import {useEffect, useState} from 'react';
 import {scopedKeloClient} from '#/server/clients';
 import type {PortalComputer} from '#/server/formats/team/cabinet';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {useWorkspaceActions} from '#/ui/workspace/context';
 import {computerRow, revokeComputer} from './computers';
 import {useCabinetTask} from './useCabinetTask';
 
@@ -16,7 +16,6 @@ type PortalComputersProps = {
 };
 
 export function PortalComputers({account, version}: PortalComputersProps) {
-  const {appAlert} = useWorkspaceActions();
   const [busy, run] = useCabinetTask(account);
   const [computers, setComputers] = useState<PortalComputer[]>([]);
   const isFocused = useIsFocused();
@@ -37,13 +36,11 @@ export function PortalComputers({account, version}: PortalComputersProps) {
   const revoke = (id: string) =>
     run(async api => setComputers(await revokeComputer(api, computers, id)));
   const askToRevoke = (id: string) =>
-    appAlert(
+    askBeforeLoss(
       'Отозвать доступ этого компьютера?',
       'Кабинет на нём закроется, а изменения с него, которые ещё не дошли до телефона, пропадут. Чтобы войти снова, понадобится подтверждение на телефоне.',
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Отозвать', style: 'destructive', onPress: () => revoke(id)},
-      ],
+      'Отозвать',
+      () => revoke(id),
     );
 
   if (computers.length === 0) return null;

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {hasAiConsent, revokeAiConsent} from '#/server/identity/ai-consent';
 import {runQueue} from '#/server/queue/queue-runner';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -17,13 +17,11 @@ export function AiConsentRow() {
     if (attempt(() => revokeAiConsent(appDb, seedDeps))) void runQueue();
   };
   const askToRevoke = () =>
-    appAlert(
+    askBeforeLoss(
       'Отозвать согласие на распознавание?',
       'Голос, фото и документы перестанут отправляться модели ИИ. Ручной ввод, склад, деньги и отчёты работают как раньше; записи, сделанные без согласия, подождут его.',
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Отозвать', style: 'destructive', onPress: revoke},
-      ],
+      'Отозвать',
+      revoke,
     );
   return (
     <>

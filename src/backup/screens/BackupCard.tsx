@@ -3,6 +3,7 @@ import {safetyCopyDate, shareBackup, undoRestore} from '#/backup/backups';
 import {onlyHereText} from '#/backup/only-here';
 import {appDb} from '#/db/app-db';
 import {formatDate, toIsoDate} from '#/domain';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
@@ -22,7 +23,7 @@ function safetyCopyDay(): string | null {
 }
 
 export function BackupCard() {
-  const {router, appAlert} = useWorkspaceActions();
+  const {router} = useWorkspaceActions();
   const [label, run] = useLabelledWork();
   const [safetyDay] = useDbQuery(safetyCopyDay);
   const [onlyHere] = useDbQuery(() => onlyHereText(appDb));
@@ -34,13 +35,11 @@ export function BackupCard() {
       beginAnew('/', `Данные возвращены к состоянию до восстановления.${accountAfterCopy(appDb)}`);
     });
   const askToUndo = () =>
-    appAlert(
+    askBeforeLoss(
       'Вернуть как было?',
       `Данные вернутся к состоянию на ${safetyDay} - перед восстановлением из копии или «Начать сначала». Всё, что внесено после, пропадёт.${accountAfterCopy(appDb)}`,
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Вернуть', style: 'destructive', onPress: undo},
-      ],
+      'Вернуть',
+      undo,
     );
 
   return (

@@ -17,6 +17,7 @@ import {setSetting} from '#/db/settings';
 import {formatMoment} from '#/domain';
 import {CONSENT_URL, LEGAL_PUBLISHED, PRIVACY_URL} from '#/domain/maker';
 import {openLink} from '#/platform/links';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -73,17 +74,11 @@ export function CloudBackupBlock() {
       }
     });
   const askToDisable = () =>
-    appAlert(
+    askBeforeLoss(
       'Выключить копию на сервере?',
       'Все копии этого ключа будут удалены с сервера. Копия в папку на телефоне продолжит работать.',
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Выключить и удалить',
-          style: 'destructive',
-          onPress: () => run(disableCloud),
-        },
-      ],
+      'Выключить и удалить',
+      () => run(disableCloud),
     );
 
   if (cloud.keyToSave) {

@@ -3,6 +3,7 @@ import {onlyHereText} from '#/backup/only-here';
 import {clearsSpace} from '#/backup/restore/reset-all-data';
 import {appDb} from '#/db/app-db';
 import {teamSpace} from '#/sync/capture/state';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -35,13 +36,11 @@ export function StartOverCard() {
       ],
     );
   const ask = () =>
-    appAlert(
+    askBeforeLoss(
       'Удалить все данные?',
       'Объекты, выработка, склад, закупки, деньги, отчёты, прайс и нормы будут удалены. Это для полного перезапуска, например, после теста.',
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {text: 'Дальше', style: 'destructive', onPress: askForCopy},
-      ],
+      'Дальше',
+      askForCopy,
     );
 
   return (

@@ -14,6 +14,7 @@ import {
 } from '#/team/member/reports/queue';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -142,18 +143,15 @@ function Actions({objectId, id, card}: ActionsProps) {
     () => leave({pathname: '/report/[objectId]', params: {objectId}}),
   );
   function askToRemove(): void {
-    appAlert('Удалить черновик?', 'Работы и закупки в учёте останутся.', [
-      CANCEL,
-      {text: 'Удалить', style: 'destructive', onPress: remove},
-    ]);
+    askBeforeLoss('Удалить черновик?', 'Работы и закупки в учёте останутся.', 'Удалить', remove);
   }
 
   function withdraw(): void {
-    const onPress = () => tellOwner(() => withdrawBrigadeReport(db, id, seedDeps));
-    appAlert(
+    askBeforeLoss(
       'Отозвать отчёт?',
       'Отчёт вернётся в черновики, записи снова можно править. Нужна связь, если отчёт уже ушёл.',
-      [CANCEL, {text: 'Отозвать', style: 'destructive', onPress}],
+      'Отозвать',
+      () => tellOwner(() => withdrawBrigadeReport(db, id, seedDeps)),
     );
   }
 

@@ -19,6 +19,7 @@ import {cancelPayment} from '#/team/owner/payouts/payments';
 import {retryPayout} from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {accountsOn} from './debts';
 import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
 
@@ -91,14 +92,9 @@ export function useReportsDesk(session: OwnerSession, object?: string) {
       );
     },
     sendBack: ({id}: OwnerReport, reason: string, done: () => void) =>
-      appAlert('Вернуть отчёт?', returnQuestion(reason), [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Вернуть',
-          style: 'destructive',
-          onPress: () => run(() => client.team.returnReport(space, id, reason).then(done)),
-        },
-      ]),
+      askBeforeLoss('Вернуть отчёт?', returnQuestion(reason), 'Вернуть', () =>
+        run(() => client.team.returnReport(space, id, reason).then(done)),
+      ),
     cancel: (payment: Payment) =>
       appAlert('Отменить выплату?', cancelQuestion(payment), [
         {text: 'Нет', style: 'cancel'},

@@ -5,6 +5,7 @@ import {requestMemberSync} from '#/team/hosts/team-sync';
 import type {Draft} from '#/team/member/drafts/draft-format';
 import {deleteDraft, deleteDraftLocally, retryDraft} from '#/team/member/drafts/free-drafts';
 import {returnToDraft} from '#/team/member/pass/cancels';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
@@ -47,8 +48,6 @@ function DraftCard({draft, isUnheard}: DraftCardProps) {
   );
 }
 
-const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
-
 function useDraftButtons(draft: Draft) {
   const db = useWorkspaceDb();
   const {router, appAlert} = useWorkspaceActions();
@@ -64,19 +63,20 @@ function useDraftButtons(draft: Draft) {
     appAlert(
       'Вернуть в черновики?',
       'Запись отзовём у владельца (нужна связь), потом её можно поправить и отправить снова.',
-      [CANCEL, {text: 'Вернуть', onPress: () => run(takeBack)}],
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Вернуть', onPress: () => run(takeBack)},
+      ],
     );
   const retry = () => {
     if (attempt(() => retryDraft(db, id))) requestMemberSync();
   };
-  const askToDelete = (title: string, message: string, remove: typeof deleteDraft) => () => {
-    const onPress = () => {
+  const askToDelete = (title: string, loss: string, remove: typeof deleteDraft) => () =>
+    askBeforeLoss(title, loss, 'Удалить', () => {
       if (attempt(() => remove(db, id))) {
         body.files.forEach(({uri}) => deleteUnusedPhoto(db, uri));
       }
-    };
-    appAlert(title, message, [CANCEL, {text: 'Удалить', style: 'destructive', onPress}]);
-  };
+    });
 
   const buttons: Record<DraftAction, {title: string; onPress: () => void}> = {
     edit: {title: 'Изменить', onPress: edit},

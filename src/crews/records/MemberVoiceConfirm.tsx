@@ -16,6 +16,7 @@ import {askAboutDay} from '#/ui/dates/ask-about-day';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -189,10 +190,12 @@ function Finish({job, object, date, entry}: FormProps & {date: string | null; en
     refreshQueueCounts();
   });
   const askToDiscard = () =>
-    appAlert('Отбросить запись?', 'Разбор голоса удалится, владельцу ничего не уйдёт.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Отбросить', style: 'destructive', onPress: discard},
-    ]);
+    askBeforeLoss(
+      'Отбросить запись?',
+      'Разбор голоса удалится, владельцу ничего не уйдёт.',
+      'Отбросить',
+      discard,
+    );
   return (
     <>
       <Button

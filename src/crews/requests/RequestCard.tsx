@@ -9,7 +9,7 @@ import {applyError} from '#/team/owner/apply/outcomes';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
 import {usedText} from '#/team/owner/inbox/inbox-row';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
@@ -58,15 +58,9 @@ export function RequestCard({session, req, materials, reason, busy, run}: Reques
 
   const isRejecting = reason.text !== null;
   const askToReject = (text: string) =>
-    appAlert('Отклонить запись?', `Бригада увидит причину: «${text}».`, [
-      {text: 'Отмена', style: 'cancel'},
-      {
-        text: 'Отклонить',
-        style: 'destructive',
-        onPress: () =>
-          run(() => session.client.team.reject(session.space, req.id, text).then(reason.close)),
-      },
-    ]);
+    askBeforeLoss('Отклонить запись?', `Бригада увидит причину: «${text}».`, 'Отклонить', () =>
+      run(() => session.client.team.reject(session.space, req.id, text).then(reason.close)),
+    );
 
   return (
     <Card>

@@ -1,6 +1,6 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {shareFile} from '#/platform/share';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {showError} from '#/ui/errors/show-error';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
@@ -24,10 +24,7 @@ export function PdfTile({uri, width = 84, height = 84, onDelete, wide}: PdfTileP
     );
   };
   const remove = () =>
-    appAlert('Убрать документ?', 'PDF удалится с телефона.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Убрать', style: 'destructive', onPress: () => onDelete?.(uri)},
-    ]);
+    askBeforeLoss('Убрать документ?', 'PDF удалится с телефона.', 'Убрать', () => onDelete?.(uri));
 
   if (wide) {
     return (

@@ -6,7 +6,7 @@ import {onKeys} from '#/platform/keyboard';
 import {keepsClicks} from '#/platform/layer-clicks';
 import {scrollsSideways} from '#/platform/mouse';
 import {shareFile} from '#/platform/share';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {showError} from '#/ui/errors/show-error';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
@@ -55,18 +55,11 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
   };
   const remove = () => {
     const uri = uris[shown]!;
-    appAlert('Удалить фото?', 'Фото удалится из записи.', [
-      {text: 'Отмена', style: 'cancel'},
-      {
-        text: 'Удалить',
-        style: 'destructive',
-        onPress: () => {
-          onDelete?.(uri);
-          if (count === 1) onClose();
-          else setPage(Math.min(shown, count - 2));
-        },
-      },
-    ]);
+    askBeforeLoss('Удалить фото?', 'Фото удалится из записи.', 'Удалить', () => {
+      onDelete?.(uri);
+      if (count === 1) onClose();
+      else setPage(Math.min(shown, count - 2));
+    });
   };
   const turn = (step: -1 | 1) => {
     if (!zoomed) pages.current?.scrollToOffset({offset: (shown + step) * width});

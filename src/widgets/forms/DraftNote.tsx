@@ -1,5 +1,5 @@
 import {draftSavedLabel} from '#/ledger/output/draft-pool';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 
@@ -11,17 +11,14 @@ type DraftNoteProps = {
 
 /** Says that a form goes on with what was entered on an earlier visit. */
 export function DraftNote({savedAt, onDrop}: DraftNoteProps) {
-  const askToDrop = () =>
-    appAlert('Начать заново?', 'То, что вы ввели здесь, пропадёт.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Начать заново', style: 'destructive', onPress: onDrop},
-    ]);
+  const askToDrop = (drop: () => void) =>
+    askBeforeLoss('Начать заново?', 'То, что вы ввели здесь, пропадёт.', 'Начать заново', drop);
   return (
     <>
       <Muted>
         {`Черновик от ${draftSavedLabel(savedAt) || 'прошлого раза'} - продолжаете с того же места.`}
       </Muted>
-      {onDrop && <TextLink title="Начать заново" onPress={askToDrop} />}
+      {onDrop && <TextLink title="Начать заново" onPress={() => askToDrop(onDrop)} />}
     </>
   );
 }
