@@ -6,6 +6,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {KeloClient} from '#/server/client/kelo-client';
 import {KeloError} from '#/server/errors';
+import {Listeners} from '#/ui/hooks/listeners';
 
 export const CHECK_INTERVAL_MS = 24 * 60 * 60_000;
 export const RETRY_AFTER_FAILURE_MS = 10 * 60_000;
@@ -15,11 +16,10 @@ export type Channel = 'site' | 'rustore';
 export type UpdateStatus = 'none' | 'required' | 'available';
 
 type VersionClient = Pick<KeloClient, 'version'>;
-type Listener = (info: AppVersion | null) => void;
 
 let request = new SharedRun<AppVersion | null>();
 let failedAt = 0;
-const listeners = new Set<Listener>();
+const listeners = new Listeners<[AppVersion | null]>();
 
 export function updateStatus(installed: number | null, info: AppVersion | null): UpdateStatus {
   if (installed === null || !info) return 'none';
@@ -81,10 +81,7 @@ export function dismissUpdate(db: Database, code: number, deps: ServiceDeps): vo
 }
 
 /** Calls back after every answer of the server. */
-export function onUpdateInfo(listener: Listener): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const onUpdateInfo = listeners.add;
 
 /** Callers share one request. When it fails, a forced one gets the error and any other the stored answer. */
 export async function checkForUpdate(
@@ -119,7 +116,7 @@ async function askAndStore(
     setSetting(db, 'update_info', JSON.stringify(info), deps);
     setSetting(db, 'update_channel', channel, deps);
     setSetting(db, 'update_checked_at', deps.now(), deps);
-    for (const listener of [...listeners]) listener(info);
+    listeners.tell(info);
     return info;
   } catch (error) {
     failedAt = Date.parse(deps.now());

@@ -1,3 +1,5 @@
+import {Listeners} from '#/ui/hooks/listeners';
+
 export type DialogButton = {
   text?: string;
   style?: 'cancel' | 'destructive' | 'default';
@@ -15,11 +17,11 @@ export type AppDialog = {
 
 let lastId = 0;
 let queue: readonly AppDialog[] = [];
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 function change(next: readonly AppDialog[]): void {
   queue = next;
-  for (const listener of [...listeners]) listener();
+  listeners.tell();
 }
 
 /** Queues a question or a message and returns at once; the answer arrives in the button's action. */
@@ -44,10 +46,7 @@ export function currentDialog(): AppDialog | null {
   return queue[0] ?? null;
 }
 
-export function subscribeDialog(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const subscribeDialog = listeners.add;
 
 /** The dialog goes first, so that one its action asks for waits behind those already queued. */
 export function closeDialog(id: number, button?: DialogButton): void {

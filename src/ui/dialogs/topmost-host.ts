@@ -1,16 +1,12 @@
 import {useLayoutEffect, useState, useSyncExternalStore} from 'react';
+import {Listeners} from '#/ui/hooks/listeners';
 
 let hosts: readonly symbol[] = [];
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 function change(next: readonly symbol[]): void {
   hosts = next;
-  for (const listener of [...listeners]) listener();
-}
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
+  listeners.tell();
 }
 
 /** True for the host mounted last, which lies on top of the others. */
@@ -20,5 +16,5 @@ export function useIsTopmostHost(): boolean {
     change([...hosts, host]);
     return () => change(hosts.filter(other => other !== host));
   }, [host]);
-  return useSyncExternalStore(subscribe, () => hosts.at(-1) === host);
+  return useSyncExternalStore(listeners.add, () => hosts.at(-1) === host);
 }

@@ -1,14 +1,16 @@
+import {Listeners} from './listeners';
+
 type Way = () => void;
 
 /** Has the user decide about what a screen holds, and takes the way unless he stays. */
 type Ask = (way: Way) => void;
 
 let holders: readonly Ask[] = [];
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 function change(next: readonly Ask[]): void {
   holders = next;
-  for (const listener of [...listeners]) listener();
+  listeners.tell();
 }
 
 /** Until it is let go, the screen holds something that is stored nowhere else. */
@@ -21,10 +23,7 @@ export function isAnyHeld(): boolean {
   return holders.length > 0;
 }
 
-export function subscribeHeld(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const subscribeHeld = listeners.add;
 
 /** For what ends all screens at once: each that holds something is asked first, the latest before the others. */
 export function leaveAllScreens(way: Way): void {

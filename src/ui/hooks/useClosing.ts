@@ -1,15 +1,13 @@
 import {useNavigation, useRoute} from 'expo-router';
 import {useEffect, useMemo} from 'react';
+import {Listeners} from './listeners';
 
 /** By the keys of their routes. */
 const closing = new Set<string>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 /** Calls back at once whenever a screen begins to close, or stays after all. */
-export function onClosing(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const onClosing = listeners.add;
 
 interface Closing {
   /** What the screen holds is about to be saved or given up: from now on it closes without a question. */
@@ -28,14 +26,14 @@ export function useClosing(): Closing {
       begin: () => {
         closing.add(key);
         try {
-          listeners.forEach(tell => tell());
+          listeners.tell();
         } catch (error) {
           screen.end();
           throw error;
         }
       },
       end: () => {
-        if (closing.delete(key)) listeners.forEach(tell => tell());
+        if (closing.delete(key)) listeners.tell();
       },
       isBegun: () => closing.has(key),
     }),

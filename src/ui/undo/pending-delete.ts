@@ -1,3 +1,5 @@
+import {Listeners} from '#/ui/hooks/listeners';
+
 /** How long a deleted record can be brought back. */
 export const UNDO_MS = 5000;
 
@@ -13,11 +15,9 @@ let waiting: {
   onDone: () => void;
   timer: ReturnType<typeof setTimeout>;
 } | null = null;
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
-function notify(): void {
-  for (const listener of [...listeners]) listener();
-}
+export const subscribePendingDelete = listeners.add;
 
 function finish(deleting: boolean): void {
   if (!waiting) return;
@@ -26,7 +26,7 @@ function finish(deleting: boolean): void {
   clearTimeout(timer);
   if (deleting) run();
   onDone();
-  notify();
+  listeners.tell();
 }
 
 /** Performs the deletion that waits, if there is one, now. */
@@ -48,16 +48,9 @@ export function deleteWithUndo(
 ): void {
   flushPendingDelete();
   waiting = {shown: {key, label}, run, onDone, timer: setTimeout(flushPendingDelete, delay)};
-  notify();
+  listeners.tell();
 }
 
 export function pendingDelete(): PendingDelete | null {
   return waiting?.shown ?? null;
-}
-
-export function subscribePendingDelete(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
 }

@@ -1,3 +1,4 @@
+import {Listeners} from '#/ui/hooks/listeners';
 import type {RuStoreApi} from './api';
 import type {Availability} from './flow';
 import {checkRuStore} from './flow';
@@ -8,21 +9,18 @@ const STORE_CHECK_INTERVAL_MS = 30 * 60_000;
 export class StoreWatch {
   private answer: Availability | null = null;
   private askedAt = 0;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(private readonly api: RuStoreApi) {}
 
   readonly lastAnswer = (): Availability | null => this.answer;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   async askIfDue(nowMs: number): Promise<void> {
     if (nowMs - this.askedAt < STORE_CHECK_INTERVAL_MS) return;
     this.askedAt = nowMs;
     this.answer = await checkRuStore(this.api);
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }
