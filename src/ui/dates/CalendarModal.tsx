@@ -1,14 +1,13 @@
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import {formatDate, toIsoDate} from '#/domain';
+import {formatDate, localNoon, toIsoDate} from '#/domain';
 import {chosenButton} from '#/platform/chosen-button';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
 import {Pressable} from '#/ui/kit/Pressable';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
-import type {MonthView} from './calendar-month';
-import {monthGrid, WEEKDAYS} from './calendar-month';
+import {monthGrid, monthOf, WEEKDAYS} from './calendar-month';
 import {MonthHead} from './MonthHead';
 
 type CalendarModalProps = {
@@ -18,16 +17,11 @@ type CalendarModalProps = {
   onClose: () => void;
 };
 
-function monthOf(iso: string): MonthView {
-  const day = new Date(`${iso}T12:00:00`);
-  return {year: day.getFullYear(), month: day.getMonth()};
-}
-
 /** A month to pick a day from; mounted only while it is open, so that it opens at the chosen day. */
 export function CalendarModal({value, max, onPick, onClose}: CalendarModalProps) {
   const palette = usePalette();
   const today = toIsoDate(new Date());
-  const [view, setView] = useState(() => monthOf(value ?? today));
+  const [view, setView] = useState(() => monthOf(localNoon(value ?? today)));
   return (
     <ModalLayer name="Календарь" onDismiss={onClose}>
       <View style={[styles.sheet, {backgroundColor: palette.surface, borderColor: palette.line}]}>

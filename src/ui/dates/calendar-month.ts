@@ -1,5 +1,5 @@
 import type {Period} from '#/domain';
-import {monthPeriod} from '#/domain';
+import {localNoon, monthPeriod} from '#/domain';
 
 /** A month on display; months are numbered 0 to 11. */
 export interface MonthView {
@@ -54,13 +54,7 @@ export function monthsAround(
   if (place(view) < place(current)) {
     return {previous: shiftMonth(view, -1), next: shiftMonth(view, 1)};
   }
-  const stops = [
-    current,
-    ...[...laterDays].sort().map(day => ({
-      year: Number(day.slice(0, 4)),
-      month: Number(day.slice(5, 7)) - 1,
-    })),
-  ];
+  const stops = [current, ...[...laterDays].sort().map(day => monthOf(localNoon(day)))];
   return {
     previous: stops.filter(stop => place(stop) < place(view)).at(-1) ?? shiftMonth(view, -1),
     next: stops.find(stop => place(stop) > place(view)) ?? null,
