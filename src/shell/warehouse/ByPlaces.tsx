@@ -8,6 +8,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {MemberMarks} from '#/widgets/crews/member-marks';
 import {whereabouts} from '#/widgets/places/place-options';
+import type {StockPlace} from './stock-texts';
 import {lineQty, takenFrom} from './stock-texts';
 
 /** The rows of a long screen: a card a place, with what lies there. */
@@ -15,30 +16,22 @@ export function placeRows(
   {general, objects}: ReturnType<typeof listWarehouseByObject>,
   marks: MemberMarks,
 ): ReactElement[] {
+  const warehouse = {id: '', name: 'Общий склад', isOwners: false, lines: general};
   const places = objects.map(({object_id: id, ...place}) => {
     return {...place, id, isOwners: marks.has(id)};
   });
   return [
-    ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}, places),
+    ...placeCard(warehouse, 'Пусто.', places),
     ...tellApart(places, place => marks.get(place.id)?.name ?? whereabouts(place)).flatMap(place =>
-      placeCard({...place, empty: 'На объекте ничего нет.'}),
+      placeCard(place, 'На объекте ничего нет.'),
     ),
   ];
 }
 
-interface Place {
-  /** Empty for the warehouse. */
-  id: string;
-  /** Nothing moves from there. */
-  isOwners?: boolean;
-  name: string;
-  lines: readonly StockLine[];
-  empty: string;
-}
-
 function placeCard(
-  {id, isOwners = false, name, lines, empty}: Place,
-  others: Parameters<typeof takenFrom>[1] = [],
+  {id, isOwners, name, lines}: StockPlace,
+  empty: string,
+  others: readonly StockPlace[] = [],
 ): ReactElement[] {
   return [
     <CardSlice key={`place-${id}`} first last={lines.length === 0}>

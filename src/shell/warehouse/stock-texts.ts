@@ -36,7 +36,8 @@ export function lineQty({own, customer, unit}: StockLine): string {
   return `${qtyWithUnit(own + customer, unit)}${ofCustomer}`;
 }
 
-interface Place {
+export interface StockPlace {
+  /** Empty for the warehouse. */
   id: string;
   name: string;
   /** Nothing moves from there. */
@@ -45,8 +46,9 @@ interface Place {
 }
 
 /** What the warehouse lacks was likely taken from an object, where the books still have it. */
-export function takenFrom({material_id, own}: StockLine, places: readonly Place[]) {
-  for (const {id, name, isOwners, lines} of own < 0 ? places : []) {
+export function takenFrom({material_id, own}: StockLine, places: readonly StockPlace[]) {
+  if (own >= 0) return null;
+  for (const {id, name, isOwners, lines} of places) {
     const lying = lines.find(line => line.material_id === material_id)?.own ?? 0;
     if (!isOwners && lying > 0) return {id, name, qty: Math.min(-own, lying)};
   }
