@@ -16,15 +16,14 @@ type Used = [table: keyof typeof BROUGHT, ids: string][];
  */
 export function usedHere(runner: SqlRunner): Used {
   if (!hasColumn(runner, 'writeoffs', 'elsewhere', 'bak')) return [];
-  const [here, there] = ['main', 'bak'].map(books =>
-    runner.all(`SELECT 1 FROM ${books}.purchases WHERE object_id IS NULL LIMIT 1`),
-  );
-  if (here!.length > 0 || there!.length === 0) return [];
+  const hasBought = (books: 'main' | 'bak') =>
+    runner.all(`SELECT 1 FROM ${books}.purchases WHERE object_id IS NULL LIMIT 1`).length > 0;
+  if (hasBought('main') || !hasBought('bak')) return [];
   return (['writeoffs', 'stock_moves'] as const).map(table => {
-    const [{ids}] = runner.all<{ids: string}>(`
+    const [used] = runner.all<{ids: string}>(`
       SELECT json_group_array(there.id) AS ids FROM bak.${table} there JOIN main.${table} here USING (id)
-      WHERE there.elsewhere AND NOT here.elsewhere`) as [{ids: string}];
-    return [table, ids];
+      WHERE there.elsewhere AND NOT here.elsewhere`);
+    return [table, used!.ids];
   });
 }
 
