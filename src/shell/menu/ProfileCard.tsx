@@ -1,9 +1,10 @@
 import {useFocusEffect} from 'expo-router';
-import {useCallback, useEffect, useRef, useState} from 'react';
+import {useCallback, useEffect, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {getSetting, setSetting} from '#/db/settings';
 import {onBackground} from '#/platform/app-state';
 import {attempt} from '#/ui/errors/show-error';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -49,10 +50,7 @@ export function ProfileCard() {
 
 /** Also when another screen covers this one, or another app does: the phone may end this one then. */
 function useWhenLeft(act: () => void): void {
-  const latest = useRef(act);
-  useEffect(() => {
-    latest.current = act;
-  });
-  useFocusEffect(useCallback(() => () => latest.current(), []));
-  useEffect(() => onBackground(() => latest.current()), []);
+  const latest = useLatest(act);
+  useFocusEffect(useCallback(() => () => latest.current(), [latest]));
+  useEffect(() => onBackground(() => latest.current()), [latest]);
 }

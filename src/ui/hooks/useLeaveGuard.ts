@@ -4,6 +4,7 @@ import {useCallback, useEffect, useRef} from 'react';
 import {holdPage} from '#/platform/page-history';
 import {holdScreen} from './held-screens';
 import {useClosing} from './useClosing';
+import {useLatest} from './useLatest';
 
 /** The steps that a user has been asked about: several forms may hold one screen. */
 const asked = new WeakSet<object>();
@@ -16,17 +17,14 @@ export function useLeaveGuard(held: boolean, onLeave: () => void): () => void {
   const navigation = useNavigation();
   const closing = useClosing();
   const goOn = useRef<(() => void) | null>(null);
-  const latest = useRef(onLeave);
-  useEffect(() => {
-    latest.current = onLeave;
-  });
+  const latest = useLatest(onLeave);
   const stop = useCallback(
     (way: () => void) => {
       if (closing.isBegun()) return way();
       goOn.current = way;
       latest.current();
     },
-    [closing],
+    [closing, latest],
   );
 
   usePreventRemove(held, ({data: {action}}) => {
@@ -56,7 +54,7 @@ export function useLeaveGuard(held: boolean, onLeave: () => void): () => void {
       navigation.addListener('beforeRemove', event => {
         if (!event.defaultPrevented) latest.current();
       }),
-    [navigation],
+    [navigation, latest],
   );
   return useCallback(() => {
     const way = goOn.current;

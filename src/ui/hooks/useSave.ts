@@ -1,8 +1,9 @@
 import {useFocusEffect} from 'expo-router';
-import {useCallback, useEffect, useRef} from 'react';
+import {useCallback, useRef} from 'react';
 import {showError} from '#/ui/errors/show-error';
 import {leave} from '#/ui/navigation/leave';
 import {useClosing} from './useClosing';
+import {useLatest} from './useLatest';
 
 const goBack = () => leave('/');
 
@@ -16,10 +17,7 @@ export function useSave<T = void, Given extends unknown[] = []>(
 ): (...given: Given) => void {
   const closing = useClosing();
   const saved = useRef(false);
-  const latest = useRef({run, close});
-  useEffect(() => {
-    latest.current = {run, close};
-  });
+  const latest = useLatest({run, close});
   useFocusEffect(
     useCallback(() => {
       saved.current = false;
@@ -44,6 +42,6 @@ export function useSave<T = void, Given extends unknown[] = []>(
         showError(error);
       }
     },
-    [closing],
+    [closing, latest],
   );
 }

@@ -1,6 +1,7 @@
-import {createContext, useCallback, useContext, useEffect, useRef, useState} from 'react';
+import {createContext, useCallback, useContext, useState} from 'react';
 import type {RefreshOperations} from './screen-refresh';
 import {ScreenRefresh} from './screen-refresh';
+import {useLatest} from './useLatest';
 
 /** Team sync lies above this room: its host fills this in around the screens. */
 export const TeamRefreshContext = createContext<RefreshOperations>({
@@ -12,9 +13,6 @@ export const TeamRefreshContext = createContext<RefreshOperations>({
 export function useScreenRefresh(askServer?: () => Promise<unknown>): () => Promise<void> {
   const team = useContext(TeamRefreshContext);
   const [refresh] = useState(() => new ScreenRefresh(team));
-  const ask = useRef(askServer);
-  useEffect(() => {
-    ask.current = askServer;
-  });
-  return useCallback(() => refresh.run(ask.current), [refresh]);
+  const ask = useLatest(askServer);
+  return useCallback(() => refresh.run(ask.current), [refresh, ask]);
 }

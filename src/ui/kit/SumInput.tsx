@@ -3,6 +3,7 @@ import {useEffect, useRef, useState} from 'react';
 import type {KeyboardTypeOptions, TextInput} from 'react-native';
 import {StyleSheet, Text, View} from 'react-native';
 import {keepsFocus} from '#/platform/keyboard';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {evalSum, holdsOperator} from '#/ui/numbers/sum';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
@@ -32,10 +33,7 @@ export function SumInput({value, onChangeText, onBlur, ...input}: SumInputProps)
     const sum = evalSum(value);
     if (sum !== null) onChangeText(sum);
   };
-  const latestWorkOut = useRef(workOut);
-  useEffect(() => {
-    latestWorkOut.current = workOut;
-  });
+  const latestWorkOut = useLatest(workOut);
   useEffect(() => () => stopWatching.current?.(), []);
 
   const append = (sign: string) => {

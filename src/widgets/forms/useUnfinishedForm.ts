@@ -4,6 +4,7 @@ import {isAppActive} from '#/platform/app-state';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {sameData} from '#/ui/hooks/query-runs';
 import {onClosing, useClosing} from '#/ui/hooks/useClosing';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {dropForm, holdForm, quietly, takeInput} from './unfinished-forms';
 import {useLossQuestion} from './useLossQuestion';
 
@@ -72,10 +73,7 @@ export function useUnfinishedForm(
 
 /** Says that what was entered before the phone ended the app is there again; null where nothing is. */
 export function useReturnQuestion(startOver: (() => void) | null): void {
-  const latest = useRef(startOver);
-  useEffect(() => {
-    latest.current = startOver;
-  });
+  const latest = useLatest(startOver);
   // One form may lie under another: each asks when the user sees it.
   const isAsked = useRef(false);
   useFocusEffect(
@@ -91,6 +89,6 @@ export function useReturnQuestion(startOver: (() => void) | null): void {
         },
         {text: 'Продолжить'},
       ]);
-    }, []),
+    }, [latest]),
   );
 }

@@ -1,8 +1,9 @@
-import {useEffect, useRef, useState} from 'react';
+import {useState} from 'react';
 import {StyleSheet} from 'react-native';
 import type {PhotoSource} from '#/platform/image-picker';
 import {isPdf, keepFile} from '#/platform/kept-files';
 import {showError} from '#/ui/errors/show-error';
+import {useLatest} from '#/ui/hooks/useLatest';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Muted} from '#/ui/kit/Text';
@@ -54,10 +55,7 @@ export function PhotoStrip({
   const photos = uris.filter(uri => !isPdf(uri));
 
   // A copy takes a while: its photo joins the list as it is by then.
-  const latest = useRef({uris, onChange});
-  useEffect(() => {
-    latest.current = {uris, onChange};
-  });
+  const latest = useLatest({uris, onChange});
   const change = (edit: (old: readonly string[]) => string[]) => {
     const next = edit(latest.current.uris);
     latest.current.uris = next;

@@ -1,5 +1,5 @@
 import {useLocalSearchParams, useSegments} from 'expo-router';
-import {useEffect, useRef} from 'react';
+import {useEffect} from 'react';
 import {z} from 'zod';
 import {appDb, seedDeps} from '#/db/app-db';
 import {getSetting, setSetting} from '#/db/settings';
@@ -8,6 +8,7 @@ import {photosOfEndedApp, pickerMark} from '#/platform/ended-picker';
 import type {PhotoOptions, PhotoSource, PickedPhoto} from '#/platform/image-picker';
 import {pickPhotos} from '#/platform/image-picker';
 import {fileExists} from '#/platform/kept-files';
+import {useLatest} from '#/ui/hooks/useLatest';
 
 const SETTING = 'photo_errand';
 
@@ -66,16 +67,13 @@ export type AskForPhotos = typeof pickPhotos;
 export function usePhotoErrand({params, held = [], onReturn}: ErrandOptions): AskForPhotos {
   const pathname = `/${useSegments().join('/')}`;
   const opened = useLocalSearchParams<Record<string, string>>();
-  const latest = useRef(onReturn);
-  useEffect(() => {
-    latest.current = onReturn;
-  });
+  const latest = useLatest(onReturn);
   useEffect(() => {
     if (returned?.pathname !== pathname) return;
     const brought = returned;
     returned = null;
     latest.current(brought);
-  }, [pathname]);
+  }, [pathname, latest]);
 
   return async (source: PhotoSource, options: PhotoOptions) => {
     const errand: Errand = {

@@ -1,11 +1,12 @@
 import {useFocusEffect} from 'expo-router';
-import {useCallback, useEffect, useRef, useState} from 'react';
+import {useCallback, useEffect, useState} from 'react';
 import {onForeground} from '#/platform/app-state';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {askForMicrophone, startRecording} from '#/platform/recorder';
 import {keepScreenOn} from '#/platform/screen-awake';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
+import {useLatest} from '#/ui/hooks/useLatest';
 import type {ClipHandler, Recorder, VoiceDevice, VoiceOptions, VoicePhase} from './voice-input';
 import {VoiceInput} from './voice-input';
 
@@ -35,21 +36,15 @@ export function useVoiceInput(
   const [phase, setPhase] = useState<VoicePhase>('idle');
   const [input] = useState(() => new VoiceInput(device, setPhase));
   const drop = useCallback(() => input.leave(), [input]);
-  const latest = useRef(options);
-  useEffect(() => {
-    latest.current = options;
-  });
-  useFocusEffect(useCallback(() => () => input.leave(latest.current?.onLeft), [input]));
+  const latest = useLatest(options);
+  useFocusEffect(useCallback(() => () => input.leave(latest.current?.onLeft), [input, latest]));
   const recording = phase === 'recording';
   const toggle = () => void input.toggle(onClip, options);
-  const send = useRef(toggle);
-  useEffect(() => {
-    send.current = toggle;
-  });
+  const send = useLatest(toggle);
   useEffect(() => (recording ? keepScreenOn() : undefined), [recording]);
   useEffect(
     () => (recording ? onForeground(() => input.comeBack(() => send.current())) : undefined),
-    [recording, input],
+    [recording, input, send],
   );
   return {
     recorder: input,
