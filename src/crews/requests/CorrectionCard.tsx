@@ -6,12 +6,10 @@ import {Muted} from '#/ui/kit/Text';
 import {correctionNote} from './inbox-card';
 import type {OwnerSession} from './owner-session';
 import {askToUndo} from './undo';
-import type {Decisions} from './useDecisions';
-
-type CorrectionCardProps = Decisions & {session: OwnerSession; req: OwnerRequest};
+import type {RequestProps} from './useDecisions';
 
 /** On an accepted record that nobody has asked about: what the owner can do if it is wrong. */
-export function CorrectionCard({session, req, busy, run}: CorrectionCardProps) {
+export function CorrectionCard({session, req, busy, run}: RequestProps) {
   const isBilled = useIsBilled(session, req);
   if (isBilled === null) return null;
   return (

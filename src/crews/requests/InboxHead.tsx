@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {ToRates} from '#/crews/rates/ToRates';
 import {formatRub} from '#/domain';
-import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
 import {inboxRow} from '#/team/owner/inbox/inbox-row';
@@ -18,13 +17,10 @@ import {
   missingRateNote,
 } from './inbox-card';
 import {MaterialTerms} from './MaterialTerms';
-import type {OwnerSession} from './owner-session';
-import type {Decisions} from './useDecisions';
-
-type InboxHeadProps = Decisions & {session: OwnerSession; req: OwnerRequest};
+import type {RequestProps} from './useDecisions';
 
 /** Whose request it is, where it stands, and what of it will enter the books. */
-export function InboxHead({req, ...deciding}: InboxHeadProps) {
+export function InboxHead({req, ...deciding}: RequestProps) {
   const {title, amount, chip} = inboxRow(req);
   const {unsupported, inReport, proposalsOpen} = inboxFlags(req);
   const isPriceless = req.kind === 'writeoff' || (proposalsOpen && amount === 0);

@@ -1,16 +1,12 @@
-import type {OwnerRequest} from '#/server/formats/team/requests';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Warning} from '#/ui/kit/Text';
 import {givenBefore} from './given-before';
 import {inboxFlags, termsLine} from './inbox-card';
-import type {OwnerSession} from './owner-session';
-import type {Decisions} from './useDecisions';
-
-type MaterialTermsProps = Decisions & {session: OwnerSession; req: OwnerRequest};
+import type {RequestProps} from './useDecisions';
 
 /** Who bears the cost of the crew's material, which an acceptance settles. */
-export function MaterialTerms({session, req, busy, run}: MaterialTermsProps) {
+export function MaterialTerms({session, req, busy, run}: RequestProps) {
   const {db, client, space} = session;
   const [given] = useDbQuery(() => givenBefore(db, req), [db, req]);
   const terms = termsLine(req);

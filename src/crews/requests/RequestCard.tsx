@@ -27,17 +27,14 @@ import {candidatesOf, knownLines, newMaterialLines, offeredChoices} from './mate
 import {MaterialButtons} from './MaterialButtons';
 import {MaterialChoices} from './MaterialChoices';
 import {MaterialTerms} from './MaterialTerms';
-import type {OwnerSession} from './owner-session';
 import {RejectForm} from './RejectForm';
 import {lineText, requestTitle} from './request-lines';
 import {RequestFiles} from './RequestFiles';
 import {ToCrewReport} from './ToCrewReport';
-import type {Decisions} from './useDecisions';
+import type {RequestProps} from './useDecisions';
 import {useMaterialPicks} from './useMaterialPicks';
 
-type RequestCardProps = Decisions & {
-  session: OwnerSession;
-  req: OwnerRequest;
+type RequestCardProps = RequestProps & {
   /** The owner's live materials. */
   materials: readonly ListedMaterial[];
   /** Why it is rejected. */

@@ -1,4 +1,3 @@
-import type {OwnerRequest} from '#/server/formats/team/requests';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -6,16 +5,10 @@ import {Body, Muted} from '#/ui/kit/Text';
 import type {Remark} from '#/widgets/forms/useRemarks';
 import type {UndoTexts} from './inbox-card';
 import {inboxFlags} from './inbox-card';
-import type {OwnerSession} from './owner-session';
 import {askToUndo, reverse} from './undo';
-import type {Decisions} from './useDecisions';
+import type {RequestProps} from './useDecisions';
 
-type UndoCardProps = Decisions & {
-  session: OwnerSession;
-  req: OwnerRequest;
-  texts: UndoTexts;
-  answer: Remark;
-};
+type UndoCardProps = RequestProps & {texts: UndoTexts; answer: Remark};
 
 /** An acceptance that the crew or the web cabinet wants undone. */
 export function UndoCard({session, req, texts, answer, busy, run}: UndoCardProps) {
