@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {isRecord} from '#/db/json-members';
 import {capitalized, isIsoDate, nearestKopeck, writtenNumber} from '#/domain';
 import {CalendarDate, Confidence, Kopecks, Match, Quantity, Warnings} from './value-formats';
 
@@ -112,7 +113,7 @@ function withNumbers(
   change: (number: number, written: unknown) => number,
 ): unknown {
   if (Array.isArray(value)) return value.map(item => withNumbers(item, names, change));
-  if (typeof value !== 'object' || value === null) return value;
+  if (!isRecord(value)) return value;
   const changed = Object.entries(value).map(([name, own]: [string, unknown]) => {
     const number = names.includes(name) ? asNumber(own) : null;
     return [

@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {isRecord} from '#/db/json-members';
 import {CONTENT_PACK_KINDS} from '#/domain';
 import {ContentValidationError} from './content-validation-error';
 import type {ContentPack} from './pack-formats';
@@ -88,9 +89,7 @@ export function parseContentBundle(manifestJson: unknown, files: ContentFiles): 
 }
 
 function versionOf(payload: unknown): number {
-  const version =
-    typeof payload === 'object' && payload !== null && 'version' in payload ? payload.version : 0;
-  return typeof version === 'number' ? version : 0;
+  return isRecord(payload) && typeof payload.version === 'number' ? payload.version : 0;
 }
 
 function namedFiles(manifest: ContentManifest): Set<string | undefined> {

@@ -1,6 +1,7 @@
 import {MIGRATION_JOURNAL, REQUEST_DRAFTS} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {columnsOf, quoted, tablesOf} from '#/backup/sql-runner';
+import {isRecord} from '#/db/json-members';
 import {storedJson} from '#/db/stored-json';
 
 const FILE = 'file://';
@@ -113,6 +114,6 @@ function* textsNamingFiles(runner: SqlRunner, table: string) {
 function addressesIn(content: unknown, key: string): {key: string; uri: string}[] {
   if (typeof content === 'string') return content.startsWith(FILE) ? [{key, uri: content}] : [];
   if (Array.isArray(content)) return content.flatMap(element => addressesIn(element, key));
-  if (typeof content !== 'object' || content === null) return [];
+  if (!isRecord(content)) return [];
   return Object.entries(content).flatMap(([name, member]) => addressesIn(member, name));
 }

@@ -1,3 +1,4 @@
+import {isRecord} from '#/db/json-members';
 import type {Choices, DeliveryChannel, PrefsPatch} from '#/server/formats/notify';
 import {DELIVERY_CHANNELS} from '#/server/formats/notify';
 
@@ -11,7 +12,7 @@ export function isEmptyPatch(patch: PrefsPatch): boolean {
 
 /** What of a stored value may be sent. */
 export function sanitizePatch(value: unknown): PrefsPatch {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) return {};
+  if (!isRecord(value)) return {};
   return choicesWhere(value as PrefsPatch, (id, _, on) => isGroupId(id) && typeof on === 'boolean');
 }
 

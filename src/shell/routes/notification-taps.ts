@@ -1,3 +1,4 @@
+import {isRecord} from '#/db/json-members';
 import {BUY_ID} from '#/notify/buy-reminder';
 import {EVENING_ID} from '#/notify/evening-reminder';
 import type {RouteTarget} from './targets';
@@ -16,8 +17,8 @@ export function targetForNotification(
   };
   if (identifier === EVENING_ID) return {pathname: '/receipt', params: {later: '1'}};
   if (identifier === BUY_ID) return buyList;
-  if (typeof data !== 'object' || data === null) return null;
-  if ('open' in data && data.open === 'buy') return buyList;
+  if (!isRecord(data)) return null;
+  if (data.open === 'buy') return buyList;
   if ('route' in data) return resolveRoute(data.route) ?? HOME;
   return 'group' in data ? HOME : null;
 }

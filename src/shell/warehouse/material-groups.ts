@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {membersOf} from '#/db/json-members';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
@@ -14,11 +15,7 @@ export const COLLAPSE_BY_DEFAULT_FROM = 13;
 export type OpenedGroups = Readonly<Record<string, boolean>>;
 
 export function readOpened(db: Database): OpenedGroups {
-  const stored = storedJson(getSetting(db, SETTING));
-  if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return {};
-  return Object.fromEntries(
-    Object.entries(stored).filter(([, opened]) => typeof opened === 'boolean'),
-  );
+  return membersOf(storedJson(getSetting(db, SETTING)), opened => typeof opened === 'boolean');
 }
 
 export function saveOpened(db: Database, opened: OpenedGroups, deps: ServiceDeps): void {
