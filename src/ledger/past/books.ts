@@ -20,6 +20,8 @@ export interface Moment {
 export interface Cost {
   /** Not rounded. */
   sum: number;
+  /** How much of it is the user's own. */
+  own: Quantity;
   /** How much of it was used before it was there, and has come since. */
   late: Quantity;
   priced: string | null;
@@ -241,7 +243,13 @@ export class CardBooks {
     const qty = ownOf(record);
     const price = this.average ?? (qty > 0 ? record.cost / qty : 0);
     const isTold = this.average !== null;
-    const cost = {sum: qty * price, late: 0, priced: isTold ? null : record.priced, isTold};
+    const cost = {
+      sum: qty * price,
+      own: qty,
+      late: 0,
+      priced: isTold ? null : record.priced,
+      isTold,
+    };
     this.costs.set(record.id, cost);
     this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
   }
@@ -264,6 +272,11 @@ export class CardBooks {
       part.qty = roundQty(part.qty - forgone);
       left = roundQty(left - forgone);
     }
+    const own = roundQty(cost.own - qty);
+    // A purchase had paid for the rest, which others have used then.
+    if (left > 0) cost.sum *= own / (own + left);
+    cost.late = Math.min(cost.late, own);
+    cost.own = own;
   }
 
   /** Takes out what was used before it was there, the oldest first: that is what was used last. */

@@ -376,6 +376,16 @@ const OF_CUSTOMER: Record<string, [(books: EditBooks, site: string) => unknown, 
       },
       [0, 1800],
     ],
+    'before a receipt for another object turned out to be of it': [
+      ({cable, material, buy, edit, writeOff, object}, site) => {
+        writeOff(9, site);
+        const items = [{material_id: material({name: 'Гофра'}), qty: 9, price: 200}];
+        const receipt = buy(9, 200, object('Дача'), {items});
+        buy(18, 0, site, {is_customer_supplied: true});
+        edit(receipt, {items: [{material_id: cable, qty: 9, price: 200}]});
+      },
+      [9, 0],
+    ],
     'to another object': [
       ({buy, writeOff, object}, site) => {
         writeOff(9, site);
