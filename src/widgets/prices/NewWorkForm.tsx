@@ -1,8 +1,9 @@
-import {useRef, useState} from 'react';
+import {useState} from 'react';
 import type {Money, WorkUnit} from '#/domain';
 import {parseQty, parseRubles, workUnits} from '#/domain';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {isBegun, typedWork} from '#/ledger/prices/typed-work';
+import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
@@ -76,21 +77,10 @@ export function NewWorkForm({
   buttonTitle = 'Добавить',
 }: NewWorkFormProps) {
   const {name, unit, qty, alsoDefault} = typed;
-  const [busy, setBusy] = useState(false);
-  // A second tap can come before the button is drawn disabled.
-  const adding = useRef(false);
-
+  const [busy, run] = useBusy();
   const price = priceOptional && !typed.price.trim() ? 0 : parseRubles(typed.price);
-  const add = async () => {
-    if (price === null || !unit || adding.current) return;
-    adding.current = true;
-    setBusy(true);
-    try {
-      await onAdd({name, unit, price, alsoDefault, qty});
-    } finally {
-      adding.current = false;
-      setBusy(false);
-    }
+  const add = () => {
+    if (price !== null && unit) run(() => onAdd({name, unit, price, alsoDefault, qty}));
   };
   return (
     <Card>
@@ -131,7 +121,7 @@ export function NewWorkForm({
       <Button
         title={buttonTitle}
         disabled={!name.trim() || !unit || price === null || busy}
-        onPress={() => void add()}
+        onPress={add}
       />
     </Card>
   );
