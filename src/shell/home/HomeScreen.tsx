@@ -10,7 +10,7 @@ import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {Card, CardSlice} from '#/ui/kit/Card';
+import {Card, cardSlices} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -70,7 +70,7 @@ export function HomeScreen() {
 }
 
 function objectRows({objects, balances}: HomeFigures, teamAvailable: boolean, marks: MemberMarks) {
-  const title = <Title>Объекты в работе</Title>;
+  const title = <Title key="title">Объекты в работе</Title>;
   if (objects.length === 0) {
     return [
       <Card key="none">
@@ -83,25 +83,22 @@ function objectRows({objects, balances}: HomeFigures, teamAvailable: boolean, ma
       </Card>,
     ];
   }
-  return [
-    <CardSlice key="title" first>
-      {title}
-    </CardSlice>,
-    ...objects.map(({id, name, margin, debt}, index) => {
+  return cardSlices([
+    title,
+    ...objects.map(({id, name, margin, debt}) => {
       const mark = marks.get(id);
       return (
-        <CardSlice key={id} last={index === objects.length - 1}>
-          <ListItem
-            leading={
-              <ObjectAvatar name={name} objectId={id} size={40} team={teamAvailable} mark={mark} />
-            }
-            title={name}
-            extra={mark && <MemberBrigadeChip mark={mark} />}
-            subtitle={`Маржа ${formatRub(margin)} · долг ${debtView(debt, formatRub).text}`}
-            onPress={() => router.push({pathname: '/object/[id]', params: {id}})}
-          />
-        </CardSlice>
+        <ListItem
+          key={id}
+          leading={
+            <ObjectAvatar name={name} objectId={id} size={40} team={teamAvailable} mark={mark} />
+          }
+          title={name}
+          extra={mark && <MemberBrigadeChip mark={mark} />}
+          subtitle={`Маржа ${formatRub(margin)} · долг ${debtView(debt, formatRub).text}`}
+          onPress={() => router.push({pathname: '/object/[id]', params: {id}})}
+        />
       );
     }),
-  ];
+  ]);
 }

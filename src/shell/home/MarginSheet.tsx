@@ -1,4 +1,4 @@
-import {useState} from 'react';
+import {Fragment, useState} from 'react';
 import {formatRub} from '#/domain';
 import {explainMargin} from '#/entry/margin/explain-margin';
 import {periodMoney} from '#/ledger/money/home-money';
@@ -12,7 +12,7 @@ import {
   objectMarginNote,
 } from '#/ledger/money/margin-texts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {Card, CardSlice} from '#/ui/kit/Card';
+import {Card, cardSlices} from '#/ui/kit/Card';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
 import {ListItem} from '#/ui/kit/ListItem';
@@ -42,15 +42,14 @@ export function MarginSheet() {
   const notes = marginNotes(money, objects).map(note => <Muted key={note}>{note}</Muted>);
   return (
     <LongScreen
-      rows={objects.map((object, index) => {
-        const isLast = index === objects.length - 1;
-        return (
-          <CardSlice key={object.id} first={index === 0} last={isLast}>
+      rows={cardSlices(
+        objects.map((object, index) => (
+          <Fragment key={object.id}>
             <ObjectRow object={object} />
-            {isLast && notes}
-          </CardSlice>
-        );
-      })}
+            {index === objects.length - 1 && notes}
+          </Fragment>
+        )),
+      )}
       foot={
         <>
           {objects.length === 0 && (

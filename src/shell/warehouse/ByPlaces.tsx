@@ -1,8 +1,9 @@
 import {router} from 'expo-router';
 import type {ReactElement} from 'react';
+import {Fragment} from 'react';
 import {tellApart} from '#/domain';
 import type {listWarehouseByObject, StockLine} from '#/ledger/stock/warehouse';
-import {CardSlice} from '#/ui/kit/Card';
+import {cardSlices} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted, Title} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -33,17 +34,21 @@ function placeCard(
   empty: string,
   others: readonly StockPlace[] = [],
 ): ReactElement[] {
-  return [
-    <CardSlice key={`place-${id}`} first last={lines.length === 0}>
+  return cardSlices([
+    <Fragment key={`place-${id}`}>
       <Title>{name}</Title>
       {lines.length === 0 && <Muted>{empty}</Muted>}
-    </CardSlice>,
-    ...lines.map((line, index) => (
-      <CardSlice key={`${id}-${line.material_id}`} last={index === lines.length - 1}>
-        <PlaceLine line={line} from={id} isOwners={isOwners} taken={takenFrom(line, others)} />
-      </CardSlice>
+    </Fragment>,
+    ...lines.map(line => (
+      <PlaceLine
+        key={`${id}-${line.material_id}`}
+        line={line}
+        from={id}
+        isOwners={isOwners}
+        taken={takenFrom(line, others)}
+      />
     )),
-  ];
+  ]);
 }
 
 type PlaceLineProps = {

@@ -6,7 +6,7 @@ import type {Database} from '#/db/database';
 import type {MaterialGroupKey} from '#/domain';
 import {groupMaterials} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
-import {CardSlice} from '#/ui/kit/Card';
+import {cardSlices} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
@@ -41,16 +41,10 @@ export function useMaterialGroups(
   };
   return blocks.flatMap(block => {
     const open = isOpened(opened, block.key, counts);
-    return [
-      <CardSlice key={block.key} first last={!open}>
-        <GroupHead block={block} open={open} onToggle={toggle} />
-      </CardSlice>,
-      ...(open ? block.items : []).map((material, index) => (
-        <CardSlice key={material.id} last={index === block.items.length - 1}>
-          {renderItem(material)}
-        </CardSlice>
-      )),
-    ];
+    return cardSlices([
+      <GroupHead key={block.key} block={block} open={open} onToggle={toggle} />,
+      ...(open ? block.items : []).map(renderItem),
+    ]);
   });
 }
 

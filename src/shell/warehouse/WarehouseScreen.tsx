@@ -68,7 +68,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     [db, view],
   );
   const groups = useMaterialGroups(db, materials, material => (
-    <MaterialItem material={material} places={places[material.id]} />
+    <MaterialItem key={material.id} material={material} places={places[material.id]} />
   ));
   const refresh = useScreenRefresh();
   const rows = {all: groups, places: byPlaces ? placeRows(byPlaces, marks) : [], buy: []}[view];
