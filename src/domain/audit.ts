@@ -506,10 +506,13 @@ export function repeatedId(entry: RepeatedEntry): string {
 export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
   const {name, object_name, date, firstDate, amount, times, crew, target} = entry;
   const place = object_name && ` · ${object_name}`;
-  const [same, paper] =
+  const same = target.screen === 'payment' ? 'Та же сумма стоит' : 'Те же строки и сумма стоят';
+  const isOne =
     target.screen === 'payment'
-      ? ['Та же сумма стоит', 'платёж']
-      : ['Те же строки и сумма стоят', 'чек'];
+      ? 'платёж один'
+      : target.screen === 'output'
+        ? 'это одна работа'
+        : 'чек один';
   return {
     id: repeatedId(entry),
     kind: 'repeated_entry',
@@ -518,7 +521,7 @@ export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFindin
     detail: crew
       ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
       : firstDate
-        ? `${same} за ${formatDate(firstDate)}. Если ${paper} один, откройте и удалите лишнюю запись.`
+        ? `${same} за ${formatDate(firstDate)}. Если ${isOne}, откройте и удалите лишнюю запись.`
         : `День, объект и ${amount ? 'сумма' : 'количество'} одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.`,
     target,
   };

@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {objects} from '#/db/schema/ledger';
+import {objects, purchases} from '#/db/schema/ledger';
+import {teamState} from '#/db/schema/team';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
@@ -179,4 +180,46 @@ it('names work that two devices have entered, and no other of that day', () => {
   ]);
   enter('Бригада «Север»: балкон', chasing, 10);
   expect(repeatedEntries(db)).toMatchObject([{times: 3, target: {id: again}}]);
+});
+
+it.each<[string, {elsewhere?: number; qty?: number; doc_date?: string}, boolean]>([
+  ['on the other device', {}, true],
+  ['on this device, too', {elsewhere: 0}, false],
+  ['there in another quantity', {qty: 50}, false],
+  ['there for another day', {doc_date: '2026-03-09'}, false],
+])(
+  'names a purchase that stands under another name of its new material: %s',
+  (_, {elsewhere = 1, qty = 100, doc_date = DAY}, isNamed) => {
+    const {db, house, material, buy} = openPaid();
+    const first = buy(material({name: 'Обои флизелин'}), 100, 20_00, house);
+    db.update(purchases)
+      .set({elsewhere: elsewhere === 1})
+      .where(eq(purchases.id, first))
+      .run();
+    const price = 2000_00 / qty;
+    const id = buy(material({name: 'Обои флизелиновые'}), qty, price, house, {doc_date});
+    const named = {name: 'Закупка', times: 2, amount: 2000_00, target: {id}};
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+  },
+);
+
+it.each<[string, {days: number[]; rooms?: [string, string]; isAlone?: boolean}, boolean]>([
+  ['the day before', {days: [20, 21]}, true],
+  ['the day before, as told by one device', {days: [20, 21], isAlone: true}, false],
+  ['the day before in another room', {days: [20, 21], rooms: ['Коридор', 'Кухня']}, false],
+  ['two days before', {days: [19, 21]}, false],
+  ['day after day', {days: [19, 20, 21]}, false],
+])('names work that stands for %s, too', (_, {days, rooms = [], isAlone = false}, isNamed) => {
+  const {db, object, priced, work} = openWorkBooks();
+  if (!isAlone) db.update(teamState).set({other_device: 1}).run();
+  const house = object();
+  const papering = priced(house, 400);
+  const ids = days.map((day, i) =>
+    work(house, papering, {work_date: `2026-03-${day}`, note: rooms[i] ?? 'Коридор'}),
+  );
+  const named = {
+    ...{name: 'Выработка', times: 2, firstDate: '2026-03-20', date: '2026-03-21'},
+    target: {id: ids.at(-1)},
+  };
+  expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
 });

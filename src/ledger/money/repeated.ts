@@ -26,7 +26,8 @@ import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
 import {aboutSum, DAY_MS, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
-import type {PurchaseInput} from '#/ledger/buying/purchases';
+import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
+import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
 import {crewNamed} from '#/ledger/crews/crew-named';
 import {isOwnObject} from '#/ledger/crews/links';
@@ -296,7 +297,7 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
   const alike = groupBy(bought, one =>
     [one.object_id, one.is_customer_supplied, boughtKey(one)].join(),
   );
-  return [...alike.values()].flatMap(same => {
+  return [...alike.values(), ...underOtherNames(bought)].flatMap(same => {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
     const ofDays = [...groupBy(same, ({doc_date}) => doc_date).values()];
@@ -311,6 +312,22 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
       };
     });
   });
+}
+
+/** Two devices may each have given the new material of one purchase a name of its own. */
+function underOtherNames<Known extends Purchase & Bought>(bought: readonly Known[]) {
+  const figuresOf = ({materials}: Known) =>
+    materials.map(({qty, amount}) => [qty, amount].join(':'));
+  const alike = groupBy(bought, one =>
+    [one.object_id, one.doc_date, one.is_customer_supplied, ...figuresOf(one).sort()].join(),
+  );
+  return [...alike.values()].filter(
+    ([one, other, ...more]) =>
+      other &&
+      more.length === 0 &&
+      one.elsewhere !== other.elsewhere &&
+      boughtKey(one) !== boughtKey(other),
+  );
 }
 
 /** Sums that come once are most, and are passed over before any days are compared. */

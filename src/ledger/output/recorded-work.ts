@@ -22,6 +22,7 @@ import {
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
+import {hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {isOtherRoom} from './same-room';
@@ -296,7 +297,10 @@ function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): 
   return [head.filter(Boolean).join(' · '), ...new Set(lines)].join('\n');
 }
 
-/** Work that stands in the books several times alike: no device asks about what another one is entering. */
+/**
+ * Work that stands in the books several times alike: no device asks about what another one is entering. That may stand
+ * there for the day before or after, but not what is done day after day.
+ */
 export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
   const {id, object_id, work_date: date, total: amount, note, llm_raw, created_at} = outputs;
   const isWanted = and(which, isNull(outputs.deleted_at));
@@ -306,6 +310,13 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     .where(isWanted)
     .groupBy(object_id, date, amount)
     .having(gt(count(), 1));
+  const ofTwoDays = db
+    .select({object_id, amount})
+    .from(outputs)
+    .where(and(isWanted, hadOtherDevice(db) ? undefined : sql`0`))
+    .groupBy(object_id, amount)
+    .having(sql`count(*) = 2 AND julianday(max(${date})) - julianday(min(${date})) = 1`);
+  const isOfTwoDays = sql`(${object_id}, ${amount}) in ${ofTwoDays}`;
   const {output_id, object_work_id, qty} = outputItems;
   const lines = db
     .select({packed: sql`json_group_array(json_array(${object_work_id}, ${qty}))`})
@@ -315,14 +326,14 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     [...summedQty(JSON.parse(packed) as [string, Quantity][])].sort().join(),
   );
   const records = db
-    .select({id, object_id, date, amount, note, llm_raw, works})
+    .select({id, object_id, date, amount, note, llm_raw, works, isOfTwoDays})
     .from(outputs)
-    .where(and(isWanted, sql`(${object_id}, ${date}, ${amount}) in ${ofOneSum}`))
+    .where(and(isWanted, or(sql`(${object_id}, ${date}, ${amount}) in ${ofOneSum}`, isOfTwoDays)))
     .orderBy(created_at)
     .all()
     .filter(record => toldAsFurther(record).size === 0);
-  const alike = groupBy(records, ({object_id, date, amount, works}) =>
-    [object_id, date, amount, works].join(),
+  const alike = groupBy(records, ({object_id, date, amount, works, isOfTwoDays}) =>
+    [object_id, isOfTwoDays ? '' : date, amount, works].join(),
   );
   return [...alike.values()]
     .flatMap(byRoom)
@@ -330,9 +341,11 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     .map(same => {
       // A crew is paid for its own record, so that one stays.
       const own = same.filter(({note}) => !crewInNote(note));
-      const {id, object_id, date, amount} = own.at(-1) ?? same.at(-1)!;
+      const {id, object_id, amount} = own.at(-1) ?? same.at(-1)!;
       const target = {screen: 'output', id, object_id} as const;
-      return {name: 'Выработка', date, object_id, amount, times: same.length, target};
+      const [date, firstDate] = [...new Set(same.map(one => one.date))].sort().reverse();
+      const entry = {name: 'Выработка', date: date!, object_id, amount, times: same.length, target};
+      return firstDate ? {...entry, firstDate} : entry;
     });
 }
 
