@@ -12,7 +12,7 @@ const purchase = requestWith({
   lines: [{...ITEM_LINE, qty: 1234.5, price: 12345}],
 });
 const db = memoryDb();
-const typed = (qty: string, price = '123.45', rest: Partial<EditForm> = {}): EditForm => ({
+const typed = (qty: string, price = '123,45', rest: Partial<EditForm> = {}): EditForm => ({
   date: DAY,
   note: '',
   lines: [{qty, price}],
@@ -32,8 +32,8 @@ describe("the owner's edit", () => {
   it.each([
     typed('1234'),
     typed('1234,5', '120'),
-    typed('1234,5', '123.45', {note: 'без чека'}),
-    typed('1234,5', '123.45', {date: null}),
+    typed('1234,5', '123,45', {note: 'без чека'}),
+    typed('1234,5', '123,45', {date: null}),
   ])('is a change: %j', form => expect(isChanged(purchase, form)).toBe(true));
 
   const ref = uuid(7);

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatDate, roundQty, toIsoDate} from '#/domain';
+import {formatDate, kopecksToInput, roundQty, toIsoDate} from '#/domain';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
@@ -36,7 +36,7 @@ export function readPrice(text: string): Money | null {
 export function startTexts({lines}: OwnerRequest): LineTexts[] {
   return lines.map(line => ({
     qty: qtyToInput(roundQty(line.qty)),
-    price: isWorkLine(line) ? '' : String(line.price / 100),
+    price: isWorkLine(line) ? '' : kopecksToInput(line.price),
   }));
 }
 

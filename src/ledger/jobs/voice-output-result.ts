@@ -52,6 +52,8 @@ const VoiceOutputWriteoffSchema = z.object({
 });
 
 const VoiceOutputBuySchema = z.object({
+  /** For which it is wanted, if not for that of the whole. */
+  site: Read.textIfAny.optional(),
   name: Read.name,
   material_match: Read.match,
   qty: Read.qtyOrNone,

@@ -176,6 +176,25 @@ test('days that were told together and are told once more are known one by one',
   expect(left).toEqual([false, false]);
 });
 
+test.each<[string, more: Told]>([
+  ['work', [['', 2, {site: GARAGE, work_date: MONDAY}]]],
+  ['no work', []],
+])('what is wanted for another object stands there, where %s is told of it', (_, more) => {
+  const books = openToldDays();
+  const {socket, dictate} = books;
+  const wish = {material_match: null, qty: 1, unit: 'м', who: 'self'};
+  const buys = [
+    {...wish, name: 'Гофра'},
+    {...wish, name: 'Щит', site: GARAGE},
+  ];
+  const works: Told = [[socket, 1], ...more.map(([, ...told]): Told[0] => [socket, ...told])];
+  const wanted = days(books, dictate(NOW, works, [], {buys})());
+  expect(wanted.map(({object, start}) => [object.name, start.buys.map(({name}) => name)])).toEqual([
+    ['Дом', ['Гофра']],
+    ['Гараж', ['Щит']],
+  ]);
+});
+
 test('the recording stays with one of its days', () => {
   const {db, deps, house, dictate, socket} = openToldDays();
   const context = {kind: 'voice_output', object_id: house, ctx: {today: TODAY}} as const;

@@ -10,7 +10,7 @@ import {
   namedDay,
   splitJob,
 } from '#/ledger/jobs/jobs';
-import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import type {ToldSum, VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {PLACES, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {isByNorm} from '#/ledger/output/corrected-material';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
@@ -34,6 +34,7 @@ interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
   order: string;
   items: Work[];
   writeoffs: Material[];
+  buys: VoiceOutputBuy[];
 }
 
 const volumesOf = (items: readonly Work[]) =>
@@ -41,7 +42,8 @@ const volumesOf = (items: readonly Work[]) =>
 
 const isCorrection = ({is_correction = false}: Work) => is_correction;
 
-const hasPlace = ({site, work_date}: Partial<Work>) => Boolean(site || work_date);
+const hasPlace = ({site, work_date}: Pick<Work, 'site' | 'work_date'>) =>
+  Boolean(site || work_date);
 
 /** By day and object. What names none that is in work stays on the object `here`, by itself. */
 function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: string): Part[] {
@@ -61,7 +63,7 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
   };
   const partOf = (line: Partial<Work>): Part => {
     const {key, ...place} = placeOf(line);
-    const part = parts.get(key) ?? {...place, items: [], writeoffs: []};
+    const part = parts.get(key) ?? {...place, items: [], writeoffs: [], buys: []};
     parts.set(key, part);
     return part;
   };
@@ -98,7 +100,15 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     const part = likely.find(one => one === ofWhole) ?? likely[0] ?? partOf({});
     part.writeoffs.push(...used);
   }
-  return [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
+  // A wish has no day: that of another object goes with whatever was done there.
+  for (const line of told.buys.filter(one => one.site)) {
+    const {object_id} = placeOf({site: line.site});
+    const there = [...parts.values()].find(part => part.object_id === object_id);
+    (there ?? partOf({site: line.site})).buys.push(line);
+  }
+  const sorted = [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
+  sorted[0]?.buys.push(...told.buys.filter(one => !one.site));
+  return sorted;
 }
 
 /** The model has read the price list of the object that he spoke on. */
@@ -120,7 +130,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   if (context?.kind === 'voice_receipt') return sortBought(db, job!, deps);
   if (!job || context?.kind !== 'voice_output' || context.team || !context.object_id) return;
   const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
-  if (!told || ![...told.items, ...told.writeoffs].some(hasPlace)) return;
+  if (!told || ![...told.items, ...told.writeoffs, ...told.buys].some(hasPlace)) return;
   const here = context.object_id;
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, saidOn);
@@ -142,7 +152,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     // The room of today's work says nothing of yesterday's that is corrected.
     const room =
       part.items.every(isCorrection) === told.items.every(isCorrection) ? told.room : null;
-    const whole = {...told, ...money, room, buys: ofFirst(told.buys), warnings};
+    const whole = {...told, ...money, room, warnings};
     return {object_id, result: {...whole, ...part, items, transcript: told.transcript + mark}};
   });
   splitJob(db, job, answers, deps);
