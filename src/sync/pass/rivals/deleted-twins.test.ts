@@ -27,26 +27,27 @@ async function openTwins() {
     }
   };
   await sync(books, desk, books);
-  const done = (qty: number) => ({
-    ...{object_id: site, work_date: DAY, items: [{object_work_id: socket, qty}]},
+  const done = (qty: number, work_date = DAY) => ({
+    ...{object_id: site, work_date, items: [{object_work_id: socket, qty}]},
     writeoffs: [],
   });
-  const bought = {
-    doc_date: DAY,
-    object_id: site,
-    items: [{material_id: cable, qty: 5, price: 100}],
-  };
+  /** Each device has its own name for what is new. */
+  const bought = (doc_date: string, name: string) => ({
+    ...{doc_date, object_id: site},
+    items: [{new_material: {name, unit: 'м', is_consumable: false}, qty: 5, price: 100}],
+  });
   const used = {material_id: cable, qty: 0.5, object_id: site, for_date: DAY};
   const left = {material_id: cable, qty: 0.25, from_object_id: site, move_date: DAY};
-  const paid = {kind: 'in', category: 'customer_payment', op_date: DAY, amount: 900} as const;
+  const paid = {kind: 'in', category: 'customer_payment', amount: 900} as const;
   const kinds = {
     outputs: {
-      enter: ({db, deps}: Device) => createOutput(db, done(30), deps),
+      enter: ({db, deps}: Device, day = DAY) => createOutput(db, done(30, day), deps),
       remove: deleteOutput,
       isOne: 'total = 1050000',
     },
     purchases: {
-      enter: ({db, deps}: Device) => createManualPurchase(db, bought, deps),
+      enter: ({db, deps}: Device, day = DAY) =>
+        createManualPurchase(db, bought(day, db === books.db ? 'Обои' : 'Плёнка'), deps),
       remove: deletePurchase,
       isOne: 'total = 500',
     },
@@ -61,7 +62,8 @@ async function openTwins() {
       isOne: 'qty = 0.25',
     },
     cash_ops: {
-      enter: ({db, deps}: Device) => createCashOp(db, {...paid, object_id: site}, deps),
+      enter: ({db, deps}: Device, op_date = DAY) =>
+        createCashOp(db, {...paid, op_date, object_id: site}, deps),
       remove: deleteCashOp,
       isOne: 'amount = 900',
     },
@@ -72,13 +74,13 @@ async function openTwins() {
 describe.each(['outputs', 'purchases', 'writeoffs', 'stock_moves', 'cash_ops'] as const)(
   'of two %s entered twice',
   table => {
-    async function open() {
+    async function open(days: readonly string[] = []) {
       const twins = await openTwins();
       const {enter, remove, isOne} = twins.kinds[table];
-      const ids = twins.devices.map(device => {
+      const ids = twins.devices.map((device, at) => {
         twins.later(60);
         twins.desk.deps.at(twins.deps.now());
-        return enter(device);
+        return enter(device, days[at]);
       });
       await twins.sync(...twins.devices, ...twins.devices);
       const live = `SELECT id FROM ${table} WHERE deleted_at IS NULL AND ${isOne}`;
@@ -90,6 +92,15 @@ describe.each(['outputs', 'purchases', 'writeoffs', 'stock_moves', 'cash_ops'] a
 
     test('one stays where each device deletes another one', async () => {
       const {books, desk, removeOn, sync, standing} = await open();
+      removeOn(books, 0);
+      removeOn(desk, 1);
+      await sync(books, desk, books, desk);
+      expect(standing()).toEqual([1, 1]);
+    });
+
+    const isOfAnyDay = table !== 'writeoffs' && table !== 'stock_moves';
+    test.runIf(isOfAnyDay)('one stays of those of two days, too', async () => {
+      const {books, desk, removeOn, sync, standing} = await open([DAY, '2026-03-11']);
       removeOn(books, 0);
       removeOn(desk, 1);
       await sync(books, desk, books, desk);
@@ -116,9 +127,14 @@ describe.each(['outputs', 'purchases', 'writeoffs', 'stock_moves', 'cash_ops'] a
   },
 );
 
+test.each<[string, (days: readonly string[]) => (device: Device, at: number) => () => void]>([])(
+  'x',
+  () => undefined,
+);
+
 test('a corrected work is not taken for a deleted one', async () => {
   const {books, desk, devices, kinds, done, sync} = await openTwins();
-  const [first, second] = devices.map(kinds.outputs.enter);
+  const [first, second] = devices.map(device => kinds.outputs.enter(device));
   await sync(...devices, ...devices);
   updateOutput(books.db, first!, done(20), books.deps);
   deleteOutput(desk.db, second!, desk.deps);

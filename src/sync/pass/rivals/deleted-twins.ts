@@ -2,6 +2,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
+import {DAYS_APART} from '#/ledger/buying/booked-before';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {standing} from '#/ledger/trash/versions';
 import type {Entity} from '#/server/formats/team-records';
@@ -13,14 +14,28 @@ const linesOf = (table: string, link: string, what: string) => `(
   SELECT group_concat(line) FROM (
     SELECT ${what} || ' ' || qty AS line FROM ${table} WHERE ${link} = one.id ORDER BY 1))`;
 
-/** What a record says, by which the user knows it for one that he has entered twice. */
-const SAYINGS: Partial<Record<Entity, string>> = {
-  outputs: `work_date || ' ' || total || ' ' || ${linesOf('output_items', 'output_id', 'object_work_id')}`,
-  purchases: `doc_date || ' ' || total || ' ' || ${linesOf('purchase_items', 'purchase_id', 'material_id')}`,
-  writeoffs: "iif(output_id IS NULL, for_date || ' ' || material_id || ' ' || qty, NULL)",
-  stock_moves:
-    "move_date || ' ' || qty || ' ' || ifnull(from_object_id, '') || ' ' || ifnull(to_object_id, '')",
-  cash_ops: "op_date || ' ' || amount || ' ' || kind || ' ' || category",
+/**
+ * What a record says, by which the user knows it for one that he has entered twice, and its day: how many days apart
+ * the same may stand in the books. New material may have two names.
+ */
+const SAYINGS: Partial<Record<Entity, [saying: string, day: string, apart: string]>> = {
+  outputs: [
+    `total || ' ' || ${linesOf('output_items', 'output_id', 'object_work_id')}`,
+    ...(['work_date', '1'] as const),
+  ],
+  purchases: [
+    `total || ' ' || ${linesOf('purchase_items', 'purchase_id', 'price')}`,
+    ...(['doc_date', `${DAYS_APART}`] as const),
+  ],
+  writeoffs: ["iif(output_id IS NULL, material_id || ' ' || qty, NULL)", 'for_date', '0'],
+  stock_moves: [
+    "qty || ' ' || ifnull(from_object_id, '') || ' ' || ifnull(to_object_id, '')",
+    ...(['move_date', '0'] as const),
+  ],
+  cash_ops: [
+    "amount || ' ' || kind || ' ' || category",
+    ...(['op_date', `iif(category = 'customer_payment', ${DAYS_APART - 1}, 0)`] as const),
+  ],
 };
 
 /**
@@ -48,11 +63,15 @@ function trashOfTwin(entity: Entity, id: string, ours: readonly string[]) {
   const table = sql.identifier(entity);
   // A move has two places.
   const shared = sql.identifier(entity === 'stock_moves' ? 'material_id' : 'object_id');
+  const [saying, day, apart] = SAYINGS[entity]!.map(part => sql.raw(part));
   return sql`
     WITH told AS (
-      SELECT id, deleted_at, ${sql.raw(SAYINGS[entity]!)} AS saying FROM ${table} one
+      SELECT id, deleted_at, ${saying} AS saying, ${day} AS day, ${apart} AS apart FROM ${table} one
       WHERE ${shared} = (SELECT ${shared} FROM ${table} WHERE id = ${id})),
-    twins AS (SELECT * FROM told WHERE saying = (SELECT saying FROM told WHERE id = ${id}))
+    twins AS (
+      SELECT told.* FROM told JOIN told gone USING (saying)
+      WHERE gone.id = ${id} AND (
+        told.day = gone.day OR abs(julianday(told.day) - julianday(gone.day)) <= told.apart))
     SELECT trash.id FROM twins JOIN trash ON record_id = twins.id AND restored_at IS NULL
     WHERE ${isOneOf(sql`twins.id`, ours)} AND NOT EXISTS (SELECT 1 FROM twins WHERE deleted_at IS NULL)
     LIMIT 1`;
