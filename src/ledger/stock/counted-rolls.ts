@@ -59,5 +59,6 @@ export function perhapsRolls(
   const {unit} = material;
   const bought = `Куплено ${qtyWithUnit(only.qty, unit)} по ${formatRub(only.price)} ${perUnit(unit)}`;
   const way = `впишите в закупку от ${formatDate(only.day)}, сколько в них ${unit}`;
-  return `${bought}. Если это рулоны, бухты или упаковки, ${way}${orElse(elsewhere(db, place, material))}`;
+  const less = 'если столько не ушло, исправьте количество или норму';
+  return `${bought}. Если это рулоны, бухты или упаковки, ${way}, ${less}${orElse(elsewhere(db, place, material))}`;
 }
