@@ -37,7 +37,7 @@ import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {followMerges} from '#/sync/pass/stock/merged-records';
 import {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
-import {leaveUsedOfMoved} from '#/sync/pass/stock/moved-purchases';
+import {carryLessFromOwing, leaveUsedOfMoved} from '#/sync/pass/stock/moved-purchases';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse, followHeirs, noteElsewhere} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -251,6 +251,7 @@ export class Intake {
       isGone ? id : [],
     );
     leaveUsedOfMoved(tx, [...goneThere, ...untoldDeletions(tx, 'purchases')], this.deps);
+    carryLessFromOwing(tx, this.deps);
   }
 
   /** After that. */

@@ -4,7 +4,10 @@ import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {leaveUsedMeanwhile} from '#/ledger/stock/given-material';
+import {carryLess} from '#/ledger/stock/moves';
+import {takenTwice} from '#/ledger/stock/taken-twice';
 import {standing} from '#/ledger/trash/versions';
+import {readTeamState} from '#/sync/capture/state';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 
 /**
@@ -22,5 +25,30 @@ export function leaveUsedOfMoved(tx: Database, gone: readonly string[], deps: Se
       if (purchase.object_id === place.object_id) continue;
       ifAllowed(tx, one => leaveUsedMeanwhile(one, place, purchase, deps));
     }
+  }
+}
+
+/**
+ * Both devices have taken what lay on an object, or one has fetched what the other says never lay there. What a deleted
+ * purchase has left behind comes right with its return, and of two moves that are alike the user is asked which stands.
+ */
+export function carryLessFromOwing(tx: Database, deps: ServiceDeps): void {
+  if (readTeamState(tx).restored) return;
+  const owing = tx.all<{object_id: string; material_id: string}>(sql`
+    SELECT object_id, material_id FROM material_stock here
+    WHERE own_qty < 0 AND deleted_at IS NULL AND object_id IS NOT NULL
+      AND object_id NOT IN (SELECT object_id FROM brigade_links)
+      AND EXISTS (
+        SELECT 1 FROM stock_moves WHERE material_id = here.material_id
+          AND from_object_id = here.object_id AND deleted_at IS NULL)
+      AND NOT EXISTS (
+        SELECT 1 FROM purchase_items i JOIN purchases gone ON gone.id = i.purchase_id
+        WHERE i.material_id = here.material_id AND gone.object_id = here.object_id
+          AND gone.created_at NOT IN (
+            SELECT created_at FROM purchases WHERE deleted_at IS NULL))`);
+  for (const place of owing) {
+    const isTheSame = sql`material_id = ${place.material_id} AND place = ${place.object_id} AND screen = 'move'`;
+    if (takenTwice(tx, isTheSame).length > 0) continue;
+    ifAllowed(tx, one => carryLess(one, place, deps));
   }
 }
