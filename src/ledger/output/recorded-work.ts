@@ -195,7 +195,8 @@ function recordsOf(db: Database, entered: NewWork) {
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
     if (items.length + writeoffs.length === 0) return [];
     const isToldBefore = summed !== null || isRetold(record, said_at, told);
-    return {record, items, writeoffs, isOther, isRetold: isToldBefore};
+    const isLater = said_at !== undefined && told !== undefined && told > said_at;
+    return {record, items, writeoffs, isOther, isLater, isRetold: isToldBefore};
   });
   // Where several rooms are alike, one more is, too.
   const found = all.length === 1 ? all : all.filter(one => !one.isOther);
@@ -242,9 +243,11 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
   const items = found.flatMap(record => record.items);
   const recorded = volumes({items, writeoffs: found.flatMap(record => record.writeoffs)});
   const hasOtherRooms = found.some(({record}) => !customerZone(record.note));
+  // What he told of it in the evening holds, whatever he had guessed at noon.
+  const isGuess = found.every(record => record.isLater);
   const again = new Map(
     [...recorded].map(([id, there]) => {
-      const told = toldAgain(there, here.get(id)!);
+      const told = isGuess ? here.get(id)! : toldAgain(there, here.get(id)!);
       return [id, hasOtherRooms ? Math.max(there, told) : told];
     }),
   );

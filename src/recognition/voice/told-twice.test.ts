@@ -252,6 +252,15 @@ test.each([
   expect(asked(evening()) !== null).toBe(isAsked);
 });
 
+test('of a guess that is booked after the measured day, neither work nor material is left', () => {
+  const {db, socket, cable, dictate, asked, book} = openToldDays();
+  const room = 'Кухня';
+  const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 20]], [[cable, 125]], {room});
+  book(dictate('2026-03-10T17:00:00.000Z', [[socket, 17]], [[cable, 100]], {room})());
+  const day = noon();
+  expect(hasUnbooked(withoutRecorded(db, day.start, asked(day)!, day.heard))).toBe(false);
+});
+
 test('a noon that is booked after its evening is known there, though the evening had more of the same', () => {
   const {db, socket, dictate, asked, book} = openToldDays();
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 2]], []);
