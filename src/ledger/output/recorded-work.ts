@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, count, eq, exists, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {outputItems, outputs} from '#/db/schema/ledger';
@@ -22,7 +22,7 @@ import {
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
-import {hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {otherDevice} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {isOtherRoom} from './same-room';
@@ -316,7 +316,7 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
   const ofTwoDays = db
     .select({object_id, amount})
     .from(outputs)
-    .where(and(isWanted, hadOtherDevice(db) ? undefined : sql`0`))
+    .where(and(isWanted, exists(otherDevice(db))))
     .groupBy(object_id, amount)
     .having(sql`count(*) = 2 AND julianday(max(${date})) - julianday(min(${date})) = 1`);
   const isOfTwoDays = sql`(${object_id}, ${amount}) in ${ofTwoDays}`;

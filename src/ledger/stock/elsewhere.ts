@@ -101,6 +101,10 @@ export function hadOtherDevice(db: Database): boolean {
   return hasAny(db, teamState, eq(teamState.other_device, 1));
 }
 
+/** The same within a query. */
+export const otherDevice = (db: Database) =>
+  db.select({id: teamState.id}).from(teamState).where(eq(teamState.other_device, 1));
+
 /** Only its own write-offs take what a crew holds. */
 function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | null {
   const {own, customer} = reserveOf(db, place, id);
