@@ -65,6 +65,8 @@ export interface RecordedWork extends Pick<NewWork, 'note'> {
   hasOtherRooms: boolean;
   /** Names those works of which some is new, or the materials where no work is told again. */
   growth: readonly string[];
+  /** There was a guess, and here is less of it. */
+  isLess: boolean;
 }
 
 type Lines = Pick<NewWork, 'items' | 'writeoffs'>;
@@ -268,6 +270,10 @@ export function recordedWork(db: Database, entered: NewWork): RecordedWork | nul
     again,
     hasOtherRooms,
     growth: [...new Set(growth)],
+    isLess:
+      !isGuess &&
+      !hasOtherRooms &&
+      items.some(({object_work_id: id}) => here.get(id)! < recorded.get(id)!),
   };
 }
 

@@ -249,7 +249,7 @@ test.each([
   const noon = dictate('2026-03-10T10:00:00.000Z', [[socket, 20]], [], {room});
   const evening = dictate('2026-03-10T17:00:00.000Z', [[socket, qty]], [], {room});
   book(noon());
-  expect(asked(evening()) !== null).toBe(isAsked);
+  expect(asked(evening())?.isLess ?? false).toBe(isAsked);
 });
 
 test('of a guess that is booked after the measured day, neither work nor material is left', () => {

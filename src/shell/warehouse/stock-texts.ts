@@ -48,11 +48,11 @@ export interface StockPlace {
 /** What the warehouse lacks was likely taken from an object, where the books still have it. */
 export function takenFrom({material_id, own}: StockLine, places: readonly StockPlace[]) {
   if (own >= 0) return null;
-  for (const {id, name, isOwners, lines} of places) {
-    const lying = lines.find(line => line.material_id === material_id)?.own ?? 0;
-    if (!isOwners && lying > 0) return {id, name, qty: Math.min(-own, lying)};
-  }
-  return null;
+  const lyingOn = ({isOwners, lines}: StockPlace) =>
+    isOwners ? 0 : (lines.find(line => line.material_id === material_id)?.own ?? 0);
+  const [most] = [...places].sort((a, b) => lyingOn(b) - lyingOn(a));
+  if (!most || lyingOn(most) <= 0) return null;
+  return {id: most.id, name: most.name, qty: Math.min(-own, lyingOn(most))};
 }
 
 /** A list that stands under its object's name leaves the name out. */

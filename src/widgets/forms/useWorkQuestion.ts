@@ -123,10 +123,10 @@ export function useWorkQuestion(): (booking: Booking) => void {
   };
 }
 
-function whatIsLeft({growth}: RecordedWork): string {
-  return growth.length > 0
-    ? `оставит здесь только разницу: ${growth.join('; ')}`
-    : 'уберёт это отсюда';
+function whatIsLeft({growth, isLess}: RecordedWork): string {
+  if (growth.length > 0) return `оставит здесь только разницу: ${growth.join('; ')}`;
+  const stays = '; записанное останется, а если верно новое, откройте запись и исправьте её';
+  return `уберёт это отсюда${isLess ? stays : ''}`;
 }
 
 const openRecord = (editId: string | undefined): DialogButton => ({
