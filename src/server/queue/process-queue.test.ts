@@ -1,4 +1,4 @@
-import {describe, expect, it, test} from 'vitest';
+import {describe, expect, it, test, vi} from 'vitest';
 import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
@@ -15,6 +15,7 @@ import {
   RECEIPT_ROUTE,
   receiptItem,
 } from '../../../tests/server/receipts';
+import type {QueueEnvironment} from './process-queue';
 import {processQueue} from './process-queue';
 import {fileRef} from './server-pass';
 
@@ -34,7 +35,7 @@ async function openQueue() {
     ...phone,
     faults,
     model,
-    run: () => processQueue(db, client, env),
+    run: (steps: Partial<QueueEnvironment> = {}) => processQueue(db, client, {...env, ...steps}),
     sent: () => standIn.requests(/^\/llm/),
   };
 }
@@ -52,6 +53,21 @@ test('due jobs are recognised one after another, each once', async () => {
   ]);
   expect(await run()).toEqual(NOTHING);
   expect(sent()).toHaveLength(2);
+});
+
+test('an answer that can’t be sorted is kept as it came, and the next one is read', async () => {
+  const {deps, enqueue, read, run, model, wait} = await openQueue();
+  const ids = [enqueue(), (wait(1), enqueue())];
+  model.script('receipt', RECEIPT, RECEIPT);
+  const answered: QueueEnvironment['answered'] = (tx, id) => {
+    consumeJob(tx, id, deps);
+    throw new Error('unreadable');
+  };
+  const warned = vi.spyOn(console, 'warn').mockReturnValue();
+  expect(await run({answered})).toEqual({...NOTHING, done: 2});
+  expect(warned).toHaveBeenCalledTimes(2);
+  warned.mockRestore();
+  for (const id of ids) expect(read(id)).toMatchObject({status: 'done', deleted_at: null});
 });
 
 test.each<[object, string, string[]]>([

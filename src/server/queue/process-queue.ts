@@ -66,7 +66,7 @@ export async function processQueue(
     );
     const isSettled = db.transaction(tx => {
       if (!settleJob(tx, id, outcome)) return false;
-      if (outcome.status === 'done') env.answered?.(tx, id);
+      if (outcome.status === 'done') sortAnswer(tx, id, env);
       return true;
     });
     if (isSettled) {
@@ -81,6 +81,15 @@ export async function processQueue(
     if (error?.kind === 'consent') return {...run, consent: true};
   }
   return run;
+}
+
+/** An answer that can't be sorted stands there as it came, and holds up no other. */
+function sortAnswer(tx: Database, jobId: string, env: QueueEnvironment): void {
+  try {
+    tx.transaction(inner => env.answered?.(inner, jobId));
+  } catch (error) {
+    console.warn('unsorted answer', error);
+  }
 }
 
 async function runOne(
