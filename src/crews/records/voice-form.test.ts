@@ -42,6 +42,18 @@ it('adds up what names one work, and passes the rest on in the note', () => {
   });
 });
 
+it('tells the owner of a correction in words, and counts it for no new work', () => {
+  const wrong = {...said('кабель', CABLE.id, 12), is_correction: true, was_qty: 22};
+  const told = (...items: object[]) =>
+    voiceEntry(shareObject(memoryDb()), {...HEARD, transcript: 'было не 22, а 12', items});
+  const send = (entry: VoiceEntry) => voiceRecord('2026-03-10', entry, [CABLE, SOCKET]);
+  expect(send(told(wrong, said('розетки', SOCKET.id, 4)))).toMatchObject({
+    items: [{ref: SOCKET.id, qty: 4}],
+    note: 'Поправка к записанному раньше: «было не 22, а 12»',
+  });
+  expect(() => send(told(wrong))).toThrow('Поправку внесите в свою прежнюю запись');
+});
+
 it('adds an item to the work chosen for it', () => {
   const {unmatched} = choosing(CABLE.id);
   const sockets = {...unmatched[1]!, typed: '4'};

@@ -32,6 +32,8 @@ export interface VoiceEntry {
   lines: (DraftLine & {typed: string})[];
   unmatched: UnmatchedEntry[];
   note: string;
+  /** Of what he has recorded before, some was corrected: that is no new work. */
+  isCorrecting: boolean;
 }
 
 export interface VoiceRecord {
@@ -48,13 +50,17 @@ export function voiceEntry(object: Pick<MemberObject, 'view'>, result: unknown):
   };
   // The owner gets one record, which has one room.
   const rooms = new Set([...heard.items.map(({room}) => room), heard.room]);
-  const {lines, unmatched, transcript} = voiceToMemberDraft(object, heard);
+  const items = heard.items.filter(line => !line.is_correction);
+  const isCorrecting = items.length < heard.items.length;
+  const {lines, unmatched, transcript} = voiceToMemberDraft(object, {...heard, items});
+  const correction = isCorrecting && `Поправка к записанному раньше: «${transcript}»`;
   const typed = (qty: number) => (qty === 0 ? '' : formatQty(qty));
   return {
     transcript,
     lines: lines.map(line => ({...line, typed: typed(line.qty)})),
     unmatched: unmatched.map(item => ({...item, ref: null, typed: typed(item.qty)})),
-    note: [...rooms].filter(Boolean).join(', '),
+    note: [[...rooms].filter(Boolean).join(', '), correction].filter(Boolean).join('. '),
+    isCorrecting,
   };
 }
 
@@ -73,7 +79,7 @@ function listedWork(works: readonly CrewWork[], ref: string): CrewWork {
 /** `date` is null while its field names no day. */
 export function voiceRecord(
   date: string | null,
-  {lines, unmatched, note}: VoiceEntry,
+  {lines, unmatched, note, isCorrecting}: VoiceEntry,
   works: readonly CrewWork[],
 ): VoiceRecord {
   if (!date) throw new FormError('Проверьте дату');
@@ -87,7 +93,11 @@ export function voiceRecord(
   requireVolumes(worked.flatMap(({work, qty}) => (qty > 0 ? [] : work.name)));
   const items = mergeLines(worked.map(({work, qty}) => workLine(work, qty)));
   if (items.length === 0) {
-    throw new FormError('Нет работ из прайса объекта: выберите работу для сказанного');
+    throw new FormError(
+      isCorrecting
+        ? 'Новых работ не названо. Поправку внесите в свою прежнюю запись, а эту отбросьте'
+        : 'Нет работ из прайса объекта: выберите работу для сказанного',
+    );
   }
   requireSendable(items);
   const noted = unmatched.filter(item => item.ref === null);

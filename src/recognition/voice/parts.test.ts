@@ -1,6 +1,16 @@
 import {expect, test} from 'vitest';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
-import {discardJob, enqueueJob, getJob, listJobs, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import type {Job} from '#/ledger/jobs/jobs';
+import {
+  discardJob,
+  enqueueJob,
+  getJob,
+  jobCrew,
+  jobResult,
+  listJobs,
+  settleJob,
+  takeJob,
+} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {workTypes} from '#/ledger/output/norm-material';
@@ -195,9 +205,12 @@ test.each<[string, more: Told]>([
   ]);
 });
 
-test('the recording stays with one of its days', () => {
+test.each<[string, object]>([
+  ['his own', {}],
+  ['an owner’s', {team: {space: 'space', object_id: 'theirs'}}],
+])('the recording stays with one of its days, on %s object', (_, owner) => {
   const {db, deps, house, dictate, socket} = openToldDays();
-  const context = {kind: 'voice_output', object_id: house, ctx: {today: TODAY}} as const;
+  const context = {kind: 'voice_output', object_id: house, ctx: {today: TODAY}, ...owner} as const;
   const id = enqueueJob(db, {payload_uri: 'voice/1.m4a', context}, deps);
   const {result} = dictate(NOW, [[socket, 1], [socket, 2, {}]], [])(); // prettier-ignore
   const items = result.items.map((line, i) => ({...line, work_date: [MONDAY, THURSDAY][i]}));
@@ -205,9 +218,10 @@ test('the recording stays with one of its days', () => {
   settleJob(db, id, {status: 'done', result_json: JSON.stringify({...result, items})});
   sortTelling(db, id, deps);
   const told = listJobs(db).filter(({created_at}) => created_at === getJob(db, id)!.created_at);
-  expect(told.map(job => [job.id === id, job.payload_uri])).toEqual([
-    [true, 'voice/1.m4a'],
-    [false, null],
+  const dayOf = (job: Job) => (jobResult(job) as {work_date: string}).work_date;
+  expect(told.map(job => [job.id === id, job.payload_uri, dayOf(job), jobCrew(job)])).toEqual([
+    [true, 'voice/1.m4a', MONDAY, jobCrew(getJob(db, id)!)],
+    [false, null, THURSDAY, jobCrew(getJob(db, id)!)],
   ]);
 });
 

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {dayInWords, groupBy, roomKey, totalQty} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
 import {
   capturedOn,
   getJob,
@@ -123,14 +124,33 @@ function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[]
   });
 }
 
+/** An owner gets a record for each day; how he calls the object, its crew has chosen already. */
+function sortForOwner(db: Database, job: Job, told: VoiceOutputResult, deps: ServiceDeps): void {
+  if (!told.items.some(line => line.work_date)) return;
+  const saidOn = capturedOn(job);
+  const days = groupBy(told.items, line => namedDay(line.work_date ?? told.work_date, saidOn));
+  const {object_id} = jobContext(job)!;
+  const parts = Array.from(days, ([work_date, items]) => ({
+    object_id,
+    result: {...told, work_date, items},
+  }));
+  splitJob(db, job, parts, deps);
+}
+
 /** Once he has told of several days or objects in one breath, each is a day to be checked and booked by itself. */
 export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): void {
   const job = getJob(db, jobId);
   const context = job && jobContext(job);
   if (context?.kind === 'voice_receipt') return sortBought(db, job!, deps);
-  if (!job || context?.kind !== 'voice_output' || context.team || !context.object_id) return;
+  if (!job || context?.kind !== 'voice_output') return;
   const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
-  if (!told || ![...told.items, ...told.writeoffs, ...told.buys].some(hasPlace)) return;
+  if (told && context.team) return sortForOwner(db, job, told, deps);
+  if (
+    !told ||
+    !context.object_id ||
+    ![...told.items, ...told.writeoffs, ...told.buys].some(hasPlace)
+  )
+    return;
   const here = context.object_id;
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, saidOn);
