@@ -36,13 +36,15 @@ export function lineAmount(qty: number, price: Money): Money {
 }
 
 /** A printed line whose sum no price makes is booked as two, a kopeck apart: here it is one again. */
-export const asPrinted = <Line extends {material_id?: string | null; price: Money}>(
+export function asPrinted<Line extends {material_id?: string | null; qty: number; price: Money}>(
   lines: readonly Line[],
-): Line[] =>
-  lines.filter(
-    ({material_id, price}) =>
-      !lines.some(other => other.material_id === material_id && other.price === price + 1),
-  );
+): Line[] {
+  const beside = ({material_id, price}: Line, by: Money) =>
+    lines.find(other => other.material_id === material_id && other.price === price + by);
+  return lines
+    .filter(line => !beside(line, 1))
+    .map(line => ({...line, qty: line.qty + (beside(line, -1)?.qty ?? 0)}));
+}
 
 export function formatRub(amount: Money): string {
   const sign = amount < 0 ? '\u2212' : '';

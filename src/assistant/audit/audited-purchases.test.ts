@@ -107,4 +107,7 @@ test('a sum that is booked at two prices is asked about once', () => {
   const cards = [{id: 'film', name: 'Подложка', unit: 'м²'}];
   const items = [87_14, 87_15].map(price => ({material_id: 'film', qty: 7, price}));
   expect(slipDoubts(items, cards, null, new Map([['film', [12_00]]]))).toHaveLength(1);
+  const dowels = [{id: 'film', name: 'Дюбель 100 шт', unit: 'шт'}];
+  const halves = [2_50, 2_51].map(price => ({material_id: 'film', qty: 150, price}));
+  expect(slipDoubts(halves, dowels, null, new Map())).toEqual([]);
 });

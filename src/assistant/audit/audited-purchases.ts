@@ -84,7 +84,7 @@ const missesPrinted = (() => {
 /** The printed total. Where lines were left out, or went to another place, it says nothing of the others. */
 export function printedTotal(
   read: string | null,
-  lines: readonly {material_id?: string | null; price: Money}[],
+  lines: readonly {material_id?: string | null; qty: Quantity; price: Money}[],
 ): Money | null {
   const receipt = ReceiptResultSchema.safeParse(storedJson(read)).data;
   const isWhole = receipt && asPrinted(lines).length >= receipt.items.length;

@@ -21,6 +21,7 @@ test.each<[OutputDraftEntry, title: string, content: string]>([
   [dictated, 'Дом · голос · 10.03 12:00', 'Голос разобран, ждёт проверки'],
   [{...dictated, started: true}, 'Дом · голос · 10.03 12:00', 'Не проведён'],
   [{...dictated, works: 1}, 'Дом · голос · 10.03 12:00', '1 работа'],
+  [{...dictated, day: '2026-03-09', works: 1}, 'Дом · голос · 10.03 12:00', '9 марта: 1 работа'],
 ])('describes a draft %#', (draft, title, content) => {
   expect(draftTitle(draft)).toBe(title);
   expect(draftContent(draft).replaceAll('\u00a0', ' ')).toBe(content);

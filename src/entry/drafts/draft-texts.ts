@@ -1,3 +1,4 @@
+import {dayInWords, localDay} from '#/domain';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {draftWorksLine} from '#/ledger/output/draft-pool';
 
@@ -12,5 +13,10 @@ export function draftTitle({objectName, kind, label}: OutputDraftEntry): string 
 
 export function draftContent(draft: OutputDraftEntry): string {
   const isHeard = draft.kind === 'voice' && !draft.started;
-  return draftWorksLine(draft) || (isHeard ? 'Голос разобран, ждёт проверки' : 'Не проведён');
+  // Of a telling of several days only that tells one from another.
+  const isEarlier = draft.kind === 'voice' && draft.day && draft.day !== localDay(draft.at);
+  const day = isEarlier ? `${dayInWords(draft.day!)}: ` : '';
+  return (
+    day + (draftWorksLine(draft) || (isHeard ? 'Голос разобран, ждёт проверки' : 'Не проведён'))
+  );
 }
