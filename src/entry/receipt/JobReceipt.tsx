@@ -153,8 +153,10 @@ function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps
     },
     () => goOn(() => leave(WAREHOUSE)),
   );
-  const askToDiscard = () =>
-    askBeforeLoss('Отбросить чек?', 'Приход не будет проведён.', 'Отбросить', discard);
+  const askToDiscard = () => {
+    const others = boughtBesides(db, id) ? ' Купленное в другие дни останется.' : '';
+    askBeforeLoss('Отбросить чек?', `Приход не будет проведён.${others}`, 'Отбросить', discard);
+  };
 
   return (
     <ReceiptForm
