@@ -13,6 +13,10 @@ export function roundQty(value: number): Quantity {
 export const totalQty = (lines: readonly {qty: Quantity}[]): Quantity =>
   roundQty(lines.reduce((sum, {qty}) => sum + qty, 0));
 
+/** One for all lists that have the same in the same quantities, in whatever order and parts. */
+export const volumesKey = (lines: readonly (readonly [id: string, qty: Quantity])[]): string =>
+  [...summedQty(lines)].sort().join();
+
 /** The quantities of several lines, by what they are of. */
 export function summedQty(lines: readonly (readonly [id: string, qty: Quantity])[]) {
   const sums = new Map<string, Quantity>();

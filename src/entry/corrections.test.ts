@@ -3,6 +3,7 @@ import {lineAmount, sumKopecks} from '#/domain';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {normedWork} from '#/ledger/output/corrected-material';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
@@ -127,7 +128,7 @@ function openForm({db, deps}: Pick<Site, 'db' | 'deps'>, params: OutputParams) {
       const materials = new Map(listMaterials(db).map(material => [material.id, material]));
       const {items} = filledOutput(db, opened, state);
       const {norms} = formWriteoffs(db, opened, state, items, materials);
-      return staleQuantities(db, materials, norms, state.entry, items);
+      return staleQuantities(db, materials, norms, state.entry, normedWork(db, items));
     },
     save: () => postOutput(db, opened, filledOutput(db, opened, state), deps),
   };

@@ -1,7 +1,7 @@
 import {useMemo} from 'react';
 import {parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
-import {beyondStock} from '#/ledger/output/corrected-material';
+import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
@@ -47,6 +47,7 @@ export function useOutputWriteoffs(
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
     const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
     const again = takenTwice(spent, materials, lines);
+    const work = normedWork(db, items);
     const typed = writeoffLines(
       norms.filter(line => line.id in entry.wo),
       entry.extraWo,
@@ -77,8 +78,8 @@ export function useOutputWriteoffs(
         availableAt(db, id, objectId, returned.get(id)),
       ),
       warnings: [
-        ...staleQuantities(db, materials, norms, entry, items),
-        ...typedDoubts(db, opened, materials, norms, entry, items),
+        ...staleQuantities(db, materials, norms, entry, work),
+        ...typedDoubts(db, opened, materials, norms, entry, work),
         ...toolDoubts(materials, typed),
         ...[...packDoubts(db, typed), ...again].map(issue => issue.text),
         ...writeoffWarnings(db, materials, lines, objectId, returned),

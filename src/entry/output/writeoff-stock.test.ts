@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import {takenBy} from '#/domain';
-import {beyondStock, correctedMaterial} from '#/ledger/output/corrected-material';
+import {beyondStock, correctedMaterial, normedWork} from '#/ledger/output/corrected-material';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {createOutput} from '#/ledger/output/outputs';
@@ -417,7 +417,7 @@ test.each(TYPED)('a typed quantity is doubted or not: %s', (_, typed, doubt) => 
   const doubts = (opened: OpenedOutput, changed: Partial<OutputEntry>) => {
     const entry = {...opened.start.entry, ...changed};
     const {norms} = formWriteoffs(db, opened, {objectId: house, entry}, items, materials);
-    const texts = typedDoubts(db, opened, materials, norms, entry, items);
+    const texts = typedDoubts(db, opened, materials, norms, entry, normedWork(db, items));
     return texts.map(text => text.replaceAll('\u00a0', ' '));
   };
   const fresh = openOutput(db, {objectId: house}, '2026-03-10')!;

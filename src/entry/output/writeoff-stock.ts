@@ -134,9 +134,8 @@ export function staleQuantities(
   materials: ReadonlyMap<string, Material>,
   norms: readonly NormLine[],
   entry: OutputEntry,
-  items: readonly OutputLine[],
+  now: NormedWork,
 ): string[] {
-  const now = normedWork(db, items);
   return typedMaterial(materials, norms, entry, now).flatMap(({material, since, ...typed}) =>
     since ? (staleQtyText(material, typed, normedWork(db, volumesOf(since)), now) ?? []) : [],
   );
@@ -149,9 +148,8 @@ export function typedDoubts(
   materials: ReadonlyMap<string, Material>,
   norms: readonly NormLine[],
   entry: OutputEntry,
-  items: readonly OutputLine[],
+  work: NormedWork,
 ): string[] {
-  const work = normedWork(db, items);
   return typedMaterial(materials, norms, entry, work).flatMap(({id, material, qty, normOf}) => {
     const {name, unit, is_reusable} = material;
     if (is_reusable) return [];

@@ -194,6 +194,23 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
   updateJob(db, jobId, {...FRESH, context_json, result_json: null}, deps);
 }
 
+/** What is recognised of the same breath and isn't booked yet. */
+export const toldTogether = (db: Database, {id, kind, created_at}: Job): Job[] =>
+  listJobs(db, ['done']).filter(
+    job => job.kind === kind && job.created_at === created_at && job.id !== id,
+  );
+
+/** What he told of by the days that he has `named`, the first day first. */
+export function byToldDay<Line>(
+  job: Job,
+  lines: readonly Line[],
+  named: (line: Line) => string | null | undefined,
+): [day: string, lines: Line[]][] {
+  const saidOn = capturedOn(job);
+  const days = groupBy(lines, line => namedDay(named(line), saidOn));
+  return [...days].sort(([a], [b]) => (a < b ? -1 : 1));
+}
+
 /** Each part of its answer becomes a job of its own, told at the same moment; the first keeps the recording. */
 export function splitJob(
   db: Database,

@@ -1,7 +1,7 @@
 import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
-import {crewInNote, dayInWords, qtyWithUnit, roomKey, summedQty} from '#/domain';
+import {crewInNote, dayInWords, qtyWithUnit, roomKey, volumesKey} from '#/domain';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -11,9 +11,7 @@ import {isOtherRoom} from './same-room';
 
 function volumes(db: Database, items: readonly WorkVolume[]): string {
   const typeOf = workTypes(db, items);
-  return [...summedQty(items.map(line => [typeOf.get(line.object_work_id) ?? '', line.qty]))]
-    .sort()
-    .join();
+  return volumesKey(items.map(line => [typeOf.get(line.object_work_id) ?? '', line.qty]));
 }
 
 /**

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, count, eq, exists, gt, isNull, or, sql} from 'drizzle-orm';
+import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
 import {outputItems, outputs} from '#/db/schema/ledger';
@@ -19,10 +19,11 @@ import {
   roundQty,
   sumKopecks,
   summedQty,
+  volumesKey,
 } from '#/domain';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
-import {otherDevice} from '#/ledger/stock/elsewhere';
+import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {isOtherRoom} from './same-room';
@@ -148,7 +149,7 @@ const isRetold = ({work_date}: Entry, said_at?: string, told?: string): boolean 
   localDay(told!) !== work_date;
 
 const worksOf = (items: readonly WorkVolume[]) =>
-  [...summedQty(items.map(line => [line.object_work_id, line.qty]))].sort().join();
+  volumesKey(items.map(line => [line.object_work_id, line.qty]));
 
 /** «В коридоре» at noon is «в прихожей» in the evening: the very same work of one day, and no more of it. */
 const isToldAnew = (record: WorkAhead, {items, note}: NewWork): boolean =>
@@ -322,7 +323,7 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
   const ofTwoDays = db
     .select({object_id, amount})
     .from(outputs)
-    .where(and(isWanted, exists(otherDevice(db))))
+    .where(and(isWanted, HAD_OTHER_DEVICE))
     .groupBy(object_id, amount)
     .having(sql`count(*) = 2 AND julianday(max(${date})) - julianday(min(${date})) = 1`);
   const isOfTwoDays = sql`(${object_id}, ${amount}) in ${ofTwoDays}`;
@@ -332,7 +333,7 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     .from(outputItems)
     .where(and(eq(output_id, id), isNull(outputItems.deleted_at)));
   const works = sql`${lines}`.mapWith((packed: string) =>
-    [...summedQty(JSON.parse(packed) as [string, Quantity][])].sort().join(),
+    volumesKey(JSON.parse(packed) as [string, Quantity][]),
   );
   const records = db
     .select({id, object_id, date, amount, note, llm_raw, works, isOfTwoDays})

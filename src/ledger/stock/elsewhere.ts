@@ -1,4 +1,4 @@
-import {and, eq, gt, inArray, isNotNull, isNull, ne} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNotNull, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {materials, materialStock, objects} from '#/db/schema/ledger';
@@ -102,8 +102,7 @@ export function hadOtherDevice(db: Database): boolean {
 }
 
 /** The same within a query. */
-export const otherDevice = (db: Database) =>
-  db.select({id: teamState.id}).from(teamState).where(eq(teamState.other_device, 1));
+export const HAD_OTHER_DEVICE = sql`EXISTS (SELECT 1 FROM _team_state WHERE other_device = 1)`;
 
 /** Only its own write-offs take what a crew holds. */
 function heldThere(db: Database, place: PlaceId, {id, unit}: Named): string | null {

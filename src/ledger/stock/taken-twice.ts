@@ -6,9 +6,7 @@ import type {Quantity, RepeatedEntry} from '#/domain';
 import {formatDate, groupBy, qtyWithUnit, writeoffDay} from '#/domain';
 import {isCarriedForCrew} from '#/ledger/crews/carried-material';
 import {isHandoverMove} from '#/ledger/crews/reserve';
-
-/** One device alone takes the same twice on purpose. */
-const hadOther = sql`EXISTS (SELECT 1 FROM _team_state WHERE other_device = 1)`;
+import {HAD_OTHER_DEVICE} from './elsewhere';
 
 /** Spares a search of all the years where the other device is only read on. */
 const hasOthers = sql`EXISTS (
@@ -55,7 +53,7 @@ export function takenTwice(db: Database, which = hasOthers): Taken[] {
     ), twice AS (
       SELECT screen, place, material_id, qty, date, count(*) AS times,
         substr(max(created_at || id), -36) AS id
-      FROM taken WHERE ${which} AND ${hadOther}
+      FROM taken WHERE ${which} AND ${HAD_OTHER_DEVICE}
       GROUP BY date, screen, place, material_id, qty HAVING min(elsewhere) <> max(elsewhere)
     )
     SELECT twice.*, name, unit FROM twice JOIN materials ON materials.id = material_id

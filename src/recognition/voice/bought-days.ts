@@ -1,26 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {dayInWords, groupBy} from '#/domain';
+import {dayInWords} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {
-  capturedOn,
-  getJob,
-  jobContext,
-  jobResult,
-  listJobs,
-  namedDay,
-  splitJob,
-} from '#/ledger/jobs/jobs';
+import {byToldDay, getJob, jobContext, jobResult, splitJob, toldTogether} from '#/ledger/jobs/jobs';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
 
 /** What was bought on several days is a purchase each: that of yesterday may be in the books. */
 export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   const {data: told} = ReceiptResultSchema.safeParse(jobResult(job));
   if (!told?.items.some(({doc_date}) => doc_date)) return;
-  const saidOn = capturedOn(job);
-  const dayOf = ({doc_date}: {doc_date?: string | null}) =>
-    namedDay(doc_date ?? told.doc_date, saidOn);
-  const days = [...groupBy(told.items, dayOf)].sort(([a], [b]) => (a < b ? -1 : 1));
+  const days = byToldDay(job, told.items, ({doc_date}) => doc_date ?? told.doc_date);
   const {object_id} = jobContext(job)!;
   const parts = days.map(([doc_date, items], index) => {
     const later = days.slice(index + 1).map(([day]) => dayInWords(day));
@@ -37,9 +26,6 @@ export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
 
 /** What he bought on another day, told in the same breath and not booked yet. */
 export function boughtBesides(db: Database, jobId: string): Job | undefined {
-  const told = getJob(db, jobId);
-  return listJobs(db, ['done']).find(
-    ({id, kind, created_at}) =>
-      kind === 'voice_receipt' && id !== jobId && created_at === told?.created_at,
-  );
+  const job = getJob(db, jobId);
+  return job?.kind === 'voice_receipt' ? toldTogether(db, job)[0] : undefined;
 }

@@ -3,13 +3,14 @@ import type {ServiceDeps} from '#/db/deps';
 import {dayInWords, groupBy, roomKey, totalQty} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {
+  byToldDay,
   capturedOn,
   getJob,
   jobContext,
   jobResult,
-  listJobs,
   namedDay,
   splitJob,
+  toldTogether,
 } from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {PLACES, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -127,10 +128,9 @@ function worksOn(db: Database, objectId: string, items: readonly Work[]): Work[]
 /** An owner gets a record for each day; how he calls the object, its crew has chosen already. */
 function sortForOwner(db: Database, job: Job, told: VoiceOutputResult, deps: ServiceDeps): void {
   if (!told.items.some(line => line.work_date)) return;
-  const saidOn = capturedOn(job);
-  const days = groupBy(told.items, line => namedDay(line.work_date ?? told.work_date, saidOn));
   const {object_id} = jobContext(job)!;
-  const parts = Array.from(days, ([work_date, items]) => ({
+  const days = byToldDay(job, told.items, ({work_date}) => work_date ?? told.work_date);
+  const parts = days.map(([work_date, items]) => ({
     object_id,
     result: {...told, work_date, items},
   }));
@@ -144,13 +144,10 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   if (context?.kind === 'voice_receipt') return sortBought(db, job!, deps);
   if (!job || context?.kind !== 'voice_output') return;
   const {data: told} = VoiceOutputResultSchema.safeParse(jobResult(job));
-  if (told && context.team) return sortForOwner(db, job, told, deps);
-  if (
-    !told ||
-    !context.object_id ||
-    ![...told.items, ...told.writeoffs, ...told.buys].some(hasPlace)
-  )
-    return;
+  if (!told) return;
+  if (context.team) return sortForOwner(db, job, told, deps);
+  const isPlaced = [...told.items, ...told.writeoffs, ...told.buys].some(hasPlace);
+  if (!context.object_id || !isPlaced) return;
   const here = context.object_id;
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, saidOn);
@@ -187,10 +184,7 @@ export const placeAndDay = (object: string, day: string | null): string =>
 export function toldBesides(db: Database, {job, object}: Dictation): VoiceEntry[] {
   const order = ({works, objectId, day}: VoiceEntry) =>
     [works === 0, objectId !== object.id, objectId, day].join();
-  const besides = listJobs(db, ['done']).filter(
-    ({id, created_at}) => created_at === job.created_at && id !== job.id,
-  );
-  return outputDraftPool(db, null, besides)
+  return outputDraftPool(db, null, toldTogether(db, job))
     .flatMap(entry => (entry.kind === 'voice' ? entry : []))
     .sort((a, b) => (order(a) < order(b) ? -1 : 1));
 }
