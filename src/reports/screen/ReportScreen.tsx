@@ -13,6 +13,7 @@ import {requireAdded, usePanels} from '#/reports/editor/editor-context';
 import {unbilledDelivery} from '#/reports/editor/extras';
 import {addLine} from '#/reports/editor/line-changes';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
+import {atLastPrices, lastBilledWork} from '#/reports/lines/last-prices';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import {reportSplitZones} from '#/reports/records/records';
@@ -112,6 +113,18 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
         `а в прайсе объекта ${formatRub(line.price)}. Возможно, её внесли на устройстве, где новой цены ещё не было.`,
       label: 'Исправить цену',
       onPress: () => askAbout([line]),
+    });
+  }
+  const [lastBilled] = useDbQuery(
+    () => (isOpen && period ? lastBilledWork(db, objectId, period) : []),
+    [db, objectId, isOpen, period?.from],
+  );
+  const agreed = atLastPrices(lines, lastBilled);
+  if (agreed) {
+    unbilled.push({
+      text: agreed.text,
+      label: 'Взять цену прошлого отчёта',
+      onPress: () => desk.tell({type: 'linesEdited', lines: agreed.lines}),
     });
   }
   const {send, act, remove, openReport, sheet, closeSheet} = useReportActions(desk, id);

@@ -1,0 +1,43 @@
+import type {Database} from '#/db/database';
+import type {Period, ReportLine} from '#/domain';
+import {carryAdjustments, formatRub, groupBy, overrideLinePrice, pricePerUnit} from '#/domain';
+import {sentPeriods} from '#/reports/records/records';
+import {storedLines} from './draft-lines';
+
+/** Each work as the customer was last billed for it before these days. */
+export function lastBilledWork(db: Database, objectId: string, {from}: Period): ReportLine[] {
+  const earlier = sentPeriods(db, objectId).filter(({to}) => to < from);
+  const works = earlier.flatMap(({id}) => {
+    const billed = storedLines(db, id).filter(line => line.kind === 'work' && line.qty_billed > 0);
+    return [...groupBy(billed, line => line.source_id)];
+  });
+  return [...new Map(works).values()].flat();
+}
+
+/**
+ * A price that was typed in an earlier bill was agreed, and the next bill would fall back to the list's. Where the
+ * list has changed since, it is the newer word.
+ */
+export function atLastPrices<Line extends ReportLine>(
+  lines: readonly Line[],
+  last: readonly ReportLine[],
+): {lines: Line[]; text: string} | null {
+  const changes = new Set<string>();
+  const priced = lines.map(line => {
+    if (line.kind !== 'work' || line.qty_billed === 0 || line.price_overridden) return line;
+    const before = last.filter(
+      ({source_id, price_fact}) => source_id === line.source_id && price_fact === line.price_fact,
+    );
+    const {price_billed: price} = carryAdjustments<ReportLine>([line], before)[0]!;
+    // What was given away once is to be paid for the next time.
+    if (price === line.price_billed || price === 0) return line;
+    const now = formatRub(line.price_billed);
+    changes.add(`«${line.name}» - ${pricePerUnit({...line, price})}, здесь ${now}`);
+    return overrideLinePrice(line, price);
+  });
+  if (changes.size === 0) return null;
+  return {
+    lines: priced,
+    text: `В прошлом отчёте была другая цена: ${[...changes].join('; ')}.`,
+  };
+}
