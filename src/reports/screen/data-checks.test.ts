@@ -138,6 +138,27 @@ it('says that a price billed before the work began stands beside the work', () =
   expect(reportChecks(db, site, third!, TODAY)).toEqual([]);
 });
 
+it('repeats in the draft what was told of the customer on its days, until that is sent', () => {
+  const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const tiles = priced('Плитка', 1_500_00, 'м²');
+  const [days, discount] = [{from: '2026-03-09', to: TODAY}, 'Обещана скидка 5 %'];
+  const tell = (day: string, llm_raw: string | null) => work(tiles, 1, day, {llm_raw});
+  const answer = (...warnings: unknown[]) => JSON.stringify({warnings});
+  tell('2026-03-08', answer('Заказчик просил добавить розетку'));
+  tell('2026-03-09', answer('Не расслышал конец фразы', discount));
+  // One telling of several days has its remarks in each.
+  tell(TODAY, answer(discount, 5));
+  deleteOutput(db, tell(TODAY, answer('Заказчик платит наличными')), deps);
+  [null, '{}', 'обрыв'].forEach(damaged => tell(TODAY, damaged));
+  const told = () =>
+    reportChecks(db, site, days, TODAY).filter(text => text.includes('надиктовано'));
+  expect(told()).toEqual([`За 09.03.2026 надиктовано: ${discount}`]);
+  const lines = startLines(db, site, days);
+  const id = createReport(db, site, () => lines, deps, days);
+  sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);
+  expect(told()).toEqual([]);
+});
+
 it('names work of days before the bill that none has, be it before the first one', () => {
   const {db, site, work, socket, next} = billedDay();
   const checks = () =>

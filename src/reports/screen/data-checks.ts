@@ -1,10 +1,11 @@
-import {and, inArray, isNull} from 'drizzle-orm';
+import {and, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {Period} from '#/domain';
 import {
   chargedWithoutRecords,
+  formatDate,
   formatPeriod,
   formatRub,
   isWithin,
@@ -26,7 +27,7 @@ import {leftBefore} from '#/reports/lines/never-billed';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {otherVersionsNotes} from '#/reports/lines/report-changes';
-import {firstDayAhead, sentPeriods} from '#/reports/records/records';
+import {firstDayAhead, overlappingReport, sentPeriods} from '#/reports/records/records';
 import {aheadNote, leftBeforeNote} from '#/reports/records/status-texts';
 
 /** What may be missing from the customer's report on the object for these days. */
@@ -62,6 +63,7 @@ export function reportChecks(
     ...otherVersionsNotes(db, objectId, period),
     ...chargedBefore(db, objectId, period),
     ...enteredTwice(db, objectId, period),
+    ...(overlappingReport(db, objectId, period) ? [] : toldOfCustomer(db, objectId, period)),
     left !== null && leftBeforeNote(left.since, left.amount),
     ahead !== null && aheadNote(ahead),
     drafts.length > 0 &&
@@ -98,6 +100,20 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
   return [
     `В отчёте за ${formatPeriod(last)} ${formatRub(charged)} выставлены вашей строкой. Если работы отсюда в неё входят, вычтите её скидкой - иначе заказчик заплатит дважды.`,
   ];
+}
+
+/** A promised discount stands in no record: once its day is booked, only what was told of it knows. */
+function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
+  return db
+    .all<{day: string; text: string}>(
+      sql`SELECT min(work_date) AS day, value AS text
+        FROM outputs, json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
+        WHERE object_id = ${objectId} AND deleted_at IS NULL AND work_date BETWEEN ${from} AND ${to}
+          AND type = 'text'
+        GROUP BY value ORDER BY day`,
+    )
+    .filter(({text}) => /скидк|заказчи/i.test(text))
+    .map(({day, text}) => `За ${formatDate(day)} надиктовано: ${text}`);
 }
 
 /** Of this object, or not assigned to any yet. */
