@@ -8,7 +8,7 @@ import {groupBy} from '#/domain';
 import {FILE_REFERENCE} from '#/domain/file-reference';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
-import {FILE_FIELDS, fieldsOf, OPTIONAL_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
+import {fieldsOf, FILE_FIELDS, OPTIONAL_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
 import type {Clash} from '#/sync/capture/state';
 import {firstTwinId} from '#/sync/pass/rivals/twins';
 
@@ -45,7 +45,7 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
         records.filter(record => !record.deleted),
       );
     } else {
-      if (entity === 'stock_moves') forgetAsked(tx, leaving);
+      if (entity === 'stock_moves') dropAskedQty(tx, leaving);
       markDeleted(tx, entity, leaving);
       upsert(tx, entity, records);
     }
@@ -67,7 +67,7 @@ function vacatePlaces(tx: Database, records: readonly WireRecord[]): void {
 }
 
 /** What was deleted elsewhere is not to come back with a correction here. */
-function forgetAsked(tx: Database, records: readonly WireRecord[]): void {
+function dropAskedQty(tx: Database, records: readonly WireRecord[]): void {
   const times = JSON.stringify(records.map(({id, updated_at}) => [id, updated_at]));
   tx.run(sql`
     UPDATE stock_moves SET asked_qty = NULL FROM json_each(${times}) gone

@@ -9,7 +9,7 @@ import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {knownOf} from '#/sync/pass/versions';
-import {forgetAsked, retireVersions} from './retired-versions';
+import {restoreAskedQty, retireVersions} from './retired-versions';
 import {entityOf, live} from './rival-versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
@@ -65,7 +65,7 @@ function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: 
   const there = live(versionsOf(tx, kind, theirs)).filter(id => !here.includes(id));
   if (there.length === 0) return;
   if (here.length === 0) {
-    if (kind === 'move') forgetAsked(tx, ours);
+    if (kind === 'move') restoreAskedQty(tx, ours);
     return;
   }
   const isSent = knownOf(

@@ -60,7 +60,7 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): vo
 }
 
 /** No correction is to bring them back. */
-export function forgetAsked(tx: Database, moves: readonly Version[]): void {
+export function restoreAskedQty(tx: Database, moves: readonly Version[]): void {
   const ids = moves.map(({id}) => id);
   tx.run(sql`
     UPDATE stock_moves SET qty = asked_qty, asked_qty = NULL

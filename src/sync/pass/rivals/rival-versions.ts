@@ -16,13 +16,13 @@ import {withoutCapture} from '#/sync/capture/state';
 import {applyRows, ClashError} from '#/sync/pass/pull/remote-rows';
 import type {CorrectedPrices} from '#/sync/pass/stock/corrected-prices';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {followInWarehouse, followHeirs} from '#/sync/pass/stock/own-warehouse';
+import {followHeirs, followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import type {Correction} from './both-versions';
 import {correctionOf} from './both-versions';
 import type {Change} from './later-change';
 import {carriesNothing} from './later-change';
-import {forgetAsked, retireVersions} from './retired-versions';
+import {restoreAskedQty, retireVersions} from './retired-versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -162,7 +162,7 @@ export class RivalVersions {
     if (entity === 'outputs' || entity === 'writeoffs') {
       this.bringAgain(tx, entity, loser, winner, places);
     }
-    if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
+    if (entity === 'stock_moves' && lead !== 0) restoreAskedQty(tx, loser.versions);
     // Nobody misses what still stands.
     if (!areAlike) for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
     if (this.isOpen(record)) setVersions(tx, [record]);
