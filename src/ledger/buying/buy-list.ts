@@ -1,9 +1,11 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, desc, eq, gt, isNotNull, isNull, lt, not, notExists, or, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideStamp, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
@@ -82,11 +84,7 @@ export function updateBuyItem(
   deps: ServiceDeps,
 ): void {
   if (!getBuyItem(db, itemId)) throw new DomainError('Позиция уже убрана из списка');
-  write(db, itemId, {...buyColumns(db, item), updated_at: deps.now()});
-}
-
-function write(db: Database, itemId: string, values: Partial<typeof buyItems.$inferInsert>): void {
-  db.update(buyItems).set(values).where(eq(buyItems.id, itemId)).run();
+  changeRow(db, buyItems, itemId, {...buyColumns(db, item), updated_at: deps.now()});
 }
 
 /** `purchaseId`: the purchase that brought the item. */
@@ -98,7 +96,7 @@ export function setBuyDone(
   purchaseId: string | null = null,
 ): void {
   const now = deps.now();
-  write(db, itemId, {
+  changeRow(db, buyItems, itemId, {
     done_at: done ? now : null,
     done_purchase_id: done ? purchaseId : null,
     updated_at: now,
@@ -107,7 +105,7 @@ export function setBuyDone(
 
 export function deleteBuyItem(db: Database, itemId: string, deps: ServiceDeps): void {
   const now = deps.now();
-  write(db, itemId, {deleted_at: now, updated_at: now});
+  changeRow(db, buyItems, itemId, {deleted_at: now, updated_at: now});
 }
 
 /** Nothing is wanted for a deleted object, until it is back. */
@@ -337,7 +335,7 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
     const card = cardWanted(name, cards);
     if (!card) continue;
     if (qty === null || unit === null || unitsAgree(unit, card.unit)) {
-      write(tx, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
+      changeRow(tx, buyItems, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
     } else if (isItsPlace) setBuyDone(tx, id, true, deps, purchaseId);
   }
 }
@@ -354,10 +352,10 @@ export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): 
     const open = {done_at: null, done_purchase_id: purchaseId, updated_at: deps.now()};
     const rest = restOf(tx, item);
     if (rest) {
-      write(tx, rest.id, {...open, qty: roundQty(rest.qty! + item.qty!)});
+      changeRow(tx, buyItems, rest.id, {...open, qty: roundQty(rest.qty! + item.qty!)});
       deleteBuyItem(tx, item.id, deps);
     } else {
-      write(tx, item.id, open);
+      changeRow(tx, buyItems, item.id, open);
     }
   }
 }
@@ -480,18 +478,17 @@ function giveOut(
     if (rest === 0 && !isContent) continue;
     left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
     if (qty === null || qty <= rest) {
-      write(db, id, done);
+      changeRow(db, buyItems, id, done);
     } else {
       // The part that came is an item of its own, as old as the one that waits on.
       const part = {...item, ...sideStamp(deps), created_at, qty: rest, ...done};
       db.insert(buyItems).values(part).run();
-      write(db, id, {qty: roundQty(qty - rest), updated_at: now});
+      changeRow(db, buyItems, id, {qty: roundQty(qty - rest), updated_at: now});
     }
   }
 }
 
-const purchaseOf = (db: Database, id: string) =>
-  db.select().from(purchases).where(eq(purchases.id, id)).get()!;
+const purchaseOf = (db: Database, id: string) => findRow(db, purchases, id)!;
 
 /** What the purchase has brought, or had before it was deleted with its lines. */
 function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {

@@ -1,4 +1,5 @@
-import {eq, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {purchases} from '#/db/schema/ledger';
@@ -43,9 +44,7 @@ export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps
   const lines = recordsOf(tx, ids);
   const materials = lines.map(line => line.material_id);
   changePast(tx, materials, deps, () => {
-    for (const {id, place} of moved) {
-      tx.update(purchases).set({entered_at: place}).where(eq(purchases.id, id)).run();
-    }
+    for (const {id, place} of moved) changeRow(tx, purchases, id, {entered_at: place});
     // At its two places it is two records.
     return {were: lines.map(line => ({...line, id: `${line.id} ${line.at}`})), stands: ids};
   });

@@ -1,9 +1,11 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -51,7 +53,7 @@ export interface PurchaseForEdit {
 }
 
 export function getPurchaseForEdit(db: Database, purchaseId: string): PurchaseForEdit | null {
-  const purchase = db.select().from(purchases).where(eq(purchases.id, purchaseId)).get();
+  const purchase = findRow(db, purchases, purchaseId);
   if (!purchase || purchase.deleted_at) return null;
   const items = db
     .select()
@@ -222,7 +224,7 @@ export function restorePurchase(
   let restored = '';
   changePast(tx, materialsOf(input.items), deps, () => {
     restored = postPurchase(tx, {...input, restores: id}, deps);
-    tx.update(purchases).set({created_at, entered_at}).where(eq(purchases.id, restored)).run();
+    changeRow(tx, purchases, restored, {created_at, entered_at});
     return {stands: [restored]};
   });
   settlePlaces(tx, restored, deps);
@@ -284,8 +286,7 @@ function postInstead(
       // Each part of a split has a place of its own in the order, or their order would change with every edit.
       const place = newIds.length > 0 ? `${placeInOrder(old.purchase)} ${deps.now()}` : entered_at;
       const newId = postPurchase(tx, input, deps);
-      const order = {created_at, entered_at: place};
-      tx.update(purchases).set(order).where(eq(purchases.id, newId)).run();
+      changeRow(tx, purchases, newId, {created_at, entered_at: place});
       newIds.push(newId);
     }
     return {gone: olds.map(({purchase}) => purchase.id), stands: newIds};

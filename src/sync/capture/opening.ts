@@ -1,4 +1,5 @@
 import {and, asc, eq, isNull, notExists, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -47,10 +48,6 @@ function requireCapture(tx: Database): void {
   }
 }
 
-function setSharedAt(tx: Database, objectId: string, shared_at: string | null): void {
-  tx.update(objects).set({shared_at}).where(eq(objects.id, objectId)).run();
-}
-
 /** False when it was open already, and for another owner's object, which is not ours to send. */
 export function openForTeamTx(tx: Database, objectId: string, clock: Clock): boolean {
   if (isOpen(tx, objectId) || isBrigadeObject(tx, objectId)) return false;
@@ -65,7 +62,7 @@ export function openForTeamTx(tx: Database, objectId: string, clock: Clock): boo
 /** Also for a restored object whose deletion the server hasn't heard of. */
 export function openWithRows(tx: Database, objectId: string, clock: Clock): void {
   renewStockIds(tx, objectId);
-  setSharedAt(tx, objectId, clock.now());
+  changeRow(tx, objects, objectId, {shared_at: clock.now()});
   touchObjectRows(tx, objectId);
 }
 
@@ -93,7 +90,7 @@ function renewStockIds(tx: Database, objectId: string): void {
   for (const row of rows.all().filter(row => !TEAM_UUID.test(row.id))) {
     const digest = sha256Hex(`${objectId}:${row.material_id}`);
     const uuid = digest.replace(/^(.{8})(.{4})(.{3})(.{3})(.{12}).*/, '$1-$2-8$3-8$4-$5');
-    tx.update(materialStock).set({id: uuid}).where(eq(id, row.id)).run();
+    changeRow(tx, materialStock, row.id, {id: uuid});
   }
 }
 
@@ -147,7 +144,7 @@ export function closeForTeamTx(tx: Database, objectId: string, options?: CloseOp
   for (const entity of [...OBJECT_TABLES].reverse()) {
     retractRows(entity, {where: ofObject(entity, 'r', objectId)}).forEach(run);
   }
-  setSharedAt(tx, objectId, null);
+  changeRow(tx, objects, objectId, {shared_at: null});
   if (!hasSharedObjects(tx)) DICTIONARIES.map(dropUnsent).forEach(run);
   return true;
 }

@@ -1,5 +1,7 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {immediately} from '#/db/immediately';
 import {materialUses, outputs} from '#/db/schema/ledger';
 import {standing} from '#/ledger/trash/versions';
@@ -19,16 +21,13 @@ export function handOnKeptTools(db: Database): void {
     const output_id = heirOnObject(db, output);
     if (!output_id) continue;
     // The time of the last change stays: a device that has changed the use since knows better.
-    immediately(db, tx =>
-      tx.update(materialUses).set({output_id}).where(eq(materialUses.id, id)).run(),
-    );
+    immediately(db, tx => changeRow(tx, materialUses, id, {output_id}));
   }
 }
 
 /** The version that stands in the output's place, unless that is on another object. */
 export function heirOnObject(db: Database, outputId: string): string | undefined {
-  const objectOf = (id: string) =>
-    db.select({id: outputs.object_id}).from(outputs).where(eq(outputs.id, id)).get()?.id;
+  const objectOf = (id: string) => findRow(db, outputs, id)?.object_id;
   const [heir] = standing(db, 'output', [outputId]);
   return heir && objectOf(heir) === objectOf(outputId) ? heir : undefined;
 }

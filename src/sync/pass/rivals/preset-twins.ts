@@ -1,15 +1,16 @@
 import {eq, sql} from 'drizzle-orm';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {replaceWorkType} from '#/assistant/audit/merge-works';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials, materialStock, workTypes} from '#/db/schema/ledger';
 import {groupBy, namesakeKey} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
 import {deleteNorm} from '#/ledger/prices/norms';
-import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {hasVersion} from '#/sync/capture/statements';
 import {knownOf, leaveOutbox} from '#/sync/pass/versions';
@@ -144,7 +145,7 @@ const isLater = (mine: Times, kept: Times) =>
 
 function joinWork(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolean): void {
   const {own, theirs, isSent} = pair;
-  const cardOf = (id: string) => tx.select().from(workTypes).where(eq(workTypes.id, id)).get()!;
+  const cardOf = (id: string) => findRow(tx, workTypes, id)!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
   if (mine.deleted_at !== null || mine.unit !== kept.unit) return;
   if (kept.deleted_at !== null && !isNew) return;
@@ -152,17 +153,14 @@ function joinWork(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolean): 
   if (isLater(mine, kept)) {
     const {default_price, updated_at} = mine;
     const name = isTouched(kept) ? kept.name : mine.name;
-    tx.update(workTypes)
-      .set({name, default_price, deleted_at: null, updated_at})
-      .where(eq(workTypes.id, theirs))
-      .run();
+    changeRow(tx, workTypes, theirs, {name, default_price, deleted_at: null, updated_at});
   }
   if (!isSent) leaveOutbox(tx, [{entity: 'work_types', id: own}]);
 }
 
 function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolean): void {
   const {own, theirs, isSent} = pair;
-  const cardOf = (id: string) => tx.select().from(materials).where(eq(materials.id, id)).get()!;
+  const cardOf = (id: string) => findRow(tx, materials, id)!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
   const names = [own, theirs].map(id => ({entity: 'materials', id}));
   if (kept.deleted_at !== null) {
@@ -174,14 +172,13 @@ function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolea
   const waited = knownOf(tx, names)[1]!.waits;
   mergeMaterials(tx, theirs, own, deps);
   if (!isSent) tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
-  const change = (values: Partial<Material>) =>
-    tx.update(materials).set(values).where(eq(materials.id, theirs)).run();
   // No average came with the account's card, and one of nought would cheapen the phone's own stock.
-  if (kept.avg_price === 0) change({avg_price: mine.avg_price});
+  if (kept.avg_price === 0) changeRow(tx, materials, theirs, {avg_price: mine.avg_price});
   const takesOver = isTouched(mine) && !isTouched(kept);
   if (takesOver) {
     const {name, is_consumable, low_stock_threshold, resource_objects} = mine;
-    change({name, is_consumable, low_stock_threshold, resource_objects});
+    const said = {name, is_consumable, low_stock_threshold, resource_objects};
+    changeRow(tx, materials, theirs, said);
   }
   const isSame = !takesOver && cardOf(theirs).bill_price === kept.bill_price;
   if (!isSent) leaveOutbox(tx, [names[0]!]);

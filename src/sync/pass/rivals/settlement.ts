@@ -1,4 +1,5 @@
 import {eq, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
@@ -154,13 +155,12 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
   for (const [i, line] of lines.entries()) {
     const {version, waits} = known[i]!;
     if (!waits) continue;
-    const isOne = eq(reportLines.id, line.id);
     if (version === 0) {
       const deleted_at = line.deleted_at ?? sql`${reportLines.updated_at}`;
-      withoutCapture(tx, () => tx.update(reportLines).set({deleted_at}).where(isOne).run());
+      withoutCapture(tx, () => changeRow(tx, reportLines, line.id, {deleted_at}));
       leaveOutbox(tx, [line]);
     } else if (line.deleted_at && !deleted) {
-      tx.update(reportLines).set({deleted_at: null}).where(isOne).run();
+      changeRow(tx, reportLines, line.id, {deleted_at: null});
     }
   }
 }
@@ -169,7 +169,7 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
 export function withdrawDeletion(tx: Database, id: string): void {
   const local = waitingState(tx, {entity: 'objects', id});
   if (!local?.deleted) return;
-  tx.update(objects).set({deleted_at: null}).where(eq(objects.id, id)).run();
+  changeRow(tx, objects, id, {deleted_at: null});
   reviveDeletedWith(tx, local);
 }
 

@@ -1,5 +1,6 @@
-import {eq, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -71,9 +72,7 @@ function cardsLeft(db: Database, now: string): string[] {
 function handOver(db: Database, id: string, heir: string, deps: ServiceDeps): boolean {
   try {
     inBulk(db, tx => {
-      withoutCapture(tx, () =>
-        tx.update(materials).set({deleted_at: null}).where(eq(materials.id, id)).run(),
-      );
+      withoutCapture(tx, () => changeRow(tx, materials, id, {deleted_at: null}));
       recountStock(tx, [id, heir]);
       mergeMaterials(tx, heir, id, deps, true);
     });

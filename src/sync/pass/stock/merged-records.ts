@@ -1,6 +1,8 @@
 import {and, eq, sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {findRow} from '#/db/find-row';
 import {marksOf} from '#/db/migrations/0046_merged_cards';
 import {isOneOf} from '#/db/one-of';
 import {materials, purchaseItems, writeoffs} from '#/db/schema/ledger';
@@ -39,9 +41,7 @@ export function followMerges(
     WHERE here.material_id <> record.value ->> 1`);
   for (const [dropped, [{kept}]] of groupBy(merged, record => record.dropped)) {
     noteSuccessor(dropped, kept);
-    const [from, to] = [dropped, kept].map(id =>
-      tx.select().from(materials).where(eq(materials.id, id)).get(),
-    );
+    const [from, to] = [dropped, kept].map(id => findRow(tx, materials, id));
     if (from && to) noteJoined(tx, from, to, deps);
   }
   for (const {id, at} of merged) {
@@ -60,7 +60,7 @@ export function followMerges(
 
 /** What came back from the trash elsewhere stands where it stood before it was deleted. */
 function putBackInPlace(tx: Database, restoredId: string): void {
-  const restored = tx.select().from(writeoffs).where(eq(writeoffs.id, restoredId)).get();
+  const restored = findRow(tx, writeoffs, restoredId);
   if (!restored || restored.entered_at !== null) return;
   const {output_id, material_id} = restored;
   const isOriginal = output_id
@@ -72,7 +72,7 @@ function putBackInPlace(tx: Database, restoredId: string): void {
     .where(and(isOriginal, eq(writeoffs.material_id, material_id)))
     .all();
   if (!first?.at) return;
-  tx.update(writeoffs).set({entered_at: first.at}).where(eq(writeoffs.id, restoredId)).run();
+  changeRow(tx, writeoffs, restoredId, {entered_at: first.at});
 }
 
 /**
@@ -112,8 +112,8 @@ function followCorrections(tx: Database, ids: string): void {
     const before = old === null ? [] : linesOf([old]);
     if (before.every(line => line.merged_at === null)) continue;
     const lines = linesOf(parts.map(part => part.now)).filter(line => line.deleted_at === null);
-    withCards(before, lines).forEach(({merged_at}, i) => {
-      tx.update(purchaseItems).set({merged_at}).where(eq(purchaseItems.id, lines[i]!.id)).run();
-    });
+    withCards(before, lines).forEach(({merged_at}, i) =>
+      changeRow(tx, purchaseItems, lines[i]!.id, {merged_at}),
+    );
   }
 }

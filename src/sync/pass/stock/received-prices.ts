@@ -1,5 +1,6 @@
 import type {SQL} from 'drizzle-orm';
-import {eq, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
+import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
@@ -97,7 +98,7 @@ export async function priceReceived(
         const newSince = avg_price === 0 || since === null ? NOW : since;
         const told = is_reusable ? null : priceOfUse(tx, id);
         if (told !== null) {
-          tx.update(materials).set({avg_price: told}).where(eq(materials.id, id)).run();
+          changeRow(tx, materials, id, {avg_price: told});
         } else if (since !== null || is_reusable) {
           distrust(tx, priceByRecords(tx, id, newSince, deps), deps);
         }
