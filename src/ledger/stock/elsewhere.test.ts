@@ -90,7 +90,7 @@ test('what lies on this very object under the name of a receipt comes before ano
   expect(elsewhere(db, object('Баня'), {id, ...cable})).toContain('На объекте «Дача» лежит 121');
 });
 
-test.each([
+test.each<[name: string, lying: string, said: RegExp, isCustomers?: boolean]>([
   [
     'Лист ГКЛ 12,5 мм',
     'Гипрок',
@@ -102,10 +102,12 @@ test.each([
     /лежит «Кабель 3×2,5», 24\sм: если взяли его, спишите его вместо этого/,
   ],
   ['Кабель ВВГнг-LS 3×1,5', 'Плинтус', /не было прихода/],
-])('before a purchase of «%s» is asked for, «%s» on the object is named', (name, lying, said) => {
+  ['Ламинат Кроностар', 'Ламинат Эггер', /лежит «Ламинат Эггер».* спишите его вместо/, true],
+])('before a purchase of «%s» is asked for, «%s» on the object is named', (...words) => {
+  const [name, lying, said, is_customer_supplied] = words;
   const {db, material, object, buy} = openBooks();
   const [site, material_id] = [object(), material({name})];
-  buy(material({name: lying}), 24, 180_00, site);
+  buy(material({name: lying}), 24, 180_00, site, {is_customer_supplied});
   const cards = new Map(listMaterials(db).map(card => [card.id, card]));
   const [issue] = issuesOnObject(db, site, cards, [{material_id, qty: 10}]);
   expect(issue?.text).toMatch(said);

@@ -1,9 +1,9 @@
-import {and, eq, gt, isNull, max, ne, notInArray} from 'drizzle-orm';
+import {and, eq, gt, isNull, max, ne, notInArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
-import type {WriteoffAllocation} from '#/domain';
+import type {Quantity, WriteoffAllocation} from '#/domain';
 import {alikeMaterials, qtyWithUnit, similarMaterials, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
@@ -49,6 +49,7 @@ function ofAllThereIs<Line extends Pick<StockLine, 'material_id' | 'own'>>(
 type Card = Pick<Material, 'id' | 'name' | 'unit'>;
 
 interface Meant {
+  /** Else all that lies there. */
   whose?: 'own' | 'customer';
   /** The very material under another name, not what can be used for it, of any make or size. */
   isVery?: boolean;
@@ -63,12 +64,13 @@ export function lyingFor(
   db: Database,
   objectId: string,
   {id, name, unit}: Card,
-  {whose = 'own', isVery = false, since = '', isUnused = false}: Meant = {},
+  {whose, isVery = false, since = '', isUnused = false}: Meant = {},
 ) {
-  const {material_id, object_id, created_at} = materialStock;
+  const {material_id, object_id, created_at, own_qty, customer_qty} = materialStock;
   const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
   const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
-  const qty = materialStock[`${whose}_qty`];
+  const parts = {own: own_qty, customer: customer_qty};
+  const qty = sql<Quantity>`${whose ? parts[whose] : sql`${own_qty} + ${customer_qty}`}`;
   const lying = db
     .select({id: materials.id, name: materials.name, unit: materials.unit, qty})
     .from(materialStock)
@@ -107,8 +109,9 @@ export function adviceOnLying(
   objectId: string,
   material: Card,
   found: string | null,
+  whose?: Meant['whose'],
 ): string | null {
-  const [meant] = lyingFor(db, objectId, material);
+  const [meant] = lyingFor(db, objectId, material, {whose});
   if (!meant) return found;
   return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого${orElse(found)}`;
 }
