@@ -335,6 +335,27 @@ describe('a purchase', () => {
       expect([left(), listDoneBuy(db).map(({qty}) => qty)]).toEqual(before);
     });
 
+    it.each<[string, number, number, unknown[]]>([
+      ['is deleted, for it was entered twice', 0, 12, []],
+      ['is deleted, and the other had less', 0, 7, [['house', 5]]],
+      ['brings less', 10, 7, []],
+      ['brings less, and the other had next to nothing', 10, 1, [['house', 1]]],
+    ])('leaves off the list what another one has brought: it %s', (_, now, more, left) => {
+      const books = openWishes();
+      const {db, deps, cable, places, later} = books;
+      books.bring('house', 100);
+      later();
+      books.wish('house', 12);
+      const {id} = books.bring('house', 12);
+      books.bring('house', more);
+      later();
+      const items = [{material_id: cable, qty: now, price: 100}];
+      const input = {doc_date: '2026-03-10', object_id: places.house, items};
+      if (now > 0) updatePurchase(db, id, input, deps);
+      else deletePurchase(db, id, deps);
+      expect(books.left()).toEqual(left);
+    });
+
     it('serves no further items when it is made one with another', () => {
       const {db, deps, material, places, cable, wish, add, bring, later, buy} = openWishes();
       const pipe = material({name: 'Труба'});

@@ -342,6 +342,24 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
 
 /** The purchase goes, and what it brought is wanted again. */
 export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  reopen(tx, purchaseId, deps);
+  serveByOthers(tx, purchaseId, deps);
+}
+
+/** As if the purchase had never brought it: what was entered twice isn't wanted once one of the two is deleted. */
+function serveByOthers(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const {id, material_id, created_at, done_purchase_id} = buyItems;
+  const open = tx
+    .select({id, material_id, updated_at: created_at})
+    .from(buyItems)
+    .where(and(isOpen, eq(done_purchase_id, purchaseId)))
+    .all();
+  for (const item of open) {
+    if (item.material_id) serveByLater(tx, item.material_id, [item], deps);
+  }
+}
+
+function reopen(tx: Database, purchaseId: string, deps: ServiceDeps): void {
   const isBrought = and(eq(buyItems.done_purchase_id, purchaseId), isNotNull(buyItems.done_at));
   const brought = tx
     .select()
@@ -378,8 +396,9 @@ export function followInBuy(
       .run();
     return;
   }
-  for (const {id} of olds) reopenBuy(tx, id, deps);
+  for (const {id} of olds) reopen(tx, id, deps);
   closeBuyAgain(tx, olds, newIds, deps);
+  for (const {id} of olds) serveByOthers(tx, id, deps);
 }
 
 function bringsSame(tx: Database, old: EarlierPurchase, newId: string): boolean {
