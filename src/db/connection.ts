@@ -1,5 +1,6 @@
 import type {SQLiteBindValue} from 'expo-sqlite';
 import {addDatabaseChangeListener, openDatabaseAsync, openDatabaseSync} from 'expo-sqlite';
+import {Listeners} from '#/domain/waiting/listeners';
 import type {SqlConnection, SqlValue, TableChange} from './sql-connection';
 import {announcingTables, connectionOver} from './sql-connection';
 
@@ -36,7 +37,7 @@ export function openConnection(
     ...connection,
     // Android holds a reference for each event until the script thread is free, and ends the app at 51,200.
     withoutRowEvents: work =>
-      announcingTables(connection, tell, () => {
+      announcingTables(connection, listeners.tell, () => {
         const own = openConnection(name, {folder});
         try {
           return work(own);
@@ -59,18 +60,14 @@ export async function execInBackground({databasePath}: SqlConnection, sql: strin
   }
 }
 
-const listeners = new Set<(change: TableChange) => void>();
+const listeners = new Listeners<[change: TableChange]>();
 
 /** Tells of every change made through connections opened with change events, after the work that made it. */
 export function onTableChange(listener: (change: TableChange) => void): () => void {
   const subscription = addDatabaseChangeListener(listener);
-  listeners.add(listener);
+  const stop = listeners.add(listener);
   return () => {
     subscription.remove();
-    listeners.delete(listener);
+    stop();
   };
-}
-
-function tell(change: TableChange): void {
-  for (const listener of [...listeners]) listener(change);
 }

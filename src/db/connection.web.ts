@@ -1,4 +1,5 @@
 import wasm from '@sqlite.org/sqlite-wasm/sqlite3.wasm';
+import {Listeners} from '#/domain/waiting/listeners';
 import {Channel, channelBuffer} from './browser/channel';
 import type {
   Answer,
@@ -16,7 +17,7 @@ import {announcingTables, connectionOver} from './sql-connection';
 
 const ASK_AGAIN_MS = 10;
 
-const listeners = new Set<(change: TableChange) => void>();
+const listeners = new Listeners<[change: TableChange]>();
 
 let channel: Channel | null = null;
 /** Takes the answer to a request that was sent without waiting for it. */
@@ -77,7 +78,8 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
   function work(request: Request): SqlAnswer | null {
     const done = ask(request);
     if (!('result' in done)) throw new Error('Unexpected answer of the database worker.');
-    if (done.changed.length > 0) queueMicrotask(() => done.changed.forEach(tell));
+    if (done.changed.length > 0)
+      queueMicrotask(() => done.changed.forEach(change => listeners.tell(change)));
     return done.result;
   }
   const opened: SqlConnection = {
@@ -87,7 +89,7 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
       close: () => void work({action: 'close', connection}),
     }),
     // A file has only this connection, and its events are one for each table already.
-    withoutRowEvents: change => announcingTables(opened, tell, () => change(opened)),
+    withoutRowEvents: change => announcingTables(opened, listeners.tell, () => change(opened)),
   };
   return opened;
 }
@@ -123,14 +125,7 @@ export function askForFile(
   return {...answer.file, bytes: freeChannel().attached()};
 }
 
-export function onTableChange(listener: (change: TableChange) => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
-function tell(change: TableChange): void {
-  for (const listener of listeners) listener(change);
-}
+export const onTableChange = listeners.add;
 
 function freeChannel(): Channel {
   if (!channel) throw new Error(problem);

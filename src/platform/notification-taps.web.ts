@@ -1,11 +1,9 @@
+import {Listeners} from '#/domain/waiting/listeners';
 import type {TappedNotification} from './notification-taps';
 
-const listeners = new Set<(tap: TappedNotification) => void>();
+const taps = new Listeners<[tap: TappedNotification]>();
 
-export function onNotificationTap(listener: (tap: TappedNotification) => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const onNotificationTap = taps.add;
 
 export function startingTap(): null {
   return null;
@@ -14,6 +12,4 @@ export function startingTap(): null {
 export function forgetStartingTap(): void {}
 
 /** A browser shows no notifications: only the walks through the app tap on one. */
-export function tapNotification(tap: TappedNotification): void {
-  for (const listener of listeners) listener(tap);
-}
+export const tapNotification = taps.tell;

@@ -1,3 +1,4 @@
+import {Listeners} from '#/domain/waiting/listeners';
 /** A file that another app shared into this one. */
 export interface SharedFile {
   uri: string;
@@ -15,17 +16,14 @@ const NONE: readonly SharedFile[] = [];
 let owner = PERSONAL;
 let files = NONE;
 let opened = false;
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 function change(next: readonly SharedFile[]): void {
   files = next;
-  for (const listener of [...listeners]) listener();
+  listeners.tell();
 }
 
-export function subscribeIncoming(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const subscribeIncoming = listeners.add;
 
 /** The files of an earlier share wait no longer. */
 export function setIncoming(shared: readonly SharedFile[], key = PERSONAL): void {

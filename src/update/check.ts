@@ -3,10 +3,10 @@ import {AppVersionSchema} from '#/content/app-version';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
+import {Listeners} from '#/domain/waiting/listeners';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {KeloClient} from '#/server/client/kelo-client';
 import {KeloError} from '#/server/errors';
-import {Listeners} from '#/ui/hooks/listeners';
 
 export const CHECK_INTERVAL_MS = 24 * 60 * 60_000;
 export const RETRY_AFTER_FAILURE_MS = 10 * 60_000;

@@ -10,6 +10,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {toIsoDate} from '#/domain';
+import {Listeners} from '#/domain/waiting/listeners';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
@@ -69,7 +70,7 @@ export class Conversation {
   private typedText = '';
   private isAnswering = false;
   private isFormOpen = false;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(private readonly services: ChatServices) {}
 
@@ -85,12 +86,12 @@ export class Conversation {
 
   /** For a screen while it is open; forms that were saved before are taken in first. */
   readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
+    const leave = this.listeners.add(listener);
     this.takeSavedForms();
     const stop = subscribeHandoff(() => this.takeSavedForms());
     return () => {
       stop();
-      this.listeners.delete(listener);
+      leave();
     };
   };
 
@@ -256,7 +257,7 @@ export class Conversation {
 
   private publish(chat: Chat): void {
     this.chat = chat;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }
 

@@ -1,6 +1,7 @@
 import {useFocusEffect} from 'expo-router';
 import {useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
+import {Listeners} from '#/domain/waiting/listeners';
 import {cache, copyFile, fileIn} from '#/platform/files';
 import {whenIdle} from '#/platform/idle';
 import {deleteFile} from '#/platform/kept-files';
@@ -25,12 +26,7 @@ const begin = () =>
   });
 
 let conversation = begin();
-const screens = new Set<() => void>();
-
-function follow(redraw: () => void): () => void {
-  screens.add(redraw);
-  return () => screens.delete(redraw);
-}
+const screens = new Listeners();
 
 /**
  * For books that were replaced: they may lack what the talk calls recorded. An answer that is still on
@@ -38,12 +34,12 @@ function follow(redraw: () => void): () => void {
  */
 export function forgetConversation(): void {
   conversation = begin();
-  screens.forEach(redraw => redraw());
+  screens.tell();
 }
 
 /** The app's one conversation, and what it shows now. */
 export function useConversation(): [Conversation, Chat] {
-  const current = useSyncExternalStore(follow, () => conversation);
+  const current = useSyncExternalStore(screens.add, () => conversation);
   useFocusEffect(current.focused);
   return [current, useSyncExternalStore(current.subscribe, current.snapshot)];
 }

@@ -1,5 +1,6 @@
 import type {Href} from 'expo-router';
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
+import {Listeners} from '#/domain/waiting/listeners';
 
 const HANDOFF_KINDS = ['price_pull', 'receipt', 'writeoff', 'buy_add'] as const;
 export type HandoffKind = (typeof HANDOFF_KINDS)[number];
@@ -27,7 +28,7 @@ export function handoffRoute(handoff: Handoff): Href {
 
 const pending = new Map<string, Handoff>();
 let finished = new Map<string, string>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 export function putHandoff(handoff: Handoff): void {
   pending.set(handoff.id, handoff);
@@ -46,7 +47,7 @@ export function peekHandoff<Kind extends HandoffKind>(
 export function finishHandoff(id: string, note = ''): void {
   if (!pending.delete(id)) return;
   finished.set(id, note);
-  for (const listener of [...listeners]) listener();
+  listeners.tell();
 }
 
 /** Books a proposal that is still pending, and finishes it with the note that `book` gives. */
@@ -63,7 +64,4 @@ export function takeFinished(): Map<string, string> {
   return taken;
 }
 
-export function subscribeHandoff(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const subscribeHandoff = listeners.add;

@@ -2,6 +2,7 @@ import type {ReportMapping} from '#/content/report-templates';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ReportModel} from '#/domain';
+import {Listeners} from '#/domain/waiting/listeners';
 import {XLSX_TYPE} from '#/reports/documents/workbook/xlsx-type';
 import type {FileRef} from '#/server/client/requests';
 import type {TemplateMapResult} from '#/server/formats/reports';
@@ -51,7 +52,7 @@ export class TemplateUpload {
     busy: null,
   };
   private isOver = false;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(
     private readonly db: Database,
@@ -63,10 +64,7 @@ export class TemplateUpload {
 
   readonly state = (): UploadState => this.current;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   rename(name: string): void {
     this.change({name});
@@ -149,6 +147,6 @@ export class TemplateUpload {
 
   private change(changed: Partial<UploadState>): void {
     this.current = {...this.current, ...changed};
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }

@@ -1,19 +1,17 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {Listeners} from '#/domain/waiting/listeners';
 
 // Only memory knows of them: an app that was killed can't take the answer, and must not wait for it.
 const reports = new WeakMap<Database, Set<string>>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
 /** Whether a link to the report is being made, whatever screen asked for it. */
 export function isLinkUnderWay(db: Database, reportId: string): boolean {
   return reports.get(db)?.has(reportId) ?? false;
 }
 
-export function onLinksUnderWay(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const onLinksUnderWay = listeners.add;
 
 /** Makes one link to a report at a time: a second would end the first, which the customer may hold. */
 export async function withLinkUnderWay<T>(
@@ -26,13 +24,12 @@ export async function withLinkUnderWay<T>(
   }
   const underWay = reports.get(db) ?? new Set();
   reports.set(db, underWay);
-  const tell = () => listeners.forEach(listener => listener());
   underWay.add(reportId);
-  tell();
+  listeners.tell();
   try {
     return await make();
   } finally {
     underWay.delete(reportId);
-    tell();
+    listeners.tell();
   }
 }

@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {writtenRows} from '#/db/kept-reading';
 import type {Money, Period, ReportLine} from '#/domain';
 import {localDay, messageOf, placeKey, reportTotals} from '#/domain';
+import {Listeners} from '#/domain/waiting/listeners';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
@@ -76,7 +77,7 @@ export function openReportDesk(
   deps: ServiceDeps,
   screen: DeskScreen,
 ): ReportDesk {
-  const listeners = new Set<() => void>();
+  const listeners = new Listeners();
   const today = () => localDay(deps.now());
   let timer: ReturnType<typeof setTimeout> | undefined;
   let session: ReportSession;
@@ -85,7 +86,7 @@ export function openReportDesk(
 
   function take(step: SessionStep): void {
     session = step.session;
-    for (const listener of [...listeners]) listener();
+    listeners.tell();
     for (const task of step.todo) carryOut(task);
   }
 
@@ -215,10 +216,7 @@ export function openReportDesk(
         screen.closeLinks();
       }
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe: listeners.add,
     unsaved() {
       const {lines, markup, includeMaterials, editedPlaces} = session;
       const state = {lines, markup, includeMaterials};

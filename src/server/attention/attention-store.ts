@@ -1,3 +1,4 @@
+import {Listeners} from '#/domain/waiting/listeners';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {AttentionCounts} from './attention';
 import {NO_ATTENTION} from './attention';
@@ -13,8 +14,14 @@ export const ATTENTION_TABLES = [
 export class AttentionStore {
   private counts: AttentionCounts | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private stopWatching: (() => void) | null = null;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners(() => {
+    const stopWatching = this.watch(() => this.recountSoon());
+    this.recount();
+    return () => {
+      stopWatching();
+      this.callOff();
+    };
+  });
 
   constructor(
     private readonly read: () => AttentionCounts,
@@ -22,20 +29,7 @@ export class AttentionStore {
     private readonly watch: (onChange: () => void) => () => void,
   ) {}
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    if (!this.stopWatching) {
-      this.stopWatching = this.watch(() => this.recountSoon());
-      this.recount();
-    }
-    return () => {
-      this.listeners.delete(listener);
-      if (this.listeners.size > 0) return;
-      this.stopWatching?.();
-      this.stopWatching = null;
-      this.callOff();
-    };
-  };
+  readonly subscribe = this.listeners.add;
 
   readonly snapshot = (): AttentionCounts => (this.counts ??= this.count());
 
@@ -44,7 +38,7 @@ export class AttentionStore {
     const next = this.count();
     if (sameData(this.counts, next)) return;
     this.counts = next;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   };
 
   /** Once for a burst of changes, however long it goes on. */

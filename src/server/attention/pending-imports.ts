@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
+import {Listeners} from '#/domain/waiting/listeners';
 
 /** A price list sent from a computer, which the server has read and holds for the phone. */
 export interface PendingImport<Result = unknown> {
@@ -22,7 +23,7 @@ const ASK_AGAIN_MS = 60_000;
 export class PendingImports<Result> {
   private lastCount = 0;
   private askedAt = 0;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(
     private readonly db: Database,
@@ -33,10 +34,7 @@ export class PendingImports<Result> {
   /** Without asking the server. */
   readonly last = (): number => this.lastCount;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   /** Those that the phone has not taken yet, in the server's order. */
   readonly fetch = async (): Promise<PendingImport<Result>[]> => {
@@ -82,6 +80,6 @@ export class PendingImports<Result> {
   private setCount(count: number): void {
     if (count === this.lastCount) return;
     this.lastCount = count;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {Listeners} from '#/domain/waiting/listeners';
 import {SingleFlight} from '#/domain/waiting/single-flight';
 import type {Job, QueueCounts} from '#/ledger/jobs/jobs';
 import {nextRetryAt, queueCounts, recoverStuckJobs} from '#/ledger/jobs/jobs';
@@ -60,7 +61,7 @@ export function fileRef(uri: string, kind: Job['kind']): FileRef {
 export class ServerPass {
   private steps: PassSteps | undefined;
   private counts: QueueCounts = {waiting: 0, limited: 0, ready: 0, failed: 0};
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
   private contentSynced = false;
   private accountRefreshedAt = -Infinity;
   private wasOffline = false;
@@ -91,14 +92,11 @@ export class ServerPass {
   /** The counts as they were last published. */
   readonly snapshot = (): QueueCounts => this.counts;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   readonly refreshCounts = (): void => {
     this.counts = queueCounts(this.setting.db);
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   };
 
   /** Gives false without a network: a further pass would not find one either. */

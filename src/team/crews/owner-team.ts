@@ -5,6 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {formatRub, inRussian, localDay, tellApart} from '#/domain';
+import {Listeners} from '#/domain/waiting/listeners';
 import {memberHasGiven, TAKE_BACK} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -82,7 +83,7 @@ export function teamObjects(db: Database): TeamObject[] {
 /** The crews of one account as one screen sees them, and all that the owner does to them. */
 export class OwnerTeam {
   private state: OwnerTeamState;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
   private isShown = true;
   /** The invite whose answer hasn't come: asked for again, it goes under the same id. */
   private unanswered: {key: string; id: string} | null = null;
@@ -101,10 +102,7 @@ export class OwnerTeam {
 
   readonly getSnapshot = (): OwnerTeamState => this.state;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   /** Answers that come while it isn't shown are dropped. */
   setShown(isShown: boolean): void {
@@ -271,7 +269,7 @@ export class OwnerTeam {
 
   private set(change: Partial<OwnerTeamState>): void {
     this.state = {...this.state, ...change};
-    for (const listener of this.listeners) listener();
+    this.listeners.tell();
   }
 
   private async reload(): Promise<void> {

@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {Listeners} from '#/domain/waiting/listeners';
 
 /** The team account, and the digest of the auth stamp under which the server named it. */
 export const CachedIdentity = z.strictObject({
@@ -19,21 +20,18 @@ export interface IdentityOperations {
 export class TeamIdentity {
   private generation = 0;
   private account: number | null = null;
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners();
 
   constructor(private readonly operations: IdentityOperations) {}
 
   readonly getSnapshot = (): number | null => this.account;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   set(account: number | null): void {
     if (account === this.account) return;
     this.account = account;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 
   invalidate(): void {

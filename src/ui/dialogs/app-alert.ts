@@ -1,4 +1,4 @@
-import {Listeners} from '#/ui/hooks/listeners';
+import {Listeners} from '#/domain/waiting/listeners';
 
 export type DialogButton = {
   text?: string;

@@ -1,5 +1,5 @@
 import {useLayoutEffect, useState, useSyncExternalStore} from 'react';
-import {Listeners} from '#/ui/hooks/listeners';
+import {Listeners} from '#/domain/waiting/listeners';
 
 let hosts: readonly symbol[] = [];
 const listeners = new Listeners();

@@ -1,4 +1,4 @@
-import {Listeners} from './listeners';
+import {Listeners} from '#/domain/waiting/listeners';
 
 type Way = () => void;
 

@@ -1,3 +1,4 @@
+import {Listeners} from '#/domain/waiting/listeners';
 const BURST_MS = 250;
 
 type Watch = (onChange: (change: {tableName: string}) => void) => () => void;
@@ -6,9 +7,10 @@ type Watch = (onChange: (change: {tableName: string}) => void) => () => void;
 export class TableVersions {
   private readonly versions = new Map<string, number>();
   private changed = new Set<string>();
-  private readonly listeners = new Set<(changed: ReadonlySet<string>) => void>();
+  private readonly listeners = new Listeners<[changed: ReadonlySet<string>]>(() =>
+    this.watch(({tableName}) => this.note(tableName)),
+  );
   private timer: ReturnType<typeof setTimeout> | null = null;
-  private stopWatching: (() => void) | null = null;
 
   constructor(private readonly watch: Watch) {}
 
@@ -17,16 +19,7 @@ export class TableVersions {
     return tables.reduce((sum, table) => sum + (this.versions.get(table) ?? 0), 0);
   }
 
-  readonly subscribe = (listener: (changed: ReadonlySet<string>) => void): (() => void) => {
-    this.listeners.add(listener);
-    this.stopWatching ??= this.watch(({tableName}) => this.note(tableName));
-    return () => {
-      this.listeners.delete(listener);
-      if (this.listeners.size > 0) return;
-      this.stopWatching?.();
-      this.stopWatching = null;
-    };
-  };
+  readonly subscribe = this.listeners.add;
 
   private note(table: string): void {
     this.changed.add(table);
@@ -38,6 +31,6 @@ export class TableVersions {
     const {changed} = this;
     this.changed = new Set();
     for (const table of changed) this.versions.set(table, this.of([table]) + 1);
-    for (const listener of [...this.listeners]) listener(changed);
+    this.listeners.tell(changed);
   }
 }

@@ -1,6 +1,6 @@
 import {useNavigation, useRoute} from 'expo-router';
 import {useEffect, useMemo} from 'react';
-import {Listeners} from './listeners';
+import {Listeners} from '#/domain/waiting/listeners';
 
 /** By the keys of their routes. */
 const closing = new Set<string>();

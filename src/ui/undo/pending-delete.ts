@@ -1,4 +1,4 @@
-import {Listeners} from '#/ui/hooks/listeners';
+import {Listeners} from '#/domain/waiting/listeners';
 
 /** How long a deleted record can be brought back. */
 export const UNDO_MS = 5000;

@@ -1,4 +1,4 @@
-import {Listeners} from '#/ui/hooks/listeners';
+import {Listeners} from '#/domain/waiting/listeners';
 import type {RuStoreApi} from './api';
 import type {Availability} from './flow';
 import {checkRuStore} from './flow';

@@ -1,18 +1,16 @@
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
+import {Listeners} from '#/domain/waiting/listeners';
 import {hasPulled, readTeamState} from '#/sync/capture/state';
 
 /** Of the account's books: how many percent are here, or that the server has yet to say whether it has any. */
 type Progress = number | 'sought';
 
 const known = new WeakMap<Database, Progress>();
-const listeners = new Set<() => void>();
+const listeners = new Listeners();
 
-export function onFirstPull(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const onFirstPull = listeners.add;
 
 /** Null while no books are known to be on their way. */
 export function firstPullProgress(db: Database): Progress | null {
@@ -23,7 +21,7 @@ function note(db: Database, progress: Progress | null): void {
   if (progress === firstPullProgress(db)) return;
   if (progress === null) known.delete(db);
   else known.set(db, progress);
-  for (const listener of [...listeners]) listener();
+  listeners.tell();
 }
 
 export function noteFirstPull(db: Database, part: number | null): void {
