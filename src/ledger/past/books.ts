@@ -121,8 +121,8 @@ export class CardBooks {
   freeAt(place: Place): PlaceQty {
     const [lying, held] = [this.at(place), this.heldAt(place)];
     return {
-      own: roundQty(lying.own - held.own),
-      customer: roundQty(lying.customer - held.customer),
+      own: Math.max(0, roundQty(lying.own - held.own)),
+      customer: Math.max(0, roundQty(lying.customer - held.customer)),
     };
   }
 

@@ -3,6 +3,7 @@ import {expect, test} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {writeoffs} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {addGiven} from '#/ledger/crews/reserve';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteMove, moveAllFromObject, updateMove} from '#/ledger/stock/moves';
@@ -306,6 +307,21 @@ const ON_OBJECT: Record<string, [(books: EditBooks, site: string) => unknown, Pl
       restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
     },
     {warehouse: 0, object: 12},
+  ],
+  'a crew holds some of a receipt that is deleted': [
+    ({db, deps, cable, buy, writeOff, later}, site) => {
+      writeOff(5, site);
+      buy(10, 650);
+      const wrong = buy(10, 650, site);
+      const given = {id: 'given', ref_id: 'given', member_id: 'ivan', part: 'own'} as const;
+      const where = {material_id: cable, object_id: site};
+      addGiven(db, {...given, ...where, qty: 4, source: 'handover'}, deps.now());
+      buy(2, 650, site, {doc_date: '2026-03-11'});
+      buy(10, 650, site, {doc_date: '2026-03-11'});
+      later();
+      deletePurchase(db, wrong, deps);
+    },
+    {warehouse: 5, object: 12},
   ],
 };
 

@@ -100,8 +100,8 @@ class Replay {
     const isThere = ({own, customer}: PlaceQty) => record.own <= own && record.customer <= customer;
     if (isThere(lay) && this.ground.isCrews(record)) return books.enter(record);
     const free = card.freeAt(record.place);
-    const own = Math.min(record.own, Math.max(0, free.own));
-    const customer = Math.min(record.customer, Math.max(0, free.customer));
+    const own = Math.min(record.own, free.own);
+    const customer = Math.min(record.customer, free.customer);
     const late = {
       own: roundQty(record.own - own),
       customer: roundQty(record.customer - customer),
@@ -140,7 +140,7 @@ class Replay {
       return record;
     }
     const [, now] = this.booksOf(record);
-    const free = (place: Place) => Math.max(0, now.freeAt(place).own);
+    const free = (place: Place) => now.freeAt(place).own;
     // What lies there itself is used first.
     const lies = needed?.at === record.at && record.to ? free(record.to) : 0;
     const lacks = needed ? Math.max(0, roundQty(needed.qty - lies)) : asked;
@@ -164,10 +164,10 @@ class Replay {
     const [, now] = this.booksOf(record);
     const free = now.freeAt(record.place);
     // Then it counts what the warehouse had.
-    const isLate = (part: keyof PlaceQty) => record[part] > Math.max(0, free[part]);
+    const isLate = (part: keyof PlaceQty) => record[part] > free[part];
     if (isLate('own') || isLate('customer')) return this.isAsBefore(record, null);
     const fromWarehouse = roundQty(ownOf(record) - record.own);
-    if (free.own <= 0 || fromWarehouse <= Math.max(0, now.at(null).own) || record.elsewhere)
+    if (free.own === 0 || fromWarehouse <= Math.max(0, now.at(null).own) || record.elsewhere)
       return true;
     // Another device had brought it there by then, of which this one has heard only later.
     return this.ground.isCrewObject(record.place) || this.ground.isCrews(record);
