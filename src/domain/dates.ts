@@ -78,6 +78,13 @@ export const DAY_MS = 86_400_000;
 export const dayFrom = (date: string, days: number): string =>
   toIsoDate(new Date(localNoon(date).getTime() + days * DAY_MS));
 
+/** The days that none of the periods has, before the first and after the last. */
+export function daysOutside(periods: readonly Period[]): Period[] {
+  const starts = ['0001-01-01', ...periods.map(({to}) => dayFrom(to, 1)).sort()];
+  const ends = [...periods.map(({from}) => dayFrom(from, -1)).sort(), '9999-12-31'];
+  return starts.map((from, i) => ({from, to: ends[i]!})).filter(({from, to}) => from <= to);
+}
+
 export const daysBeside = (date: string): string[] => [dayFrom(date, -1), dayFrom(date, 1)];
 
 /** When the day began on the phone's calendar, as moments are stored. */

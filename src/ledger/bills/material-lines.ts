@@ -6,7 +6,7 @@ import type {FactRow, Money, Period, ReportLine} from '#/domain';
 import {
   aggregateReportRows,
   applySectionMarkup,
-  dayFrom,
+  daysOutside,
   factLines,
   groupBy,
   kopecks,
@@ -44,18 +44,15 @@ export function recordedMaterial(
   return {lines, usedUp};
 }
 
-/** What the next bill would charge for material: that of the days after those in force. */
+/** What new bills would charge for material: that of the days that those in force don't have. */
 export function unbilledMaterial(
   db: Database,
   objectId: string,
   inForce: readonly Period[],
 ): Money {
-  const last = inForce
-    .map(({to}) => to)
-    .sort()
-    .at(-1);
-  const days = {from: last ? dayFrom(last, 1) : '0001-01-01', to: '9999-12-31'};
-  const {lines} = recordedMaterial(db, objectId, days);
+  const lines = daysOutside(inForce).flatMap(
+    period => recordedMaterial(db, objectId, period).lines,
+  );
   if (lines.length === 0) return 0;
   const {material} = objectMarkup(db, objectId);
   return reportTotals(applySectionMarkup(lines, 'material', material)).billed;

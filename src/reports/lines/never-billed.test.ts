@@ -1,6 +1,8 @@
 import {expect, it} from 'vitest';
-import type {ReportLine} from '#/domain';
+import type {Period, ReportLine} from '#/domain';
+import {readReportsInForce} from '#/ledger/bills/billing';
 import {setObjectMarkup} from '#/ledger/bills/markup';
+import {unbilledMaterial} from '#/ledger/bills/material-lines';
 import {createCashOp} from '#/ledger/money/cash';
 import {objectBalances} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -156,6 +158,31 @@ it('finds days before the first report for which work was entered later', () => 
   work(priced('Розетка', 350_00), 2, '2026-03-28');
   const {next, versions} = neverBilled(db, site, '2026-04-05');
   expect([next, versions]).toEqual([{from: '2026-03-28', to: '2026-03-31'}, []]);
+});
+
+it('finds material that was entered later for days before the first report, and bills it with a new one', () => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks();
+  const cable = material();
+  buy(cable, 100, 50_00);
+  const bill = (days?: Period) => {
+    const id = createReport(db, site, period => startLines(db, site, period), deps, days);
+    const {period_from: from, period_to: to} = getReportHead(db, id)!;
+    const lines = startLines(db, site, {from, to});
+    sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  };
+  const named = () => {
+    const {material, due, next} = neverBilled(db, site, '2026-04-05');
+    return [material, unbilledMaterial(db, site, readReportsInForce(db, [site])), due, next];
+  };
+  work(priced('Розетка', 350_00), 2, '2026-04-01');
+  bill();
+  expect(named()).toEqual([0, 0, 700_00, null]);
+  const late = {material_id: cable, qty: 4, object_id: site, for_date: '2026-03-30'};
+  createManualWriteoff(db, late, deps);
+  const skipped = {from: '2026-03-30', to: '2026-03-31'};
+  expect(named()).toEqual([200_00, 200_00, 900_00, skipped]);
+  bill(skipped);
+  expect(named()).toEqual([0, 0, 900_00, null]);
 });
 
 it('lets an older draft go on to today only where no later report has been sent', () => {

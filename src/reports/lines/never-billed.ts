@@ -12,14 +12,19 @@ import {
   wholeDue,
   workTakenOut,
 } from '#/domain';
-import type {UnbilledPart} from '#/ledger/bills/billed-work';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {SentPeriod} from '#/reports/records/records';
-import {firstDayAhead, liveReport, nextReportPeriod, sentPeriods} from '#/reports/records/records';
+import {
+  firstDayAhead,
+  liveReport,
+  nextReportPeriod,
+  sentPeriods,
+  skippedPeriods,
+} from '#/reports/records/records';
 import {startLines, storedLines} from './draft-lines';
 import type {ReportChange} from './report-changes';
 import {billsToMend, linesAnew} from './report-changes';
@@ -69,10 +74,6 @@ function skippedFrom(since: string | undefined, sent: readonly Period[]): Period
   return later ? {from: since, to: dayFrom(later.from, -1)} : null;
 }
 
-/** Days before a sent report that none has, though work was entered for them later. */
-const skippedDays = (parts: readonly UnbilledPart[], sent: readonly Period[]): Period | null =>
-  skippedFrom(parts.find(({report}) => !report)?.since, sent);
-
 /** What a report of these days would begin with, if that bills anything. */
 export function linesToBill(db: Database, objectId: string, days: Period | null): ReportLine[] {
   const lines = days ? startLines(db, objectId, days) : [];
@@ -95,11 +96,11 @@ export function leftBefore(
   objectId: string,
   {from}: Period,
 ): {since: string; amount: Money} | null {
-  const parts = unbilledParts(db, [objectId]).get(objectId) ?? [];
   const earlier = sentPeriods(db, objectId).filter(sent => sent.from < from);
-  const days = skippedDays(parts, [...earlier, {from, to: from}]);
-  const amount = reportTotals(linesToBill(db, objectId, days)).billed;
-  return days && amount > 0 ? {since: days.from, amount} : null;
+  const left = skippedPeriods(db, objectId, [...earlier, {from, to: from}]).map(days => {
+    return {since: days.from, amount: reportTotals(linesToBill(db, objectId, days)).billed};
+  });
+  return left.find(({amount}) => amount > 0) ?? null;
 }
 
 /** Whether a report could go on to today, and would bill more then. */
@@ -120,9 +121,9 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   const {billedParts, unbilled, received} = getObjectFinance(db, objectId);
   const parts = unbilledParts(db, [objectId]).get(objectId) ?? [];
   const sent = readReportsInForce(db, [objectId]).sort((a, b) => (a.from < b.from ? -1 : 1));
-  const next = [nextReportPeriod(db, objectId, today), skippedDays(parts, sent)]
+  const open = [nextReportPeriod(db, objectId, today), ...skippedPeriods(db, objectId, sent)]
     .map(days => ({days, lines: linesToBill(db, objectId, days)}))
-    .find(({lines}) => lines.length > 0);
+    .filter(({lines}) => lines.length > 0);
   const ahead = firstDayAhead(db, objectId, today);
   const linesAhead = linesToBill(db, objectId, ahead === null ? null : {from: ahead, to: LAST_DAY});
   const changes = billsToMend(db, objectId);
@@ -142,7 +143,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
   });
   const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
   const material = sumKopecks([
-    materialIn([...(next?.lines ?? []), ...linesAhead]),
+    materialIn([...open.flatMap(({lines}) => lines), ...linesAhead]),
     ...inSent.map(report => report.material),
   ]);
   return {
@@ -154,7 +155,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     versions: inSent.flatMap(report => report.versions),
     takenOut: inSent.flatMap(report => report.takenOut),
     changes,
-    next: next?.days ?? null,
+    next: open[0]?.days ?? null,
     ahead,
   };
 }

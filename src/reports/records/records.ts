@@ -11,6 +11,7 @@ import type {LineFigures, Money, Period, ReportLine} from '#/domain';
 import {
   billsUsedMaterial,
   dayFrom,
+  daysOutside,
   formatPeriod,
   isIsoDate,
   isNamedOnBill,
@@ -73,14 +74,14 @@ export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): bo
   return report?.split_zones === 1;
 }
 
-/** On which the object has work or material, of all days or of those that come after a text. */
-function firstDay(db: Database, objectId: string, after = ''): string | undefined {
+/** On which the object has work or material, of all days or from one on. */
+function firstDay(db: Database, objectId: string, since = ''): string | undefined {
   const firstOf = (
     table: typeof outputs | typeof writeoffs | typeof materialUses | typeof purchases,
     day: SQLWrapper,
   ) =>
     sql`select min(${day}) as day from ${table}
-      where ${table.object_id} = ${objectId} and ${table.deleted_at} is null and ${day} > ${after}`;
+      where ${table.object_id} = ${objectId} and ${table.deleted_at} is null and ${day} >= ${since}`;
   const {for_date, created_at, output_id} = writeoffs;
   // What a crew has bought for its owner is in its report.
   const isRepaid = repaidObjects(db).has(objectId);
@@ -117,6 +118,18 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
   // Until the first report nothing was billed: neither work nor the material that came before it.
   const first = firstDay(db, objectId) ?? today;
   return {from: first > today ? today : first, to: today};
+}
+
+/** Days before one of these reports that none of them has, though there is work or material of them by now. */
+export function skippedPeriods(
+  db: Database,
+  objectId: string,
+  reports: readonly Period[],
+): Period[] {
+  return daysOutside(reports).flatMap(({from: since, to}) => {
+    const from = reports.some(report => report.from > to) && firstDay(db, objectId, since);
+    return from && from <= to ? {from, to} : [];
+  });
 }
 
 /** The days of a sent report. */
