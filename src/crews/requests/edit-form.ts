@@ -127,7 +127,7 @@ export function editWithMaterial(
   further: readonly DraftWriteoff[],
 ): OwnerEdit {
   const edit = editInPacks(db, req, new Map());
-  const added = further.map(({material_id: ref, ...line}) => ({...line, ref}));
+  const added = further.map(({material_id: ref, name, unit, qty}) => ({ref, name, unit, qty}));
   return {...edit, materials: [...(edit.materials ?? []), ...added]};
 }
 

@@ -34,8 +34,8 @@ async function withNorm() {
   async function asked() {
     const request = (await owner.team.requests(space)).find(({lines}) => lines[0]?.qty === 40)!;
     const doubts = acceptanceDoubts(owner.db)(request);
-    const material = doubts.flatMap(doubt => (doubt.kind === 'left_out' ? doubt.material : []));
-    return {request, material};
+    const leftOut = doubts.filter(doubt => doubt.kind === 'left_out');
+    return {request, material: leftOut.flatMap(({material}) => material), said: leftOut[0]?.text};
   }
   return {...world, exchange, asked};
 }
@@ -60,6 +60,15 @@ test('what the owner adds of the material that he has handed over leaves both bo
     expect(used.map(({qty}) => qty)).toEqual([10]);
   }
   expect(metres()).toEqual([80, 10, 10, 10]);
+});
+
+test('a volume that takes more than the crew was handed shows as such', async () => {
+  const {received, work, exchange, asked} = await withNorm();
+  await received(4);
+  work(40);
+  await exchange();
+  const {said} = await asked();
+  expect(said).toMatch(/«Кабель», 10\sм, а у бригады осталось 4\sм/);
 });
 
 test.each<[what: string, held: number, before: (world: HandingOver) => unknown, asked: number[]]>([

@@ -65,7 +65,10 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       doubt('volume', volumesOf(work));
       const material = isWaiting ? leftOutMaterial(db, request, work.items) : [];
       if (material.length > 0) {
-        const named = material.map(({name, qty, unit}) => `«${name}», ${qtyWithUnit(qty, unit)}`);
+        const named = material.map(({name, qty, unit, needed}) => {
+          const held = needed > qty ? `, а у бригады осталось ${qtyWithUnit(qty, unit)}` : '';
+          return `«${name}», ${qtyWithUnit(needed, unit)}${held}`;
+        });
         const text = `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он выдан бригаде, а в записи его нет.`;
         doubts.push({kind: 'left_out', text, material});
       }

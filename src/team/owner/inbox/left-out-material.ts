@@ -2,6 +2,7 @@ import {and, eq, inArray, ne, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
 import {qtyOn, roundQty, similarMaterials, totalQty} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
@@ -16,6 +17,11 @@ import {viewsWhere} from './stored-requests';
 
 const SETTLED = ['received', 'accepted', 'rejected', 'cancelled'];
 
+interface LeftOut extends DraftWriteoff {
+  /** By the norms, be it more than the crew has. */
+  needed: Quantity;
+}
+
 /**
  * What the owner's norms ask for of the material that the crew was handed there, if it has used nothing like it that
  * day: a crew that has joined by a code has no norms. Whoever writes it off by hand does so for several days at once.
@@ -24,7 +30,7 @@ export function leftOutMaterial(
   db: Database,
   request: OwnerRequest,
   volumes: readonly WorkVolume[],
-): DraftWriteoff[] {
+): LeftOut[] {
   const {id, member_id, object_id, date} = request;
   const crews = crewsOfPerson(db, member_id);
   const given = object_id ? givenSummary(db, {memberId: crews, objectId: object_id}) : [];
@@ -64,7 +70,8 @@ export function leftOutMaterial(
     const card = of(instead[norm.material_id] ?? norm.material_id);
     if (!card || similarMaterials(card.name, usedThen).length > 0) return [];
     const {material_id, name, unit, left} = card;
-    const qty = Math.min(left, qtyOn(card, norm) ?? 0);
-    return qty > 0 ? {material_id, name, unit, qty} : [];
+    const needed = qtyOn(card, norm) ?? 0;
+    const qty = Math.min(left, needed);
+    return qty > 0 ? {material_id, name, unit, qty, needed} : [];
   });
 }
