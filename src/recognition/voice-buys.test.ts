@@ -132,6 +132,17 @@ test('what was bought after it was told, and before that was confirmed, is wante
   expect(listOpenBuy(db)).toMatchObject([{qty: 10}]);
 });
 
+test('so is what had no card when it was told, be it counted in tubes', () => {
+  const {db, deps, material, object, buy} = openBooks('2026-03-10T18:00:00.000Z');
+  const toldAt = deps.now();
+  const wanted = {name: 'Герметик белый', qty: 3, unit: 'тубы'};
+  const drafts = voiceBuyDrafts([{...line, ...wanted}], listMaterials(db), TODAY, () => null);
+  deps.at('2026-03-12T08:00:00.000Z');
+  buy(material({name: 'Герметик санитарный белый 280 мл', unit: 'шт'}), 2, 250_00);
+  db.transaction(tx => saveVoiceBuys(tx, object(), drafts, deps, toldAt));
+  expect(listOpenBuy(db)).toMatchObject([{qty: 1, unit: 'шт'}]);
+});
+
 test('the server is told the day of the week', () => {
   expect(voiceToday(new Date('2026-03-15T00:30:00+03:00'))).toEqual({
     today: '2026-03-15',

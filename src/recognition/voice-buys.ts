@@ -137,8 +137,7 @@ export function saveVoiceBuys(
       throw new DomainError(`Проверьте количество: «${item.name}»`);
     }
     const id = addBuyItem(tx, {...item, qty, object_id: objectId}, deps);
-    const {material_id} = item;
-    if (material_id) serveByLater(tx, material_id, [{id, updated_at: toldAt}], deps);
+    serveByLater(tx, [{id, updated_at: toldAt}], deps);
   }
   return included.length;
 }

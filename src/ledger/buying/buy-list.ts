@@ -10,7 +10,7 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {holdsWords, roundQty, searchedWords, similarMaterials, unitsAgree} from '#/domain';
+import {holdsWords, roundQty, searchedWords, similarMaterials, countsAs} from '#/domain';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
@@ -257,38 +257,32 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
     .set({material_id: keepId, updated_at: timeOfTouch(buyItems, deps.now())})
     .where(eq(material_id, dropId))
     .run();
-  if (wanted.length > 0) serveByLater(tx, keepId, wanted, deps);
+  if (wanted.length > 0) serveByLater(tx, wanted, deps);
 }
 
-/** Gives the items what was bought of the material since they were written, or told. */
+/** Gives the items what was bought since they were written, or told. */
 export function serveByLater(
   tx: Database,
-  materialId: string,
   wanted: readonly {id: string; updated_at: string}[],
   deps: ServiceDeps,
 ): void {
-  const brought = tx
-    .selectDistinct({
-      id: purchases.id,
-      created_at: purchases.created_at,
-      llm_raw: purchases.llm_raw,
-    })
-    .from(purchaseItems)
-    .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
-    .where(and(eq(purchaseItems.material_id, materialId), isNull(purchases.deleted_at)))
-    .orderBy(purchases.created_at)
+  const {id, created_at, llm_raw, deleted_at} = purchases;
+  const [first = ''] = wanted.map(item => item.updated_at).sort();
+  const later = tx
+    .select({id, created_at, llm_raw})
+    .from(purchases)
+    .where(and(gt(created_at, first), isNull(deleted_at)))
+    .orderBy(created_at)
     .all();
-  const jobs = jobsAnswered(tx, brought);
-  for (const {id, created_at, llm_raw} of brought) {
+  const jobs = jobsAnswered(tx, later);
+  for (const purchase of later) {
     // A receipt that was photographed at noon may be booked in the evening.
-    const boughtAt = jobs.get(llm_raw)?.at(-1)?.created_at ?? created_at;
-    const before = wanted.filter(item => item.updated_at < boughtAt);
-    const among = isOneOf(
-      buyItems.id,
-      before.map(item => item.id),
-    );
-    const left = new Map([[materialId, notGivenOut(tx, id).get(materialId) ?? 0]]);
-    if (before.length > 0) giveOut(tx, id, deps, {first: [], among, left});
+    const boughtAt = jobs.get(purchase.llm_raw)?.at(-1)?.created_at ?? purchase.created_at;
+    const before = wanted.filter(item => item.updated_at < boughtAt).map(item => item.id);
+    if (before.length === 0) continue;
+    const among = isOneOf(buyItems.id, before);
+    knowByName(tx, purchase.id, deps, among);
+    giveOut(tx, purchase.id, deps, {first: [], among, left: notGivenOut(tx, purchase.id)});
   }
 }
 
@@ -318,7 +312,7 @@ export function wantedOnObject(
  * «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. Where the card counts it
  * otherwise, whatever came to its place will do.
  */
-function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?: SQL): void {
   const {is_customer_supplied, object_id: place} = purchaseOf(tx, purchaseId);
   const cards = tx
     .selectDistinct({id: materials.id, name: materials.name, unit: materials.unit})
@@ -326,17 +320,18 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps): void {
     .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
     .where(eq(purchaseItems.purchase_id, purchaseId))
     .all();
-  for (const {id, name, qty, unit, who, object_id, material_id} of listOpenBuy(tx)) {
+  const nameless = buyRows(tx, and(isOpen, isNull(buyItems.material_id), among)).all();
+  for (const {id, name, qty, unit, who, object_id} of nameless) {
     const isItsPlace = object_id === place;
     const isServed = is_customer_supplied
       ? who === 'customer' && isItsPlace
       : who === 'self' && (isItsPlace || !place || !object_id);
-    if (material_id !== null || !isServed) continue;
+    if (!isServed) continue;
     const card = cardWanted(name, cards);
     if (!card) continue;
-    if (qty === null || unit === null || unitsAgree(unit, card.unit)) {
+    if (qty === null || unit === null || countsAs(unit, card.unit)) {
       changeRow(tx, buyItems, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
-    } else if (isItsPlace) setBuyDone(tx, id, true, deps, purchaseId);
+    } else setBuyDone(tx, id, true, deps, purchaseId);
   }
 }
 
@@ -348,15 +343,13 @@ export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): 
 
 /** As if the purchase had never brought it: what was entered twice isn't wanted once one of the two is deleted. */
 function serveByOthers(tx: Database, purchaseId: string, deps: ServiceDeps): void {
-  const {id, material_id, created_at, done_purchase_id} = buyItems;
+  const {id, created_at, done_purchase_id} = buyItems;
   const open = tx
-    .select({id, material_id, updated_at: created_at})
+    .select({id, updated_at: created_at})
     .from(buyItems)
     .where(and(isOpen, eq(done_purchase_id, purchaseId)))
     .all();
-  for (const item of open) {
-    if (item.material_id) serveByLater(tx, item.material_id, [item], deps);
-  }
+  if (open.length > 0) serveByLater(tx, open, deps);
 }
 
 function reopen(tx: Database, purchaseId: string, deps: ServiceDeps): void {
