@@ -141,13 +141,14 @@ test('a new report goes on with the draft that was forgotten, or begins after it
   await expect(shown(page, '350 ₽').first()).toBeVisible();
 });
 
-test('a new report with nothing new leads to the bill that the late work belongs to', async ({
+test('a new report with nothing new leads to the bill of the late work, and the next one to its price', async ({
   page,
 }) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10');
   await page.goto(`/report/${id}`);
   await button(page, 'Новый отчёт').click();
+  await price(page).first().fill('400');
   await button(page, 'Принят на словах').click();
   await button(page, 'Принят').click();
   await expect(button(page, 'Снять приёмку')).toBeVisible();
@@ -161,8 +162,15 @@ test('a new report with nothing new leads to the bill that the late work belongs
   await work(page, 2, 0, '2026-03-20');
   await page.goto(`/report/${id}`);
   await button(page, 'Новый отчёт').click();
-  await answer(page, 'ещё на 700 ₽', 'Открыть за 10.03.2026 - 31.03.2026');
-  await expect(shown(page, /в отчёте 3\s500\s₽, по учёту сейчас 4\s200\s₽/)).toBeVisible();
+  await answer(page, 'ещё на 800 ₽', 'Открыть за 10.03.2026 - 31.03.2026');
+  await expect(shown(page, /в отчёте 4\s000\s₽, по учёту сейчас 4\s800\s₽/)).toBeVisible();
+
+  await work(page, 3, 0, '2026-04-01');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await button(page, 'Взять цену прошлого отчёта').click();
+  await expect(shown(page, '1 200 ₽').first()).toBeVisible();
+  await expect(button(page, 'Взять цену прошлого отчёта')).toBeHidden();
 });
 
 test('no change of a bill is lost, whichever way its screen is left', async ({page, context}) => {
