@@ -1,14 +1,14 @@
 import {memo} from 'react';
 import {Keyboard, StyleSheet, Text, View} from 'react-native';
 import {formatRub, perUnit} from '#/domain';
-import {Card, CardSlice} from '#/ui/kit/Card';
+import {Card, cardSlices} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted} from '#/ui/kit/Text';
 import {TickAll, TickRow} from '#/ui/kit/TickRow';
-import {spacing, TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+import {spacing, tabular, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {BulkRow} from './price-ops';
 import {allSelected} from './selection';
 
@@ -31,11 +31,11 @@ export function BulkList({rows, selected, query, onQuery, onToggle, onToggleAll}
   );
   return (
     <LongScreen
-      rows={rows.map((row, index) => (
-        <CardSlice key={row.key} first={index === 0} last={index === rows.length - 1}>
-          <WorkRow row={row} on={selected.has(row.key)} onToggle={onToggle} />
-        </CardSlice>
-      ))}
+      rows={cardSlices(
+        rows.map(row => (
+          <WorkRow key={row.key} row={row} on={selected.has(row.key)} onToggle={onToggle} />
+        )),
+      )}
     >
       <Card>
         <SearchBox query={query} onQuery={onQuery} />

@@ -11,7 +11,7 @@ import type {MonthView} from '#/ui/dates/calendar-month';
 import {monthOf} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {Card, CardSlice} from '#/ui/kit/Card';
+import {Card, cardSlices} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -98,11 +98,7 @@ function monthRows(ops: readonly CashOp[], names: CashMonth['names']): ReactElem
     <Row key={day.date} strong label={formatDate(day.date)} value={day.balance} />,
     ...day.ops.map(op => <CashLine key={op.id} op={op} names={names} />),
   ]);
-  return lines.map((line, index) => (
-    <CardSlice key={line.key} first={index === 0} last={index === lines.length - 1}>
-      {line}
-    </CardSlice>
-  ));
+  return cardSlices(lines);
 }
 
 function CashLine({op, names}: {op: CashOp; names: CashMonth['names']}) {

@@ -6,7 +6,7 @@ import {formatDate, formatRub} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {journalTotals} from '#/ledger/feeds/journal';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {CardSlice} from '#/ui/kit/Card';
+import {cardSlices} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
@@ -56,26 +56,22 @@ function dayRows(
   states: RecordStates,
   {objectId, showPlace}: DayOptions,
 ): ReactElement[] {
-  return [
-    <CardSlice key={day.date} first>
-      <DayHead day={day} />
-    </CardSlice>,
-    ...day.events.map((event, index) => {
+  return cardSlices([
+    <DayHead key={day.date} day={day} />,
+    ...day.events.map(event => {
       const place = showPlace && placeAbove(event);
       return (
-        <CardSlice key={eventKey(event)} last={index === day.events.length - 1}>
-          <View>
-            {place ? <Muted>{place}</Muted> : null}
-            <EditableEvent
-              e={event}
-              state={states[eventKey(event)]}
-              objectId={event.at ? event.at.objectId : objectId}
-            />
-          </View>
-        </CardSlice>
+        <View key={eventKey(event)}>
+          {place ? <Muted>{place}</Muted> : null}
+          <EditableEvent
+            e={event}
+            state={states[eventKey(event)]}
+            objectId={event.at ? event.at.objectId : objectId}
+          />
+        </View>
       );
     }),
-  ];
+  ]);
 }
 
 function DayHead({day}: {day: FeedDay}) {

@@ -6,7 +6,7 @@ import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, parseRubles, perUnit} from '#/domain';
 import {keepsFocus} from '#/platform/keyboard';
 import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
-import {CardSlice} from '#/ui/kit/Card';
+import {cardSlices} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -15,7 +15,7 @@ import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
-import {fs, spacing, TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+import {fs, spacing, tabular, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {EditorLine} from './price-lines';
 
 type PriceEditorProps = ScreenOptions & {
@@ -64,68 +64,67 @@ export function PriceEditor({
     if (text.trim() !== name) onRename(id, text);
     return true;
   };
-  const rows = lines.map((line, index) => {
+  const rows = lines.map(line => {
     const {id, name, unit, price, hint, action} = line;
     const typing = open?.lineId === id ? open.field : null;
     const remove = afterTyping(() => onRemove(line));
     const edit = (field: OpenField['field']) => afterTyping(() => setOpen({lineId: id, field}));
     const hold = {onLongPress: remove, delayLongPress: LONG_PRESS_MS};
     return (
-      <CardSlice key={id} first={index === 0} last={index === lines.length - 1}>
-        <Pressable
-          accessible={false}
-          focusable={false}
-          tabIndex={-1}
-          {...(!typing && {...hold, ...keepsFocus})}
-          style={styles.line}
-        >
-          <View style={[styles.work, {flexBasis: typing === 'name' ? '100%' : fs(150)}]}>
-            {typing === 'name' ? (
-              <>
-                <InlineInput
-                  name="Название работы"
-                  initial={name}
-                  onLeft={close}
-                  onDone={text => takeName(line, text)}
-                  finishTyping={finishTyping}
-                />
-                <Muted>{renameHint}</Muted>
-              </>
-            ) : (
-              <WorkName name={name} {...hold} onPress={edit('name')} />
-            )}
-            <Muted>{[perUnit(unit), hint].filter(Boolean).join(' · ')}</Muted>
-            {action && typing !== 'price' && (
-              <TextLink title={action.label} onPress={afterTyping(action.onPress)} />
-            )}
-          </View>
-          {typing === 'price' ? (
-            <InlineInput
-              name={`Цена «${name}», ₽`}
-              initial={kopecksToInput(price)}
-              onLeft={close}
-              onDone={text => takePrice(line, text)}
-              finishTyping={finishTyping}
-              keyboardType="decimal-pad"
-              style={styles.priceInput}
-            />
-          ) : (
-            <View style={styles.price}>
-              <Price name={name} price={price} onPress={edit('price')} />
-              <IconButton
-                quiet
-                icon="trash-2"
-                label={`Убрать «${name}»`}
-                onPress={remove}
-                style={styles.bin}
+      <Pressable
+        key={id}
+        accessible={false}
+        focusable={false}
+        tabIndex={-1}
+        {...(!typing && {...hold, ...keepsFocus})}
+        style={styles.line}
+      >
+        <View style={[styles.work, {flexBasis: typing === 'name' ? '100%' : fs(150)}]}>
+          {typing === 'name' ? (
+            <>
+              <InlineInput
+                name="Название работы"
+                initial={name}
+                onLeft={close}
+                onDone={text => takeName(line, text)}
+                finishTyping={finishTyping}
               />
-            </View>
+              <Muted>{renameHint}</Muted>
+            </>
+          ) : (
+            <WorkName name={name} {...hold} onPress={edit('name')} />
           )}
-        </Pressable>
-      </CardSlice>
+          <Muted>{[perUnit(unit), hint].filter(Boolean).join(' · ')}</Muted>
+          {action && typing !== 'price' && (
+            <TextLink title={action.label} onPress={afterTyping(action.onPress)} />
+          )}
+        </View>
+        {typing === 'price' ? (
+          <InlineInput
+            name={`Цена «${name}», ₽`}
+            initial={kopecksToInput(price)}
+            onLeft={close}
+            onDone={text => takePrice(line, text)}
+            finishTyping={finishTyping}
+            keyboardType="decimal-pad"
+            style={styles.priceInput}
+          />
+        ) : (
+          <View style={styles.price}>
+            <Price name={name} price={price} onPress={edit('price')} />
+            <IconButton
+              quiet
+              icon="trash-2"
+              label={`Убрать «${name}»`}
+              onPress={remove}
+              style={styles.bin}
+            />
+          </View>
+        )}
+      </Pressable>
     );
   });
-  return <LongScreen rows={[...above, ...rows]} {...screen} />;
+  return <LongScreen rows={[...above, ...cardSlices(rows)]} {...screen} />;
 }
 
 type InlineInputProps = Pick<TextInputProps, 'keyboardType' | 'style'> & {

@@ -6,7 +6,7 @@ import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {Card, CardSlice} from '#/ui/kit/Card';
+import {Card, cardSlices} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -26,11 +26,15 @@ export function TrashScreen() {
   return (
     <LongScreen
       onRefresh={refresh}
-      rows={rows.map((row, index) => (
-        <CardSlice key={row.id} first={index === 0} last={index === rows.length - 1}>
-          <DeletedRecord row={row} onRestore={() => askToRestore(db, row.id, refreshQueueCounts)} />
-        </CardSlice>
-      ))}
+      rows={cardSlices(
+        rows.map(row => (
+          <DeletedRecord
+            key={row.id}
+            row={row}
+            onRestore={() => askToRestore(db, row.id, refreshQueueCounts)}
+          />
+        )),
+      )}
     >
       <Muted>
         {`Удалённое хранится ${TRASH_DAYS} дней. «Вернуть» проводит запись заново: материал снова спишется или придёт, деньги - в учёт.`}

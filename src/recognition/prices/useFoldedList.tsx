@@ -1,7 +1,7 @@
 import type {ReactElement, ReactNode} from 'react';
-import {useState} from 'react';
+import {Fragment, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {CardSlice} from '#/ui/kit/Card';
+import {cardSlices} from '#/ui/kit/Card';
 import {Body} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 
@@ -18,9 +18,8 @@ type FoldedList = {
 export function useFoldedList({title, initiallyOpen = false, head, lines}: FoldedList) {
   const [open, setOpen] = useState(initiallyOpen);
   if (lines.length === 0) return [];
-  const listed = open ? lines : [];
-  return [
-    <CardSlice key={title} first last={!open}>
+  return cardSlices([
+    <Fragment key={title}>
       <View style={styles.title}>
         <Body bold>{`${title} - ${lines.length}`}</Body>
         <TextLink
@@ -30,13 +29,9 @@ export function useFoldedList({title, initiallyOpen = false, head, lines}: Folde
         />
       </View>
       {head}
-    </CardSlice>,
-    ...listed.map((line, index) => (
-      <CardSlice key={line.key} last={index === listed.length - 1}>
-        {line}
-      </CardSlice>
-    )),
-  ];
+    </Fragment>,
+    ...(open ? lines : []),
+  ]);
 }
 
 const styles = StyleSheet.create({

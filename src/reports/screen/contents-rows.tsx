@@ -1,5 +1,6 @@
 import type {ReactElement} from 'react';
-import {CardSlice} from '#/ui/kit/Card';
+import {Fragment} from 'react';
+import {cardSlices} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {ReportNotes} from './ReportNotes';
@@ -7,24 +8,20 @@ import type {ContentsCard} from './shown-blocks';
 
 /** What the customer will read, as one card that is drawn as it is scrolled. */
 export function contentsRows({empty, sections, total, notes}: ContentsCard): ReactElement[] {
-  return [
-    <CardSlice key="contents" first>
+  return cardSlices([
+    <Fragment key="contents">
       <Title>В отчёте</Title>
       {empty && <Muted>{empty}</Muted>}
-    </CardSlice>,
+    </Fragment>,
     ...sections.flatMap(({title, subtotal, rows}) => [
-      <CardSlice key={title}>
-        <Row strong label={title} value={subtotal} />
-      </CardSlice>,
+      <Row key={title} strong label={title} value={subtotal} />,
       ...rows.map(({text, amount}, index) => (
-        <CardSlice key={`${title} ${index}`}>
-          <Row secondary label={text} value={amount} />
-        </CardSlice>
+        <Row key={`${title} ${index}`} secondary label={text} value={amount} />
       )),
     ]),
-    <CardSlice key="total" last>
+    <Fragment key="total">
       <Row strong label="Итого" value={total} />
       <ReportNotes notes={notes} />
-    </CardSlice>,
-  ];
+    </Fragment>,
+  ]);
 }

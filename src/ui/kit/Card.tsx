@@ -16,8 +16,7 @@ export function Card({children, style}: {children: ReactNode; style?: StyleProp<
 
 type CardSliceProps = {first?: boolean; last?: boolean; children: ReactNode};
 
-/** A part of a card that is too long to be drawn at once; the slices stand edge to edge. */
-export function CardSlice({first, last, children}: CardSliceProps) {
+function CardSlice({first, last, children}: CardSliceProps) {
   const palette = usePalette();
   return (
     <View
@@ -33,7 +32,7 @@ export function CardSlice({first, last, children}: CardSliceProps) {
   );
 }
 
-/** One card of these lines, as rows of a `LongScreen`; each keeps its key. */
+/** One card of these lines, as rows of a `LongScreen`, which stand edge to edge; each keeps its key. */
 export function cardSlices(lines: readonly ReactElement[]): ReactElement[] {
   return lines.map((line, index) => (
     <CardSlice key={line.key} first={index === 0} last={index === lines.length - 1}>
