@@ -57,7 +57,7 @@ export function jobTitles(db: Database): (job: Job) => string {
 }
 
 /** When the usage limit lets the job through. */
-export function limitEnd(waitUntil: string): string {
+function limitEnd(waitUntil: string): string {
   return isBareDate(waitUntil) ? `после ${formatDate(waitUntil)}` : 'через ~30 мин';
 }
 

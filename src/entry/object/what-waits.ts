@@ -74,7 +74,7 @@ const JOBS = {label: 'Открыть «Требует внимания»', route
 
 const worth = (sum: Money) => (sum > 0 ? ` на ${formatRub(sum)}` : '');
 
-export function unposted(drafts: readonly OutputDraftEntry[]): Waiting[] {
+function unposted(drafts: readonly OutputDraftEntry[]): Waiting[] {
   const [draft, ...others] = drafts;
   if (!draft) return [];
   const sum = worth(sumKopecks(drafts.map(({total}) => total ?? 0)));

@@ -17,8 +17,7 @@ export const ACCEPTED =
 export const IN_ACCEPTED_REPORT =
   'Заказчик уже принял отчёт с этой записью, её не изменить. Ошиблись - скажите заказчику: разницу учтёте в следующей записи';
 export const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
-export const OTHER_ACCOUNT =
-  'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
+const OTHER_ACCOUNT = 'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
 
 /** Of an account that the phone was signed in to before: its work is settled with that one. */
 export const EARLIER_ACCOUNT =

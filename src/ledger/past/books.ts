@@ -372,7 +372,7 @@ function reprice({cost, price: before}: Part, qty: Quantity, price: Money, at: s
 }
 
 /** After all moments. */
-export const END = '~';
+const END = '~';
 
 /** For cards that stay apart. */
 export const NEVER = '~~';

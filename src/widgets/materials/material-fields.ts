@@ -40,9 +40,7 @@ export interface MaterialFields {
   billPrice: string;
 }
 
-export function materialKind(
-  material: Pick<Material, 'is_reusable' | 'is_consumable'>,
-): MaterialKind {
+function materialKind(material: Pick<Material, 'is_reusable' | 'is_consumable'>): MaterialKind {
   if (material.is_reusable) return 'reusable';
   return material.is_consumable ? 'consumable' : 'material';
 }
