@@ -2,6 +2,7 @@ import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
 import {formatDate} from './dates';
 import {groupThousands} from './decimal-text';
 import type {ObjectStatus} from './enumerations';
+import {mapById} from './group-by';
 import type {Money} from './money';
 import {asPrinted, lineAmount, sumKopecks} from './money';
 import {isWorthReminding} from './object-finance';
@@ -268,7 +269,7 @@ function negativeStock({materials, elsewhere, returned}: AuditData): AuditFindin
 }
 
 function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFinding[] {
-  const materialById = new Map(materials.map(material => [material.id, material]));
+  const materialById = mapById(materials);
   return purchases
     .filter(purchase => !purchase.is_customer_supplied)
     .flatMap(purchase => [

@@ -12,3 +12,8 @@ export function groupBy<Item, Key>(
   }
   return groups;
 }
+
+/** Of two with the same id the later one. */
+export function mapById<Item extends {id: unknown}>(items: readonly Item[]): Map<Item['id'], Item> {
+  return new Map(items.map(item => [item.id, item]));
+}

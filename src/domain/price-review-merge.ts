@@ -1,4 +1,4 @@
-import {groupBy} from './group-by';
+import {groupBy, mapById} from './group-by';
 import {headingOf, isUnheaded, pricesOf, takeHeadings, withHeading} from './price-headings';
 import type {IncomingRow, PriceVariant} from './price-review-rows';
 import {rowKey} from './price-review-rows';
@@ -137,7 +137,7 @@ export function settleTemplateIds(
   rows: readonly IncomingRow[],
   refs: readonly WorkRef[],
 ): IncomingRow[] {
-  const known = new Map(refs.map(ref => [ref.id, ref]));
+  const known = mapById(refs);
   return releaseCopiedIds(returnSlippedIds(rows, refs, known), known);
 }
 

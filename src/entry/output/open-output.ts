@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatDate, parseRubles} from '#/domain';
+import {formatDate, mapById, parseRubles} from '#/domain';
 import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
@@ -107,7 +107,7 @@ export function openOutput(
     const saved = getOutputForEdit(db, savedId);
     if (!saved) return null;
     const {entry, ...state} = editId ? editedOutput(saved) : copiedOutput(saved, today);
-    const materials = new Map(listMaterials(db).map(material => [material.id, material]));
+    const materials = mapById(listMaterials(db));
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
     if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     const asSaved = {...state, entry: {...entry, ...swaps}};

@@ -1,5 +1,5 @@
 import {useMemo} from 'react';
-import {parseRuDate, qtyWithUnit} from '#/domain';
+import {mapById, parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
 import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
@@ -35,7 +35,7 @@ export function useOutputWriteoffs(
   // The user may buy or move material on another screen and come back.
   const version = useTableVersion(STOCK_TABLES);
   const materials = useMemo(
-    () => new Map(listMaterials(db).map(material => [material.id, material])),
+    () => mapById(listMaterials(db)),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
     [db, version],
   );

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
+import {mapById} from '#/domain';
 import {returnedMaterial} from '#/entry/output/output-writeoffs';
 import {stockLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
 import {takenByWork} from '#/ledger/output/spent-without-work';
@@ -27,7 +28,7 @@ export function useStockAt(
   useTableVersion(['material_stock']);
   if (place === undefined) return {warnings: [], lineOf: () => null, askToSave: () => {}};
   const returned = returnedMaterial(taken, place);
-  const byId = new Map(materials.map(material => [material.id, material]));
+  const byId = mapById(materials);
   const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
   const warnings = [
     ...[...(day ? packDoubts(db, lines) : []), ...byWork].map(issue => issue.text),

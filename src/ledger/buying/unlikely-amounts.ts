@@ -4,7 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {materials, purchaseItems, purchases, writeoffs} from '#/db/schema/ledger';
 import type {AuditData, Money, Quantity} from '#/domain';
-import {countsAs, formatRub, nearestKopeck, qtyWithUnit} from '#/domain';
+import {countsAs, formatRub, mapById, nearestKopeck, qtyWithUnit} from '#/domain';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {PurchaseInput, PurchaseLine} from './purchases';
 
@@ -78,7 +78,7 @@ export function amountDoubts(
 ): string[] {
   if (is_customer_supplied) return [];
   const ids = items.flatMap(line => line.material_id ?? []);
-  const known = new Map(boughtByMaterial(db, ids).map(card => [card.id, card]));
+  const known = mapById(boughtByMaterial(db, ids));
   const isNew = ({material_id}: PurchaseLine) => !known.has(material_id ?? '');
   const dearest = items.some(isNew) ? dearestLine(db) : Infinity;
   return items.flatMap(line => {

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {cashOps} from '#/db/schema/ledger';
+import {mapById} from '#/domain';
 import type {BrigadeMark} from './brigade-map';
 import {readBrigadeMap} from './brigade-map';
 
@@ -20,7 +21,7 @@ const stemsOf = (text: string): string[] =>
 /** The one crew at work that these words name; none is guessed where they may mean several. */
 export function crewNamed(db: Database, words: string): BrigadeMark | null {
   const said = new Set(stemsOf(words));
-  const crews = new Map([...readBrigadeMap(db).values()].flat().map(crew => [crew.id, crew]));
+  const crews = mapById([...readBrigadeMap(db).values()].flat());
   const scored = [...crews.values()]
     .filter(({invite}) => !invite)
     .map(crew => ({crew, score: stemsOf(crew.name).filter(stem => said.has(stem)).length}))

@@ -4,7 +4,7 @@ import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
-import {debtAfterWork, isWithin, kopecks, sumKopecks, writeoffDay} from '#/domain';
+import {debtAfterWork, isWithin, kopecks, mapById, sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
@@ -259,7 +259,7 @@ function storedRecords(
     where ${mayBeInPeriod} and not ${isExcepted}
     order by ${LATEST_FIRST}`);
   // A record comes with each of its drafts, and a map keeps the last.
-  return [...new Map(rows.reverse().map(row => [row.id, row])).values()];
+  return [...mapById(rows.reverse()).values()];
 }
 
 function entryOf(record: StoredRecord, objectTerms: unknown): RecordEntry {

@@ -12,6 +12,7 @@ import {
   debtAfterWork,
   financeByReports,
   kopecks,
+  mapById,
   objectFinance,
   reportsInForce,
   sentTotal,
@@ -43,7 +44,7 @@ export function getObjectsFinance(
   const only = objectIds.length < MANY_OBJECTS ? objectIds : undefined;
   const reports = billedReportsByObject(db, only);
   const inForce = objectIds.flatMap(id => reportsInForce(reports.get(id) ?? []));
-  const contents = new Map(inForce.map(report => [report.id, report]));
+  const contents = mapById(inForce);
   const work = workByObject(db, inForce, objectIds, contents);
   const received = receivedByObject(db, only);
   const ofOwners = [...brigadeObjectIds(db)];

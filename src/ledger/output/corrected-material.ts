@@ -6,6 +6,7 @@ import {
   countsAs,
   isAboutSame,
   likeFirst,
+  mapById,
   qtyOn,
   qtyWithUnit,
   roundQty,
@@ -172,7 +173,7 @@ function normsBehind(
   volumes: readonly WorkVolume[],
 ): Map<string, {card: Material; normOf: string}> {
   const norms = normMaterials(db, volumes);
-  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  const cards = mapById(listMaterials(db));
   const instead = takenInstead(used, draftWriteoffs(db, volumes), cards);
   return new Map(
     [

@@ -18,7 +18,7 @@ import {
 } from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
-import {groupBy, isIsoDate, roundQty, summedQty} from '#/domain';
+import {groupBy, isIsoDate, mapById, roundQty, summedQty} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -129,14 +129,7 @@ function priceLines(
   ownerPrices: boolean,
 ) {
   const ids = lines.map(line => line.object_work_id);
-  const works = new Map(
-    db
-      .select()
-      .from(objectWorks)
-      .where(inArray(objectWorks.id, ids))
-      .all()
-      .map(work => [work.id, work]),
-  );
+  const works = mapById(db.select().from(objectWorks).where(inArray(objectWorks.id, ids)).all());
   return lines.map(({object_work_id, qty, price: typed}) => {
     const work = works.get(object_work_id);
     if (work?.object_id !== object_id) {

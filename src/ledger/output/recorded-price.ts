@@ -6,7 +6,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Period, Quantity, WorkUnit} from '#/domain';
-import {lineAmount, localDay, sumKopecks, totalQty} from '#/domain';
+import {lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
@@ -194,7 +194,7 @@ export function pricesBefore(db: Database, objectId: string, day: string): Map<s
     )
     .orderBy(outputs.work_date, outputs.created_at)
     .all();
-  const last = new Map(rows.map(row => [row.id, row]));
+  const last = mapById(rows);
   return new Map(
     [...last].flatMap(([id, {price, listed, changedAt}]) =>
       price !== listed && localDay(changedAt) > day ? [[id, price]] : [],

@@ -3,6 +3,7 @@ import {
   allocateGiven,
   allocateObjectOnly,
   allocateWriteoff,
+  mapById,
   nearestKopeck,
   roundQty,
 } from '#/domain';
@@ -60,7 +61,7 @@ class Replay {
     this.now = new Books(start, card.resource);
     // What crews hold is only ever added to.
     const old = were.filter(({kind}) => kind !== 'held');
-    this.old = new Map(old.map(record => [record.id, record]));
+    this.old = mapById(old);
   }
 
   run(are: readonly StockRecord[]): Replayed {

@@ -1,5 +1,5 @@
 import type {Money, Quantity, WriteoffAllocation} from '#/domain';
-import {formatQty, qtyWithUnit, roundQty, summedQty} from '#/domain';
+import {formatQty, mapById, qtyWithUnit, roundQty, summedQty} from '#/domain';
 
 /** A material as the place of the write-off sees it. */
 export interface WriteoffMaterial {
@@ -47,7 +47,7 @@ export function writeoffIssues(
   elsewhereOf?: (material: WriteoffMaterial, qty: Quantity) => string | null,
 ): WriteoffIssue[] {
   const totals = summedQty(lines.map(({material_id, qty}) => [material_id, qty]));
-  const byId = new Map(materials.map(material => [material.id, material]));
+  const byId = mapById(materials);
   return Array.from(totals).flatMap(([material_id, qty]) => {
     const material = byId.get(material_id);
     if (!material || material.is_reusable) return [];

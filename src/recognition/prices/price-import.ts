@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, headingOf, lineKey, unitsAgree} from '#/domain';
+import {buildReview, headingOf, lineKey, mapById, unitsAgree} from '#/domain';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {matchMaterial} from '#/recognition/matching';
@@ -89,7 +89,7 @@ export function planImport(
 }
 
 function planMaterials(db: Database, {materials}: PriceImportResult): ImportMaterial[] {
-  const byId = new Map(nameableMaterials(db).map(card => [card.id, card]));
+  const byId = mapById(nameableMaterials(db));
   const cards = cardsByName(db, inCardUnit);
   /** Of a name in the other alphabet, which the user sees beside the one that was read. */
   const spelledAlike = ({name, unit}: Pick<ImportMaterial, 'name' | 'unit'>) => {

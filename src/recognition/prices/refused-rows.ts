@@ -1,6 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import type {ReviewRow, WorkRef} from '#/domain';
-import {becomesNew, disputedRows, formatRub, isSettled, WorkIndex} from '#/domain';
+import {becomesNew, disputedRows, formatRub, isSettled, mapById, WorkIndex} from '#/domain';
 import {priceToStore} from '#/ledger/prices/work-types';
 import {knownWork} from './review-row';
 
@@ -10,7 +10,7 @@ import {knownWork} from './review-row';
  */
 export function refusedRows(rows: readonly ReviewRow[], refs: readonly WorkRef[]): ReviewRow[] {
   const known = new WorkIndex(refs);
-  const byId = new Map(refs.map(ref => [ref.id, ref]));
+  const byId = mapById(refs);
   const disputed = disputedRows(rows);
   return rows
     .filter(row => row.accept)

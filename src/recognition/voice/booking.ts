@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {groupBy, kopecksToInput, roundQty, totalQty, roomKey} from '#/domain';
+import {groupBy, kopecksToInput, mapById, roomKey, roundQty, totalQty} from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
@@ -15,8 +15,8 @@ import type {NewWork} from '#/ledger/output/recorded-work';
 import {asKnownRoom, isOtherRoom} from '#/ledger/output/same-room';
 import {
   beyondSpent,
-  spentDayBefore,
   spentByHand,
+  spentDayBefore,
   spentWithoutWork,
   surelySpent,
   takenByWork,
@@ -169,7 +169,7 @@ export function previewWriteoffs(
   {items, leftOut, ...draft}: Pick<VoiceConfirmDraft, 'items' | 'writeoffs' | 'leftOut'>,
   workDate: string | null,
 ) {
-  const byId = new Map(materials.map(material => [material.id, material]));
+  const byId = mapById(materials);
   const used = usedMaterial(draft).flatMap(line => {
     const material = byId.get(line.material_id);
     if (!material) return [];
@@ -216,7 +216,7 @@ export function lineDoubts(
   works: readonly PricedWork[],
   materials: readonly Material[],
 ): string[] {
-  const byId = new Map([...works, ...materials].map(card => [card.id, card]));
+  const byId = mapById([...works, ...materials]);
   const lines = [
     ...included(draft.items).map(line => [line, line.work_match, 'в прайсе'] as const),
     ...writtenOff(draft).map(line => [line, line.material_id, 'на складе'] as const),

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, roundQty, summedQty, unitsAgree, roomKey} from '#/domain';
+import {alikeMaterials, mapById, roomKey, roundQty, summedQty, unitsAgree} from '#/domain';
 import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
@@ -66,7 +66,7 @@ function namedBesides(
   lines: readonly VoiceWriteoffLine[],
   norms: NormMaterials,
 ): Named[] {
-  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  const cards = mapById(listMaterials(db));
   return lines.flatMap(({material_id, said, unit, normOf, isAdded}) => {
     if (normOf || isAdded || norms.has(material_id ?? '')) return [];
     const card = cards.get(material_id ?? '') ?? {name: said, unit, is_reusable: false};
@@ -109,7 +109,7 @@ export function withUsual(
     const isUsual = usual && usual === material_id && normOf;
     return isUsual ? {...line, material_id: normOf, usual: undefined} : line;
   });
-  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  const cards = mapById(listMaterials(db));
   const instead = usualInstead(db, objectId, draftWriteoffs(db, volumes), cards);
   const isNamed = (id: string) => writeoffs.some(line => line.material_id === id);
   return writeoffs.map(line => {

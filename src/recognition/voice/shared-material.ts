@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {namesOf, qtyOn, roundQty, totalQty} from '#/domain';
+import {mapById, namesOf, qtyOn, roundQty, totalQty} from '#/domain';
 import {takenInstead} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
@@ -27,7 +27,7 @@ export function shareMaterial(
   told: readonly ToldMaterial[],
   used: readonly OutputMaterial[] = told,
 ): {shares: OutputMaterial[][]; unclear: string[]} {
-  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const cards = mapById(listMaterials(db));
   const sums = qtyByMaterial(told);
   const instead = takenInstead(sums, draftWriteoffs(db, parts.flat()), cards);
   const asked = parts.map(works => {

@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {mapById} from '#/domain';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {FILE_FIELDS} from '#/sync/capture/fields';
@@ -16,7 +17,7 @@ import {leaveOutbox, withdraw} from '#/sync/pass/versions';
  * has already needn't go again: sent anew they would clash with whatever waits on another device.
  */
 export function dropSame(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {
-  const onServer = new Map(adopted.map(record => [record.id, record]));
+  const onServer = mapById(adopted);
   const same = waitingRecords(tx, entity, [...onServer.keys()]).filter(({record}) => {
     const there = onServer.get(record.id)!;
     // Stock bookkeeping of earlier releases moved the time of a card.

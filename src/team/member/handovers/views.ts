@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {brigadeHandovers, brigadeReturns} from '#/db/schema/team';
+import {mapById} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {MemberHandover, MemberReturn} from '#/ledger/crews/member-handovers';
 import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
@@ -24,12 +25,11 @@ function isNewsOfReturn(view: HandoverView, row?: Pick<MemberReturn, 'rev' | 'st
 /** Two queries for a page, of which most passes find nothing to apply. */
 export function newsAmong(db: Database, views: readonly HandoverView[]): HandoverView[] {
   const ids = views.map(view => view.id);
-  const byId = <Row extends {id: string}>(rows: Row[]) => new Map(rows.map(row => [row.id, row]));
   const [give, back] = [brigadeHandovers, brigadeReturns];
   const giveRows = db.select({id: give.id, rev: give.rev, applied_at: give.applied_at}).from(give);
   const returnRows = db.select({id: back.id, rev: back.rev, status: back.status}).from(back);
-  const gives = byId(giveRows.where(isOneOf(give.id, ids)).all());
-  const returns = byId(returnRows.where(isOneOf(back.id, ids)).all());
+  const gives = mapById(giveRows.where(isOneOf(give.id, ids)).all());
+  const returns = mapById(returnRows.where(isOneOf(back.id, ids)).all());
   return views.filter(view =>
     view.kind === 'give'
       ? isNewsOfGive(view, gives.get(view.id))

@@ -5,6 +5,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
+import {mapById} from '#/domain';
 import type {BrigadeLink} from '#/ledger/crews/links';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import {amountToStore} from '#/ledger/limits';
@@ -50,7 +51,7 @@ export function mirrorPriceList(
   }
   mirrorWorkTypes(db, lines, now);
 
-  const known = new Map(stored.map(work => [work.id, work]));
+  const known = mapById(stored);
   let rateChanged = false;
   for (const line of lines) {
     const {id, work_type_id, price} = line;
@@ -111,7 +112,7 @@ export function addLine(
 export function mirrorWorkTypes(db: Database, lines: readonly Line[], now: string): void {
   const ids = lines.map(line => line.work_type_id);
   const stored = db.select().from(workTypes).where(isOneOf(workTypes.id, ids)).all();
-  const known = new Map(stored.map(type => [type.id, type]));
+  const known = mapById(stored);
   for (const {work_type_id: id, name, unit, price} of lines) {
     const type = known.get(id);
     if (!type) {

@@ -6,6 +6,7 @@ import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
+import {mapById} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {allHandovers, takeHandovers} from '#/team/member/handovers/sync-handovers';
@@ -45,7 +46,7 @@ export async function refreshDraftStatuses(
     paging => api.myRequests(paging),
     page => {
       listed.push(...page);
-      const requests = new Map(page.map(request => [request.id, request]));
+      const requests = mapById(page);
       const onPage = and(isOneOf(request_id, [...requests.keys()]), candidate);
       for (const row of db.select().from(teamDrafts).where(onPage).all()) {
         known.add(row.request_id);

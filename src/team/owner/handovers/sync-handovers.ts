@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {teamHandovers} from '#/db/schema/team';
+import {mapById} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
 import {sentLength} from '#/server/formats/team/rows';
@@ -99,7 +100,7 @@ function newsAmong(db: Database, page: OwnerHandover[]): OwnerHandover[] {
   const {id, rev, status, applied_at} = teamHandovers;
   const ids = page.map(remote => remote.id);
   const rows = db.select({id, rev, status, applied_at}).from(teamHandovers).where(isOneOf(id, ids));
-  const known = new Map(rows.all().map(row => [row.id, row]));
+  const known = mapById(rows.all());
   return page.filter(remote => isNews(remote, known.get(remote.id)));
 }
 

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {qtyOn, roundQty, similarMaterials, totalQty} from '#/domain';
+import {mapById, qtyOn, roundQty, similarMaterials, totalQty} from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
 import type {DraftWriteoff, WorkVolume} from '#/ledger/output/norm-material';
@@ -62,7 +62,7 @@ export function leftOutMaterial(
   const of = (id: string) => held.find(line => line.material_id === id);
   const instead = inPlaceOf(
     asked,
-    new Map(listMaterials(db).map(card => [card.id, card])),
+    mapById(listMaterials(db)),
     ({name}) => similarMaterials(name, held).map(line => line.material_id),
     id => of(id)?.left ?? 0,
   );
