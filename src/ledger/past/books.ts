@@ -20,8 +20,6 @@ export interface Moment {
 export interface Cost {
   /** Not rounded. */
   sum: number;
-  /** How much of it is the user's own. */
-  own: Quantity;
   /** How much of it was used before it was there, and has come since. */
   late: Quantity;
   priced: string | null;
@@ -109,6 +107,11 @@ export class CardBooks {
 
   at(place: Place): PlaceQty {
     return this.places.get(place) ?? NOTHING;
+  }
+
+  /** How much more was used than was there, over all places. */
+  owes(): Quantity {
+    return Math.max(0, -this.total.own);
   }
 
   /** What crews hold there can't be less than nothing. */
@@ -243,13 +246,7 @@ export class CardBooks {
     const qty = ownOf(record);
     const price = this.average ?? (qty > 0 ? record.cost / qty : 0);
     const isTold = this.average !== null;
-    const cost = {
-      sum: qty * price,
-      own: qty,
-      late: 0,
-      priced: isTold ? null : record.priced,
-      isTold,
-    };
+    const cost = {sum: qty * price, late: 0, priced: isTold ? null : record.priced, isTold};
     this.costs.set(record.id, cost);
     this.uses.push({cost, qty, price, elsewhere: record.elsewhere === 1});
   }
@@ -272,11 +269,6 @@ export class CardBooks {
       part.qty = roundQty(part.qty - forgone);
       left = roundQty(left - forgone);
     }
-    const own = roundQty(cost.own - qty);
-    // A purchase had paid for the rest, which others have used then.
-    if (left > 0) cost.sum *= own / (own + left);
-    cost.late = Math.min(cost.late, own);
-    cost.own = own;
   }
 
   /** Takes out what was used before it was there, the oldest first: that is what was used last. */

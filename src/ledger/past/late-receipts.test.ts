@@ -400,7 +400,19 @@ const OF_CUSTOMER: Record<string, [(books: EditBooks, site: string) => unknown, 
         buy(18, 0, site, {is_customer_supplied: true});
         edit(receipt, {items: [{material_id: cable, qty: 9, price: 200}]});
       },
-      [9, 0],
+      [0, 1800],
+    ],
+    'after a receipt that has paid for it, lay in the trash and is back': [
+      ({db, deps, buy, writeOff, object, later}, site) => {
+        writeOff(9, site);
+        const receipt = buy(9, 200, object('Дача'));
+        buy(18, 0, site, {is_customer_supplied: true});
+        later();
+        deletePurchase(db, receipt, deps);
+        later();
+        restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+      },
+      [0, 1800],
     ],
     'to another object': [
       ({buy, writeOff, object}, site) => {

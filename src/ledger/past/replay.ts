@@ -73,7 +73,7 @@ class Replay {
     for (const record of all) {
       const was = record.kind === 'held' ? record : this.old.get(record.id);
       const is = standing.has(record.id) ? this.again(record) : null;
-      const isAsSaid = this.isAsBefore(record, null);
+      const isAsSaid = this.isAsBefore(record, null) && this.isOwedAsBefore(record);
       if (was) this.enter(this.before, was);
       if (!is) continue;
       this.enter(this.now, is, isAsSaid);
@@ -129,6 +129,11 @@ class Replay {
     if (!this.old.has(record.id)) return false;
     const [was, is] = this.booksOf(record).map(books => books.at(place)) as [PlaceQty, PlaceQty];
     return was.own === is.own && was.customer === is.customer;
+  }
+
+  private isOwedAsBefore(record: StockRecord): boolean {
+    const [was, is] = this.booksOf(record);
+    return was.owes() === is.owes();
   }
 
   private move(record: Moved): Moved {
