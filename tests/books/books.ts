@@ -118,7 +118,7 @@ export function expectPlacesMatchCards(db: Database): void {
   expect(apart).toEqual([]);
 }
 
-/** What was paid is what the uses have cost and what is left is worth: each purchase rounds the average once. */
+/** What was paid is what the uses have cost, each rounded, and what is left is worth: each purchase rounds the average. */
 export function expectCostsMatchPurchases(db: Database): void {
   const apart = db.all(sql`
     with bought as (
@@ -128,9 +128,11 @@ export function expectCostsMatchPurchases(db: Database): void {
     )
     select name, paid, used, stock_qty - customer_qty own, avg_price
     from bought join materials m using (id) left join (
-      select material_id, sum(cost) used from writeoffs where deleted_at is null group by 1
+      select material_id, sum(cost) used, count(*) / 2.0 rounded from writeoffs
+      where deleted_at is null group by 1
     ) on material_id = id
     where not is_reusable and stock_qty >= customer_qty
-      and abs(paid - coalesce(used, 0) - (stock_qty - customer_qty) * avg_price) > rounding`);
+      and abs(paid - coalesce(used, 0) - (stock_qty - customer_qty) * avg_price)
+        > rounding + coalesce(rounded, 0)`);
   expect(apart).toEqual([]);
 }

@@ -360,6 +360,11 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
     deps.at(new Date(now).toISOString());
   }
 
+  /** No two acts share a moment: by it an edit's new record is known, and which card was merged. */
+  function tick(): void {
+    deps.at(new Date(Date.parse(deps.now()) + 1).toISOString());
+  }
+
   /** A new record of any kind, and the way to delete it again. */
   function anyNewRecord(): RecordKind & {name: string} {
     const name = anyKind();
@@ -369,7 +374,7 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
   /** The next thing that comes to mind. */
   function next(): {name: string; run: () => void} {
     if (dice.chance(0.8)) letTimePass();
-    else deps.at(new Date(Date.parse(deps.now()) + 1).toISOString());
+    else tick();
     if (dice.chance(0.15)) {
       return dice.pick([
         {name: 'restore', run: restore},
@@ -394,6 +399,7 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
   const nextCopy = copies(books, dice, [works, sites, stocked], openForms.closeAll);
   /** Old prices are corrected, what the books are kept of changes, forms stand open, copies come back. */
   function nextOfAll(): {name: string; run: () => void} {
+    tick();
     if (dice.chance(0.15)) return openForms.next();
     if (dice.chance(0.02)) return nextCopy();
     if (dice.chance(0.85)) return next();

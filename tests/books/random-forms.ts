@@ -19,7 +19,7 @@ export function forms(
   dice: Dice,
   anyRecord: (kind: Kind) => string | null,
 ): {next: () => {name: string; run: () => void}; closeAll: () => void} {
-  const {db, deps} = books;
+  const {db} = books;
   const openers = formsOf(books, dice);
   const open: {kind: Kind; id: string; form: LeftForm}[] = [];
   // A move that another one has left nothing to carry comes back with the next correction.
@@ -47,8 +47,6 @@ export function forms(
     if (!form.comeBack()) return;
     if (dice.chance(0.5)) form.type();
     const [expected, before] = [form.expected(), count(kind)];
-    // No two acts share a moment: by it an edit's new record is known.
-    deps.at(new Date(Date.parse(deps.now()) + 1).toISOString());
     form.save();
     expect(count(kind)).toEqual(before);
     if (expected) expect(form.record(), form.story()).toEqual(expected);
