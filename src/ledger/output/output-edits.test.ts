@@ -3,11 +3,17 @@ import {describe, expect, it, test} from 'vitest';
 import type {ServiceDeps} from '#/db/deps';
 import {materialUses, outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
 import {standing} from '#/ledger/trash/versions';
-import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
+import {
+  expectCostsMatchPurchases,
+  expectPlacesMatchCards,
+  expectRefused,
+} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {
+  asSaved,
   deleteOutput,
   getOutputForEdit,
   planOutputMove,
@@ -234,4 +240,26 @@ test('a work that leaves its record takes its own material, and moves neither st
   });
   // Alone in its record, it stays there.
   expect(splitOutput(db, goes, getOutputForEdit(db, goes)!.items[0]!.id, [], deps)).toBe(goes);
+});
+
+test('the price of what was used too much is mended in the part of a record that has used it', () => {
+  const {db, deps, object, material, priced, work, buy} = openWorkBooks();
+  const [site, cable] = [object(), material()];
+  const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
+  const lines = [priced(site), priced(site)].map(object_work_id => ({object_work_id, qty: 1}));
+  const use = (qty: number) => [{material_id: cable, qty}];
+  buy(cable, 8, 100);
+  later();
+  const whole = work(site, lines[0]!.object_work_id, {items: lines, writeoffs: use(10)});
+  later();
+  splitOutput(db, whole, getOutputForEdit(db, whole)!.items[0]!.id, use(4), deps);
+  later();
+  const mistyped = buy(cable, 10, 5000);
+  const [stays] = standing(db, 'output', [whole]);
+  later();
+  updateOutput(db, stays!, {...asSaved(getOutputForEdit(db, stays!)!), note: 'Кухня'}, deps);
+  later();
+  const {purchase, items} = getPurchaseForEdit(db, mistyped)!;
+  updatePurchase(db, mistyped, {...purchase, items: [{...items[0]!, price: 50}]}, deps);
+  expectCostsMatchPurchases(db);
 });

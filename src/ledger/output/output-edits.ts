@@ -238,7 +238,10 @@ export function splitOutput(
     const items = saved.items.filter(({id}) => id !== itemId);
     updateOutput(tx, outputId, {...whole, items, writeoffs: [...left, ...tools]}, deps);
     const writeoffs = Array.from(taken, ([material_id, qty]) => {
-      return {material_id, qty, warehouse, history: historyIn(output, written, material_id)};
+      const history = historyIn(output, written, material_id);
+      // A place of its own in the order, or that would change with every edit.
+      const entered_at = `${history.entered_at} ${deps.now()}`;
+      return {material_id, qty, warehouse, history: {...history, entered_at}};
     });
     const part = {...output, ...whole, recorded_at: output.created_at, photo_uris: []};
     let id = '';
@@ -253,9 +256,8 @@ export function splitOutput(
 
 /** What the output hadn't taken before stands where the output does. */
 function historyIn(output: Output, written: readonly Writeoff[], materialId: string): History {
-  const old = written.find(({material_id}) => material_id === materialId);
-  if (old) return historyOf(old, materialId);
-  return {entered_at: output.created_at, elsewhere: written[0]?.elsewhere};
+  const old = written.find(({material_id}) => material_id === materialId) ?? written[0];
+  return old ? historyOf(old, materialId) : {entered_at: output.created_at};
 }
 
 /**

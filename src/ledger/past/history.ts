@@ -10,7 +10,7 @@ import {placesOf} from '#/ledger/stock/places';
 import type {Places} from './books';
 import {addUp} from './books';
 import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
-import {inOrder, ownOf} from './records';
+import {inOrder, momentOf, ownOf} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
 
@@ -84,9 +84,6 @@ function standing(tx: Database, lines: SQL, records: SQL, given: SQL): StockReco
   ];
 }
 
-/** The parts of a split purchase were all created when it was, which their places in the order begin with. */
-const MOMENT = '2026-03-10T09:00:00.000Z'.length;
-
 /** The last moment at which its card was merged into another one. */
 const LAST_MERGE = sql`substr(merged_at, -24)`;
 
@@ -105,7 +102,7 @@ export function recordsAfter(tx: Database, materialId: string, after: string): S
   const since = standing(
     tx,
     sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id AND +i.${ofMaterial}
-      WHERE p.created_at >= ${after.slice(0, MOMENT)} AND coalesce(p.entered_at, p.created_at) > ${after}`,
+      WHERE p.created_at >= ${momentOf(after)} AND coalesce(p.entered_at, p.created_at) > ${after}`,
     // Whatever was entered since was changed since, by which the index finds it.
     sql`${ofMaterial} AND updated_at >= ${after} AND coalesce(entered_at, created_at) > ${after}`,
     sql`${ofMaterial} AND created_at > ${after}`,

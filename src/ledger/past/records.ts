@@ -7,9 +7,12 @@ export type Place = string | null;
 
 /**
  * Where a record stands in the order of all entries, whatever version of it this is. It compares as a text and is
- * no time: each part of a split purchase adds a moment of its own.
+ * no time: each part of a split record adds a moment of its own.
  */
 export const placeInOrder = ({entered_at, created_at}: Placed): string => entered_at ?? created_at;
+
+/** When all parts of a split record were entered. */
+export const momentOf = (at: string): string => at.slice(0, '2026-03-10T09:00:00.000Z'.length);
 
 interface Placed {
   created_at: string;

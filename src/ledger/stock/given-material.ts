@@ -18,7 +18,7 @@ import type {Past} from '#/ledger/past/corrections';
 import {addUp} from '#/ledger/past/books';
 import {changePast} from '#/ledger/past/corrections';
 import {lyingSince, placesBefore, recordsAt, recordsOf} from '#/ledger/past/history';
-import {inOrder, placeInOrder} from '#/ledger/past/records';
+import {inOrder, momentOf, placeInOrder} from '#/ledger/past/records';
 import {ancestors} from '#/ledger/trash/versions';
 import {reusableOf} from './materials';
 import type {MoveHistory, StockMove} from './moves';
@@ -66,7 +66,7 @@ function broughtFor(tx: Database, {id, object_id, material_id}: Writeoff): strin
       move.to === object_id &&
       // The work takes it again from the warehouse of its own device.
       (move.from !== null || move.elsewhere === used.elsewhere) &&
-      localDay(move.at) === localDay(used.at) &&
+      localDay(momentOf(move.at)) === localDay(momentOf(used.at)) &&
       roundQty(qty + move.qty) <= used.own &&
       !isHandoverMove(tx, move.id);
     if (!isForIt) break;
