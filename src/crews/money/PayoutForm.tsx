@@ -186,12 +186,11 @@ function PayoutEdit({
   onDone,
   onCancel,
 }: EditFormProps & {id: string; form: FollowedForm<OpenedPayout>}) {
-  const {fields, opened} = form;
+  const {fields, opened, enter} = form;
   const {parts} = opened;
   const [first] = parts;
   const isSpread = parts.length > 1;
   const {amount, note, object_id, basis} = fields;
-  const change = (changed: Partial<typeof fields>) => form.change(old => ({...old, ...changed}));
   const options = objectOptions(objects, first.object_id);
   const values = payoutValues(fields);
   const names = new Map(objects.map(object => [object.id, object.name]));
@@ -203,7 +202,7 @@ function PayoutEdit({
         label="Сумма, ₽"
         parse={parseRubles}
         value={amount}
-        onChangeText={typed => change({amount: typed})}
+        onChangeText={typed => enter({amount: typed})}
       />
       {isSpread &&
         values &&
@@ -212,14 +211,14 @@ function PayoutEdit({
           .map(part => <Muted key={part.id}>{partText(part, names)}</Muted>)}
       <DateField
         label="Дата выплаты"
-        state={dateState(fields.date, typed => change({date: typed}))}
+        state={dateState(fields.date, typed => enter({date: typed}))}
       />
       {!isSpread && options.length > 1 && (
         <Choice
           label="Объект"
           options={options}
           value={object_id}
-          onChange={id => change({object_id: id, basis: basisOn(reports, id, basis)})}
+          onChange={id => enter({object_id: id, basis: basisOn(reports, id, basis)})}
         />
       )}
       {!isSpread && (
@@ -227,10 +226,10 @@ function PayoutEdit({
           label="Основание"
           options={basisOptions(reports, object_id)}
           value={basis}
-          onChange={chosen => change({basis: chosen})}
+          onChange={chosen => enter({basis: chosen})}
         />
       )}
-      <NoteField value={note} onChangeText={typed => change({note: typed})} />
+      <NoteField value={note} onChangeText={typed => enter({note: typed})} />
       <ButtonRow>
         <Button
           title="Сохранить"

@@ -77,7 +77,7 @@ function DraftForm({form, target, kind}: DraftFormProps) {
   const {object, draft} = opened;
   const change = (edit: (old: DraftEntry) => DraftEntry) =>
     form.change(old => ({...old, ...edit(old)}));
-  const date = dateState(entry.date, typed => form.change(old => ({...old, date: typed})));
+  const date = dateState(entry.date, typed => form.enter({date: typed}));
   const coming = useComingPhotos();
   const isWork = kind === 'work';
   const works = worksOf(object);

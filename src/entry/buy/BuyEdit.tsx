@@ -45,13 +45,12 @@ export function BuyEdit(params: BuyItemParams) {
 
 function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | null}>>}) {
   const db = useWorkspaceDb();
-  const {fields: entry, opened} = form;
+  const {fields: entry, opened, enter} = form;
   const {item} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const {who, place, material_id, name, unit, qty, note} = entry;
-  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
-  const date = dateState(entry.date, typed => change({date: typed}));
+  const date = dateState(entry.date, typed => enter({date: typed}));
 
   const material = materials.find(({id}) => id === material_id);
   const input = readBuy(entry, date);
@@ -64,12 +63,12 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
   return (
     <Screen>
       <Card>
-        <Choice options={BUY_SIDES} value={who} onChange={side => change({who: side})} />
+        <Choice options={BUY_SIDES} value={who} onChange={side => enter({who: side})} />
         <PlaceChoice
           {...placeTexts(who)}
           objects={objects}
           value={place}
-          onChange={chosen => change({place: chosen})}
+          onChange={chosen => enter({place: chosen})}
         />
       </Card>
       <Card>
@@ -77,14 +76,14 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
           label="Из номенклатуры"
           materials={materials}
           value={material_id}
-          onChange={id => change({material_id: id, name: ''})}
-          missing={{verb: 'Записать', onPress: typed => change({material_id: null, name: typed})}}
+          onChange={id => enter({material_id: id, name: ''})}
+          missing={{verb: 'Записать', onPress: typed => enter({material_id: null, name: typed})}}
         />
         {material_id ? (
           <Button
             title="Написать своё название"
             kind="secondary"
-            onPress={() => change({material_id: null})}
+            onPress={() => enter({material_id: null})}
           />
         ) : (
           <>
@@ -92,20 +91,20 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
               label="Или название"
               placeholder="дюбель-хомут, щит на 24 модуля…"
               value={name}
-              onChangeText={typed => change({name: typed})}
+              onChangeText={typed => enter({name: typed})}
             />
             <Field
               label="Единица"
               placeholder="шт, м, уп"
               value={unit}
-              onChangeText={typed => change({unit: typed})}
+              onChangeText={typed => enter({unit: typed})}
             />
           </>
         )}
         <Field
           label={material ? `Сколько, ${material.unit}` : 'Сколько'}
           value={qty}
-          onChangeText={typed => change({qty: typed})}
+          onChangeText={typed => enter({qty: typed})}
           parse={parseQty}
           calc
         />
@@ -114,7 +113,7 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
           label="Комментарий"
           placeholder="марка, цвет, где брать"
           value={note}
-          onChangeText={typed => change({note: typed})}
+          onChangeText={typed => enter({note: typed})}
         />
       </Card>
       {!material_id && (

@@ -69,7 +69,7 @@ function ItemsForm({handoff, close, form}: ItemsFormProps) {
           none="Склад"
           objects={objects}
           value={place}
-          onChange={chosen => form.change(old => ({...old, place: chosen}))}
+          onChange={chosen => form.enter({place: chosen})}
         />
       </Card>
       {lines.map((line, index) => (

@@ -46,7 +46,7 @@ const ELSEWHERE = {
 
 export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const db = useWorkspaceDb();
-  const {fields: entry, opened} = form;
+  const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const [unsettled] = useDbQuery(() => unsettledObjects(db), [db, opened], {still: true});
@@ -56,12 +56,8 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   });
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const category = categoryOn(entry.category, isOwners);
-  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
-  const {change: changeForm} = form;
-  const makeObject = useNewObject(
-    useCallback(made => void changeForm(old => ({...old, place: made})), [changeForm]),
-  );
-  const date = dateState(entry.date, typed => change({date: typed}));
+  const makeObject = useNewObject(useCallback(made => enter({place: made}), [enter]));
+  const date = dateState(entry.date, typed => enter({date: typed}));
 
   const [hasCrews] = useDbQuery(() => worksWithCrews(db), [db], {still: true});
   const offered: CashCategory[] = categoriesOf(kind, isOwners);
@@ -102,7 +98,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
           label="Категория"
           options={offered.map(value => ({value, label: CASH_CATEGORY_LABEL[value]}))}
           value={category}
-          onChange={chosen => change({category: chosen})}
+          onChange={chosen => enter({category: chosen})}
         />
         {kind === 'in' && category === 'other' && <ReturnedGoods />}
       </Card>
@@ -118,7 +114,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             <Field
               label="Сумма, ₽"
               value={amount}
-              onChangeText={typed => change({amount: typed})}
+              onChangeText={typed => enter({amount: typed})}
               parse={parseRubles}
               calc
             />
@@ -129,7 +125,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
               objects={objects}
               further={unsettled}
               value={place}
-              onChange={chosen => change({place: chosen})}
+              onChange={chosen => enter({place: chosen})}
             />
             {category === 'customer_payment' && !place && (
               <Button title="Новый объект" icon="plus" kind="secondary" onPress={makeObject} />
@@ -142,13 +138,13 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
                   ...bills.map(bill => ({value: bill.id, label: formatPeriod(bill)})),
                 ]}
                 value={entry.report ?? ''}
-                onChange={chosen => change({report: chosen || null})}
+                onChange={chosen => enter({report: chosen || null})}
               />
             )}
             {isOwners && (
               <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
             )}
-            <Field label="Комментарий" value={note} onChangeText={typed => change({note: typed})} />
+            <Field label="Комментарий" value={note} onChangeText={typed => enter({note: typed})} />
           </Card>
           <SaveButton
             title="Сохранить"

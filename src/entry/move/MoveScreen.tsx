@@ -59,7 +59,7 @@ const WAREHOUSE = 'Общий склад';
 
 function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
-  const {fields: entry, opened} = form;
+  const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
   const [{places, repaid}] = useDbQuery(
     () => ({places: listObjects(db, OBJECT_STATUSES), repaid: repaidObjects(db)}),
@@ -76,8 +76,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const objects = places.filter(
     ({id, status}) => status === 'active' && repaid.get(id) === repaid.get(from),
   );
-  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
-  const date = dateState(entry.date, typed => change({date: typed}));
+  const date = dateState(entry.date, typed => enter({date: typed}));
 
   const material = materials.find(({id}) => id === entry.material_id);
   // The cabinet or another phone may take from it meanwhile.
@@ -120,14 +119,14 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
         <MaterialPicker
           materials={materials}
           value={entry.material_id}
-          onChange={id => change({material_id: id})}
+          onChange={id => enter({material_id: id})}
         />
         <PlaceChoice
           label="Откуда"
           none={WAREHOUSE}
           objects={sources}
           value={from}
-          onChange={place => change({from: place})}
+          onChange={place => enter({from: place})}
         />
         {availableText && (
           <Muted>
@@ -139,7 +138,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
           none={repaid.has(from) ? undefined : WAREHOUSE}
           objects={objects}
           value={to}
-          onChange={place => change({to: place})}
+          onChange={place => enter({to: place})}
           except={from}
         />
         {from && !to && <OwnWarehouseNote />}
@@ -148,7 +147,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
         <Field
           label={qtyLabel(material)}
           value={qty}
-          onChangeText={typed => change({qty: typed})}
+          onChangeText={typed => enter({qty: typed})}
           parse={parseQty}
           calc
         />
@@ -156,7 +155,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
           <Button
             title={`Всё: ${availableText}`}
             kind="secondary"
-            onPress={() => change({qty: qtyToInput(available)})}
+            onPress={() => enter({qty: qtyToInput(available)})}
           />
         )}
         <DateField label="Дата" state={date} />

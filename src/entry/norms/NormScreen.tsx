@@ -80,7 +80,7 @@ function askAboutTaken(db: Database, stored: ListedNorm, norm: Norm) {
 
 function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   const db = useWorkspaceDb();
-  const {fields: entry, opened} = form;
+  const {fields: entry, opened, enter} = form;
   const {stored} = opened;
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const [works] = useDbQuery(() => listWorkTypes(db), [db, opened], {still: true});
@@ -105,7 +105,6 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   );
   const remove = useSave((id: string) => deleteNorm(db, id, seedDeps));
 
-  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const material = materials.find(({id}) => id === entry.materialId);
   const work = works.find(({id}) => id === entry.workId);
   return (
@@ -114,7 +113,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
         <ItemPicker
           items={frequentFirst}
           value={entry.workId}
-          onChange={workId => change({workId})}
+          onChange={workId => enter({workId})}
           label="Работа"
           texts={WORK_TEXTS}
         />
@@ -123,12 +122,12 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
         <MaterialPicker
           materials={materials}
           value={entry.materialId}
-          onChange={materialId => change({materialId})}
+          onChange={materialId => enter({materialId})}
         />
         <Field
           label={qtyLabel(material?.unit, work?.unit)}
           value={entry.qty}
-          onChangeText={qty => change({qty})}
+          onChangeText={qty => enter({qty})}
           placeholder="1,05"
           parse={parseQty}
           autoFocus={stored !== null}

@@ -22,7 +22,7 @@ export function ObjectForm({form, submitTitle, onSubmit, ownerFields}: ObjectFor
   const {fields} = form;
   const field = (name: keyof ObjectEntry) => ({
     value: fields[name],
-    onChangeText: (text: string) => form.change(old => ({...old, [name]: text})),
+    onChangeText: (text: string) => form.enter({[name]: text}),
   });
   const date = (name: 'start_date' | 'end_date') => {
     const {value, onChangeText} = field(name);

@@ -75,7 +75,7 @@ type PurchaseFormProps = {
 
 export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const db = useWorkspaceDb();
-  const {fields: entry, opened} = form;
+  const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
   const coming = useComingPhotos();
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
@@ -90,8 +90,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const isLocked = refusal !== null;
   const movable = useMovableObjects(objects, edited !== null, edited?.purchase.object_id);
   const {place, supplier, lines, photos} = entry;
-  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
-  const date = dateState(entry.date, typed => change({date: typed}));
+  const date = dateState(entry.date, typed => enter({date: typed}));
   const {change: changeForm} = form;
   const changeLines = useCallback(
     (edit: (old: typeof lines) => typeof lines) =>
@@ -100,7 +99,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   );
   const pickPlace = (chosen: string | null) => {
     const crewObject = parseTeamObjectKey(chosen);
-    if (!crewObject) return void change({place: chosen});
+    if (!crewObject) return void enter({place: chosen});
     form.takeAlong('photos');
     router.replace(memberDraftRoute(crewObject, 'purchase', {photos}));
   };
@@ -192,7 +191,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             label="Поставщик"
             placeholder="Стройбаза на Лесной"
             value={supplier}
-            onChangeText={typed => change({supplier: typed})}
+            onChangeText={typed => enter({supplier: typed})}
           />
           <DateField label="Дата документа" state={date} />
           <Warning text={(place === null && opened.placeNote) || wanted} />
@@ -209,7 +208,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."
             value={fromCustomer}
             onChange={isOn => {
-              change({fromCustomer: isOn});
+              enter({fromCustomer: isOn});
               if (!isOn) changeLines(old => customerOff(old, materials));
             }}
           />
@@ -226,7 +225,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         <PhotoStrip
           uris={photos}
           coming={coming}
-          onChange={uris => change({photos: uris})}
+          onChange={uris => enter({photos: uris})}
           max={Math.max(1, start.photos.length)}
           hint="Фото документа сохранится в закупке - без распознавания."
           locked={isLocked}
@@ -236,7 +235,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             label="Купил без чека"
             hint="Чек потерян или не дали - приход с пометкой «без чека» для своего учёта. В отчёт заказчику пометка не идёт."
             value={entry.noDocument}
-            onChange={noDocument => change({noDocument})}
+            onChange={noDocument => enter({noDocument})}
           />
         )}
       </Card>

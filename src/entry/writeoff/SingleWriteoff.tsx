@@ -54,16 +54,15 @@ function tellMarked(db: Database, {material_id, object_id}: UseInput, marked: Us
 
 export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>>}) {
   const db = useWorkspaceDb();
-  const {fields: entry, opened} = form;
+  const {fields: entry, opened, enter} = form;
   const {edited} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const {material_id, place, qty, reusableMode} = entry;
-  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   // It lies on owners' objects alone, and the user may look for it before he has chosen one.
   const [handed] = useDbQuery(() => handedOver(db), [db, opened], {still: true});
   const further = edited || place !== null ? undefined : handed;
-  const date = dateState(entry.date, typed => change({date: typed}));
+  const date = dateState(entry.date, typed => enter({date: typed}));
 
   const record = edited && ({...edited, entity: 'writeoffs'} as const);
   const refusal = useCrewRefusal(record, place);
@@ -113,7 +112,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
                 value={material_id}
                 onChange={id => {
                   const at = further?.get(id);
-                  change({material_id: id, ...(at && {place: at.length > 1 ? undefined : at[0]})});
+                  enter({material_id: id, ...(at && {place: at.length > 1 ? undefined : at[0]})});
                 }}
                 objectId={place}
                 further={further}
@@ -125,7 +124,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
                 <Choice
                   options={REUSABLE_MODES}
                   value={reusableMode}
-                  onChange={mode => change({reusableMode: mode})}
+                  onChange={mode => enter({reusableMode: mode})}
                 />
                 <Muted>{reusableText(wear)}</Muted>
               </>
@@ -137,7 +136,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
             <Field
               label={qtyLabel(material)}
               value={qty}
-              onChangeText={typed => change({qty: typed})}
+              onChangeText={typed => enter({qty: typed})}
               parse={parseQty}
               calc
             />
@@ -148,7 +147,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
             none={isUse || movable.isFixed ? undefined : 'Корректировка склада'}
             objects={movable.objects}
             value={place}
-            onChange={chosen => change({place: chosen})}
+            onChange={chosen => enter({place: chosen})}
           />
           {!isUse && place === null && (
             <>

@@ -55,12 +55,11 @@ export function WriteoffsForm({
   start,
 }: WriteoffsFormProps) {
   const db = useWorkspaceDb();
-  const {place, lines} = form.fields;
-  const change = (changed: Partial<typeof form.fields>) =>
-    form.change(old => ({...old, ...changed}));
+  const {fields, enter} = form;
+  const {place, lines} = fields;
   const changeLines = (edit: (old: ProposedLine[]) => ProposedLine[]) =>
     form.change(old => ({...old, lines: edit(old.lines)}));
-  const date = dateState(form.fields.date, typed => change({date: typed}));
+  const date = dateState(fields.date, typed => enter({date: typed}));
   const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
   const [all] = useDbQuery(() => listMaterials(db), [db], {still: true});
   const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
@@ -88,7 +87,7 @@ export function WriteoffsForm({
           none="Корректировка склада"
           objects={objects}
           value={place}
-          onChange={chosen => change({place: chosen})}
+          onChange={chosen => enter({place: chosen})}
         />
         {place === null && <ReturnedGoods />}
       </Card>

@@ -19,6 +19,7 @@ export interface FollowedForm<Form extends Opened> {
   isTyped: boolean;
   /** Gives the new fields; null when the edit has left them as they were. */
   change: (edit: (old: Form['start']) => Form['start']) => Form['start'] | null;
+  enter: (entered: Partial<Form['start']>) => void;
   /** The books hold the fields as they stand, as they do with a draft that is stored as it is typed. */
   kept: () => void;
   /** Call it before going on to a screen that takes these fields along: only the others can get lost. */
@@ -90,15 +91,20 @@ export function useFollowedForm<Form extends Opened>(
     if (latest.current.isFront) follow();
   }, [version, follow]);
 
+  const change = useCallback(
+    (edit: (old: Form['start']) => Form['start']) => {
+      const {state: old} = latest.current;
+      const fields: Form['start'] | null = old && edit(old.fields);
+      if (!old || !fields || fields === old.fields) return null;
+      set({...old, fields});
+      return fields;
+    },
+    [set],
+  );
   const actions = useMemo(
     () => ({
-      change(edit: (old: Form['start']) => Form['start']) {
-        const {state: old} = latest.current;
-        const fields: Form['start'] | null = old && edit(old.fields);
-        if (!old || !fields || fields === old.fields) return null;
-        set({...old, fields});
-        return fields;
-      },
+      change,
+      enter: (entered: Partial<Form['start']>) => void change(old => ({...old, ...entered})),
       kept() {
         const {state: old} = latest.current;
         if (old && old.start !== old.fields) set({...old, start: old.fields});
@@ -111,7 +117,7 @@ export function useFollowedForm<Form extends Opened>(
         if (!isTyped({...old.start, ...taken}, old.fields)) attempt(closing.begin);
       },
     }),
-    [db, set, closing],
+    [db, change, set, closing],
   );
   const present = state?.isGone ? null : state;
   const hasInput = present !== null && isTyped(entered(present.start), entered(present.fields));

@@ -6,6 +6,7 @@ import {useEarlierInput, useUnfinishedForm} from './useUnfinishedForm';
 export interface FormFields<Fields> {
   fields: Fields;
   change: (edit: (old: Fields) => Fields) => void;
+  enter: (entered: Partial<Fields>) => void;
 }
 
 /** The fields of a form that stands on nothing in the books. Leaving it asks once something was typed. */
@@ -14,5 +15,6 @@ export function useNewForm<Fields extends object>(start: () => Fields): FormFiel
   const earlier = useEarlierInput<Fields>();
   const [fields, setFields] = useState(earlier ?? opened);
   useUnfinishedForm(isTyped(opened, fields) ? fields : null, earlier && (() => setFields(opened)));
-  return {fields, change: setFields};
+  const enter = (entered: Partial<Fields>) => setFields(old => ({...old, ...entered}));
+  return {fields, change: setFields, enter};
 }

@@ -22,8 +22,7 @@ type MaterialFormProps = {
 };
 
 export function MaterialForm({initial, form, submitTitle, onSubmit, known}: MaterialFormProps) {
-  const {fields} = form;
-  const change = (changed: Partial<MaterialFields>) => form.change(old => ({...old, ...changed}));
+  const {fields, enter} = form;
   return (
     <>
       <Card>
@@ -31,7 +30,7 @@ export function MaterialForm({initial, form, submitTitle, onSubmit, known}: Mate
           label="Название *"
           placeholder="Коронка алмазная 68 мм"
           value={fields.name}
-          onChangeText={name => change({name})}
+          onChangeText={name => enter({name})}
         />
         {known && (
           <SimilarHint name={fields.name} existing={known.materials} onPick={known.onPick} />
@@ -40,7 +39,7 @@ export function MaterialForm({initial, form, submitTitle, onSubmit, known}: Mate
           label="Единица"
           options={UNIT_CHOICES}
           value={fields.unit}
-          onChange={unit => change({unit})}
+          onChange={unit => enter({unit})}
         />
         <Warning
           text={initial && initial.unit !== fields.unit && unitWarning(initial, fields.unit)}
@@ -49,7 +48,7 @@ export function MaterialForm({initial, form, submitTitle, onSubmit, known}: Mate
           label="Тип"
           options={MATERIAL_KINDS}
           value={fields.kind}
-          onChange={kind => change({kind})}
+          onChange={kind => enter({kind})}
         />
         {fields.kind === 'reusable' && (
           <>
@@ -60,14 +59,14 @@ export function MaterialForm({initial, form, submitTitle, onSubmit, known}: Mate
             <Field
               label="Ресурс - на сколько объектов хватает"
               value={fields.resource}
-              onChangeText={resource => change({resource})}
+              onChangeText={resource => enter({resource})}
               keyboardType="number-pad"
               parse={parseQty}
             />
             <Field
               label="Цена для заказчика, ₽ (пусто - по цене покупки)"
               value={fields.billPrice}
-              onChangeText={billPrice => change({billPrice})}
+              onChangeText={billPrice => enter({billPrice})}
               parse={parseRubles}
             />
           </>
@@ -75,7 +74,7 @@ export function MaterialForm({initial, form, submitTitle, onSubmit, known}: Mate
         <Field
           label="Подсветить, когда остаток ≤"
           value={fields.threshold}
-          onChangeText={threshold => change({threshold})}
+          onChangeText={threshold => enter({threshold})}
           parse={parseQty}
         />
       </Card>
