@@ -7,6 +7,7 @@ import {stamp} from './deps';
 import {DomainError} from './domain-error';
 import {settings} from './schema/records';
 import {openSecret, sealSecret} from './secrets';
+import {storedJson} from './stored-json';
 
 const PERSONAL: ReadonlySet<string> = new Set(settingsThatAre('personal'));
 const SECRET: ReadonlySet<string> = new Set(settingsThatAre('secret'));
@@ -20,6 +21,11 @@ export function getSetting(db: Database, key: string): string | null {
     .get();
   const value = row?.value ?? null;
   return value !== null && SECRET.has(key) ? openSecret(key, value) : value;
+}
+
+/** What a setting holds as JSON; null when it is empty or damaged. */
+export function getJsonSetting(db: Database, key: string): unknown {
+  return storedJson(getSetting(db, key));
 }
 
 /** When the setting was last written. */
@@ -40,6 +46,10 @@ export function setSetting(db: Database, key: string, value: string, deps: Servi
       set: {value: stored, updated_at: row.updated_at, deleted_at: null},
     })
     .run();
+}
+
+export function setJsonSetting(db: Database, key: string, value: unknown, deps: ServiceDeps): void {
+  setSetting(db, key, JSON.stringify(value), deps);
 }
 
 export function getConsumablesMode(db: Database): ConsumablesMode {

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 import type {AuditFinding, RepeatedEntry} from '#/domain';
 import {dayFrom, repeatedId} from '#/domain';
 import {DAYS_APART} from './buying/booked-before';
@@ -41,7 +41,7 @@ function dismissedBut(db: Database, dismissal: string): string[] {
 
 export function hideFinding(db: Database, dismissal: string, deps: ServiceDeps): void {
   const dismissed = [...dismissedBut(db, dismissal), dismissal].slice(-MOST_DISMISSED);
-  setSetting(db, SETTING, JSON.stringify(dismissed), deps);
+  setJsonSetting(db, SETTING, dismissed, deps);
 }
 
 /** For whoever has said, when he was asked, that the same was really entered once more. */
@@ -58,5 +58,5 @@ export function acceptRepeated(
 }
 
 export function restoreFinding(db: Database, dismissal: string, deps: ServiceDeps): void {
-  setSetting(db, SETTING, JSON.stringify(dismissedBut(db, dismissal)), deps);
+  setJsonSetting(db, SETTING, dismissedBut(db, dismissal), deps);
 }

@@ -8,8 +8,7 @@ import {isRecord} from '#/db/json-members';
 import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {AuditTarget, Money} from '#/domain';
 import {
   capitalized,
@@ -115,7 +114,7 @@ export function collectInsights(
 }
 
 function readHidden(db: Database): Record<string, unknown> {
-  const hidden = storedJson(getSetting(db, HIDDEN));
+  const hidden = getJsonSetting(db, HIDDEN);
   return isRecord(hidden) ? hidden : {};
 }
 
@@ -128,7 +127,7 @@ export function hideInsight(
   now = new Date(),
 ): void {
   const entry = mode === 'never' ? {[kind]: 'never'} : {[key]: toIsoDate(now)};
-  setSetting(db, HIDDEN, JSON.stringify({...readHidden(db), ...entry}), deps);
+  setJsonSetting(db, HIDDEN, {...readHidden(db), ...entry}, deps);
 }
 
 /** What crews wait for, by object, the one with the most records first. */

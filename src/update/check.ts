@@ -2,7 +2,7 @@ import type {AppVersion} from '#/content/app-version';
 import {AppVersionSchema} from '#/content/app-version';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting, setSetting} from '#/db/settings';
 import {Listeners} from '#/domain/waiting/listeners';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {KeloClient} from '#/server/client/kelo-client';
@@ -113,7 +113,7 @@ async function askAndStore(
 ): Promise<AppVersion | null> {
   try {
     const info = await client.version(channel).catch(noneIfNotFound);
-    setSetting(db, 'update_info', JSON.stringify(info), deps);
+    setJsonSetting(db, 'update_info', info, deps);
     setSetting(db, 'update_channel', channel, deps);
     setSetting(db, 'update_checked_at', deps.now(), deps);
     listeners.tell(info);

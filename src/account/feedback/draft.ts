@@ -1,8 +1,7 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting, setSetting} from '#/db/settings';
 
 const SETTING = 'feedback_draft';
 
@@ -32,11 +31,11 @@ const FeedbackDraftSchema = z.object({
 export type FeedbackDraft = z.infer<typeof FeedbackDraftSchema>;
 
 export function getFeedbackDraft(db: Database): FeedbackDraft | null {
-  return FeedbackDraftSchema.safeParse(storedJson(getSetting(db, SETTING))).data ?? null;
+  return FeedbackDraftSchema.safeParse(getJsonSetting(db, SETTING)).data ?? null;
 }
 
 export function saveFeedbackDraft(db: Database, draft: FeedbackDraft, deps: ServiceDeps): void {
-  setSetting(db, SETTING, JSON.stringify(draft), deps);
+  setJsonSetting(db, SETTING, draft, deps);
 }
 
 export function clearFeedbackDraft(db: Database, deps: ServiceDeps): void {

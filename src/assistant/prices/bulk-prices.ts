@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
@@ -83,7 +83,7 @@ export function applyBulk(
     for (const {work_type_id, old_price: old, price: now} of updates) {
       replaced.set(work_type_id, {old, now});
     }
-    if (updates.length > 0) setSetting(tx, REPLACED, JSON.stringify([...replaced]), deps);
+    if (updates.length > 0) setJsonSetting(tx, REPLACED, [...replaced], deps);
     return updates;
   });
 }

@@ -12,7 +12,7 @@ import {
 import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {setSetting} from '#/db/settings';
+import {setJsonSetting, setSetting} from '#/db/settings';
 import {localDay, messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import {hasStatus} from '#/server/errors';
@@ -247,7 +247,7 @@ export class CloudRunner {
   }
 
   private store(snapshot: BackupSnapshot): void {
-    setSetting(this.db, 'cloud_backup_snapshot', JSON.stringify(snapshot), this.deps);
+    setJsonSetting(this.db, 'cloud_backup_snapshot', snapshot, this.deps);
   }
 
   private async send(run: Run, snapshot: BackupSnapshot, pending?: PendingUpload): Promise<void> {
@@ -256,7 +256,7 @@ export class CloudRunner {
     const keys = await deriveKeys(crypto, run.key);
     const onStarted = (opened: PendingUpload) => {
       run.goOn();
-      setSetting(db, 'cloud_backup_pending', JSON.stringify(opened), deps);
+      setJsonSetting(db, 'cloud_backup_pending', opened, deps);
     };
     const options = {pending, onStarted, onProgress: run.onProgress};
     await closing(await files.openReader(this.uploadFile), source =>

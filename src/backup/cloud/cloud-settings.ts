@@ -3,8 +3,7 @@ import type {BackupSnapshot} from '#/backup/due';
 import {forgetDeliveries, noteBackupFailure, parseBackupSnapshot} from '#/backup/due';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 import {CONSENT_VERSION} from './consent';
 import type {PendingUpload} from './transfer';
 
@@ -70,7 +69,7 @@ export function storedSnapshot(db: Database): BackupSnapshot | null {
 
 /** A damaged record counts as none. */
 export function brokenUpload(db: Database): BrokenUpload | null {
-  const upload = PendingSchema.safeParse(storedJson(getSetting(db, 'cloud_backup_pending'))).data;
+  const upload = PendingSchema.safeParse(getJsonSetting(db, 'cloud_backup_pending')).data;
   const snapshot = storedSnapshot(db);
   return upload && snapshot ? {upload, snapshot} : null;
 }

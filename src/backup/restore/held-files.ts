@@ -3,8 +3,7 @@ import {referencedFiles} from '#/backup/archive/references';
 import type {BackupDevice} from '#/backup/device';
 import {entryIn} from '#/backup/device';
 import {sqlRunner} from '#/backup/sql-runner';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting, setSetting} from '#/db/settings';
 import {currentAddress} from '#/platform/moved-documents';
 import {SafetyCopy} from './safety-copy';
 
@@ -25,7 +24,7 @@ export class HeldFiles {
     const {db, deps, files} = this.device;
     const {documents} = files;
     const all = attachmentsIn(files, documents).map(name => entryIn(files, documents, name));
-    setSetting(db, SETTING, JSON.stringify(all), deps);
+    setJsonSetting(db, SETTING, all, deps);
   }
 
   /** True when a file that is to be deleted has to stay for now. */
@@ -39,7 +38,7 @@ export class HeldFiles {
    */
   release(): void {
     const {connection, db, deps, files} = this.device;
-    const held = (storedJson(getSetting(db, SETTING)) ?? []) as string[];
+    const held = (getJsonSetting(db, SETTING) ?? []) as string[];
     if (held.length === 0 || new SafetyCopy(this.device).date()) return;
     const named = this.namedIn(referencedFiles(sqlRunner(connection)));
     for (const uri of held.slice(0, MOST_AT_ONCE)) {

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 import {inQuotes, jsonBytes} from '#/domain';
 
 /** What a customer wrote under a report that he opened by its link; all as the server sent it. */
@@ -57,7 +57,7 @@ export function hideComment(
   const key = commentKey(reportId, comment);
   hidden.delete(key);
   hidden.add(key);
-  setSetting(db, HIDDEN_COMMENTS, JSON.stringify([...hidden].slice(-MAX_HIDDEN)), deps);
+  setJsonSetting(db, HIDDEN_COMMENTS, [...hidden].slice(-MAX_HIDDEN), deps);
 }
 
 export function visibleComments(

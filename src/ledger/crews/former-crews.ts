@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 
 /** By crew: those that the same person was before, the last one first. */
 export type FormerCrews = Readonly<Partial<Record<string, readonly string[]>>>;
@@ -10,7 +9,7 @@ const SETTING = 'former_crews';
 
 /** Who joins again is another crew to the server, and keeps what he was given before. */
 export function crewsOfPerson(db: Database, crew: string): readonly [string, ...string[]] {
-  const former = (storedJson(getSetting(db, SETTING)) ?? {}) as FormerCrews;
+  const former = (getJsonSetting(db, SETTING) ?? {}) as FormerCrews;
   return [crew, ...(former[crew] ?? [])];
 }
 

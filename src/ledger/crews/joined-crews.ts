@@ -2,8 +2,7 @@ import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {teamState} from '#/db/schema/team';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 
 export const JOINED_CREWS_SETTING = 'razu_member_crews';
 
@@ -22,7 +21,7 @@ export type JoinedCrew = z.infer<typeof Crew>;
 
 /** As the server last told; none while it has not confirmed the account. */
 export function joinedCrews(db: Database): JoinedCrew[] {
-  const stored = Stored.safeParse(storedJson(getSetting(db, JOINED_CREWS_SETTING))).data;
+  const stored = Stored.safeParse(getJsonSetting(db, JOINED_CREWS_SETTING)).data;
   const state = db.select({account: teamState.member_account}).from(teamState).get();
   return stored && stored.account === state?.account ? stored.crews : [];
 }

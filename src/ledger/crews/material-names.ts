@@ -2,8 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {materials, workTypes} from '#/db/schema/ledger';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setJsonSetting, setSetting} from '#/db/settings';
 import {groupBy, namesakeKey} from '#/domain';
 import {idSince} from '#/ledger/successors';
 import {eq, isNotNull} from 'drizzle-orm';
@@ -25,7 +24,7 @@ const WORKS = 'works';
 const TABLES = {[ANY]: materials, [WORKS]: workTypes};
 type Joined = keyof typeof TABLES;
 
-const meanings = (db: Database) => (storedJson(getSetting(db, SETTING)) ?? {}) as Meanings;
+const meanings = (db: Database) => (getJsonSetting(db, SETTING) ?? {}) as Meanings;
 
 /** Finds the card that the owner has named for the crew's material before. */
 export function meantByCrew(db: Database, crew: string): (named: Named) => string | null {
@@ -49,7 +48,7 @@ export function noteMeaning(
   if (meantByCrew(db, crew)(named) === card) return;
   const all = meanings(db);
   const said = {...all[crew], [namesakeKey(named)]: card};
-  setSetting(db, SETTING, JSON.stringify({...all, [crew]: said}), deps);
+  setJsonSetting(db, SETTING, {...all, [crew]: said}, deps);
 }
 
 /** Joining two cards or works says what the name of the dropped one means: a crew goes on using it. */
@@ -95,5 +94,5 @@ export function joinedNames(
 export function handOnMeanings(db: Database, from: string, to: string, deps: ServiceDeps): void {
   const all = meanings(db);
   if (!all[from]) return;
-  setSetting(db, SETTING, JSON.stringify({...all, [to]: {...all[from], ...all[to]}}), deps);
+  setJsonSetting(db, SETTING, {...all, [to]: {...all[from], ...all[to]}}, deps);
 }

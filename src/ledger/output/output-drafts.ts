@@ -1,8 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isRecord, isText, listOf, membersOf} from '#/db/json-members';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setSetting} from '#/db/settings';
 import {formatQty, parseQty} from '#/domain';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {isBegun, storedWork} from '#/ledger/prices/typed-work';
@@ -85,7 +84,7 @@ function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
 
 /** By object. */
 export function readDrafts(db: Database): Map<string, ManualOutputDraft> {
-  const stored = membersOf(storedJson(getSetting(db, SETTING)), isRecord);
+  const stored = membersOf(getJsonSetting(db, SETTING), isRecord);
   return new Map(Object.entries(stored).map(([objectId, draft]) => [objectId, readDraft(draft)]));
 }
 

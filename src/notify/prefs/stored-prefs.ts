@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 import type {DeliveryChannel, NotifyPrefs, PrefsPatch} from '#/server/formats/notify';
 import {NotifyPrefsSchema} from '#/server/formats/notify';
 import {authStampOf} from '#/server/identity/account-store';
@@ -23,7 +22,7 @@ export function ownerOf(db: Database): string {
 
 /** What another identity stored reads as nothing. */
 export function readOwned(db: Database, key: OwnedKey): unknown {
-  const record = storedJson(getSetting(db, key)) as {owner?: unknown; value?: unknown} | null;
+  const record = getJsonSetting(db, key) as {owner?: unknown; value?: unknown} | null;
   return record && record.owner === ownerOf(db) ? record.value : null;
 }
 

@@ -1,8 +1,7 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {NotifyApi} from '#/server/client/notify-api';
 import {KeloError} from '#/server/errors';
 import type {PushProvider} from '#/server/formats/notify';
@@ -25,7 +24,7 @@ export type PushStep =
 type Keys = Partial<Record<PushProvider, string>>;
 
 export function readRegistered(db: Database): Registered {
-  return RegisteredSchema.parse(storedJson(getSetting(db, 'push_registered')));
+  return RegisteredSchema.parse(getJsonSetting(db, 'push_registered'));
 }
 
 export function planPushSync(
@@ -106,5 +105,5 @@ function record(db: Database, step: PushStep, {deps, nowMs}: PushSyncOptions): v
   const at = new Date(nowMs()).toISOString();
   const held = step.op === 'put' ? {key: step.key, at} : undefined;
   const registered = {...readRegistered(db), [step.provider]: held};
-  setSetting(db, 'push_registered', JSON.stringify(registered), deps);
+  setJsonSetting(db, 'push_registered', registered, deps);
 }

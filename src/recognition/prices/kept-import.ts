@@ -2,8 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {settings} from '#/db/schema/records';
-import {getSetting, setSetting, settingChangedAt} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting, settingChangedAt} from '#/db/settings';
 import {openRows, reviewChanges} from '#/domain';
 import {idNow} from '#/ledger/successors';
 import type {ImportOutcome} from './apply-import';
@@ -31,7 +30,7 @@ export function isImportKept(db: Database): boolean {
 }
 
 export function keptImport(db: Database): OpenImport | null {
-  const kept = storedJson(getSetting(db, SETTING)) as OpenImport | null;
+  const kept = getJsonSetting(db, SETTING) as OpenImport | null;
   return Array.isArray(kept?.plan?.rows) ? kept : null;
 }
 

@@ -1,8 +1,7 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 import {fileExists} from '#/platform/kept-files';
 import type {PriceFile} from './price-files';
 import {pageFiles} from './price-files';
@@ -13,7 +12,7 @@ const PagesSchema = z.array(z.object({uri: z.string(), type: z.string()}));
 
 /** Photographed for a price list that isn't read yet: without a network they wait here. */
 export function keptPages(db: Database): PriceFile[] {
-  const {data: pages = []} = PagesSchema.safeParse(storedJson(getSetting(db, SETTING)));
+  const {data: pages = []} = PagesSchema.safeParse(getJsonSetting(db, SETTING));
   return pageFiles(
     pages.filter(({uri}) => fileExists(uri)),
     0,

@@ -3,8 +3,7 @@ import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {workTypes} from '#/db/schema/ledger';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {EarlierLines, WorkOrigins} from '#/domain';
 import {idsSince} from '#/ledger/successors';
 
@@ -14,7 +13,7 @@ const Lines = z.record(z.string(), z.string()).catch({});
 /** The works that the lines of earlier price lists have come to mean, as they are now. */
 function earlierLines(db: Database): Map<string, string> {
   const now = idsSince(db);
-  const lines = Object.entries(Lines.parse(storedJson(getSetting(db, SETTING))));
+  const lines = Object.entries(Lines.parse(getJsonSetting(db, SETTING)));
   return new Map(lines.map(([line, id]) => [line, now(id)]));
 }
 
@@ -32,5 +31,5 @@ export function workOrigins(db: Database): WorkOrigins {
 export function rememberLines(db: Database, lines: EarlierLines, deps: ServiceDeps): void {
   if (lines.size === 0) return;
   const all = new Map([...earlierLines(db), ...lines]);
-  setSetting(db, SETTING, JSON.stringify(Object.fromEntries(all)), deps);
+  setJsonSetting(db, SETTING, Object.fromEntries(all), deps);
 }

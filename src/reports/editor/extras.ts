@@ -5,7 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {cashOps} from '#/db/schema/ledger';
 import {contentPacks} from '#/db/schema/records';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period, ReportLine} from '#/domain';
 import {formatRub, isDelivery, kopecks, lineAmount, sumKopecks} from '#/domain';
@@ -103,7 +103,7 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
   };
   const others = readMine(db).filter(own => lineKey(own) !== lineKey(latest));
   const kept = [latest, ...others].slice(0, MOST_REMEMBERED);
-  setSetting(db, REMEMBERED, JSON.stringify(kept), deps);
+  setJsonSetting(db, REMEMBERED, kept, deps);
 }
 
 /** What delivery has cost in the days of a report, as long as none of its lines charges any. */

@@ -3,8 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {reports} from '#/db/schema/records';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 import type {ReportContent} from './records';
 
@@ -20,7 +19,7 @@ const SETTING = 'reports_handed_over';
 
 /** By report. */
 const readAll = (db: Database) =>
-  (storedJson(getSetting(db, SETTING)) ?? {}) as Partial<Record<string, HandedOver>>;
+  (getJsonSetting(db, SETTING) ?? {}) as Partial<Record<string, HandedOver>>;
 
 export function handedOver(db: Database, reportId: string): HandedOver | null {
   return readAll(db)[reportId] ?? null;
@@ -43,5 +42,5 @@ export function storeHandedOver(
 ): void {
   const {[reportId]: before, ...others} = readAll(db);
   if (!version && !before) return;
-  setSetting(db, SETTING, JSON.stringify({...others, ...(version && {[reportId]: version})}), deps);
+  setJsonSetting(db, SETTING, {...others, ...(version && {[reportId]: version})}, deps);
 }

@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 
 /**
  * The text for the customer, above the table. A composed one is made from the lines each time, so that it
@@ -43,7 +42,7 @@ const SETTING = 'report_intros';
 
 /** By report. */
 const readIntros = (db: Database) =>
-  (storedJson(getSetting(db, SETTING)) ?? {}) as Partial<Record<string, Intro>>;
+  (getJsonSetting(db, SETTING) ?? {}) as Partial<Record<string, Intro>>;
 
 export function reportIntro(db: Database, reportId: string): Intro {
   return readIntros(db)[reportId] ?? NO_INTRO;
@@ -53,5 +52,5 @@ export function storeIntro(db: Database, reportId: string, intro: Intro, deps: S
   const {[reportId]: before, ...others} = readIntros(db);
   const isEmpty = intro !== 'composed' && !intro.typed;
   if (isEmpty && !before) return;
-  setSetting(db, SETTING, JSON.stringify(isEmpty ? others : {...others, [reportId]: intro}), deps);
+  setJsonSetting(db, SETTING, isEmpty ? others : {...others, [reportId]: intro}, deps);
 }

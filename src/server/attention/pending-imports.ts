@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 import {Listeners} from '#/domain/waiting/listeners';
 
 /** A price list sent from a computer, which the server has read and holds for the phone. */
@@ -62,7 +62,7 @@ export class PendingImports<Result> {
   /** The phone has saved or refused this one: it is never offered again. */
   readonly markTaken = (id: number): void => {
     const ids = [id, ...this.takenIds().filter(taken => taken !== id)].slice(0, MOST_REMEMBERED);
-    setSetting(this.db, SETTING, JSON.stringify(ids), this.deps);
+    setJsonSetting(this.db, SETTING, ids, this.deps);
     this.setCount(0);
     this.askedAt = 0;
     this.letServerForget(id);

@@ -1,8 +1,7 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 import {sha256Hex} from '#/domain/sha256';
 import {KeloError} from '#/server/errors';
 import {authStampOf} from '#/server/identity/account-store';
@@ -65,7 +64,7 @@ export function createClients(db: Database, device: ClientDevice, deps: ServiceD
 
   function requireWorkspaceSession(accountId: number): Promise<SessionCheck> {
     const stamp = authStampOf(db);
-    const identity = IdentitySchema.safeParse(storedJson(getSetting(db, 'razu_identity'))).data;
+    const identity = IdentitySchema.safeParse(getJsonSetting(db, 'razu_identity')).data;
     return identity?.account === accountId && identity.stamp === sha256Hex(stamp)
       ? Promise.resolve(stillStamped(stamp))
       : Promise.reject(sessionChanged());

@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting, settingChangedAt} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting, settingChangedAt} from '#/db/settings';
 import {setTeamNotice, SIGNED_OUT_TEXT, teamNotice} from '#/server/attention/team-notice';
 import type {AccountView, DeviceMe} from '#/server/formats/account';
 import {AccountViewSchema} from '#/server/formats/account';
@@ -11,7 +10,7 @@ const TIME_DIGITS = 12;
 
 /** Who is signed in on this phone; a damaged record reads as nobody. */
 export function currentAccount(db: Database): AccountView | null {
-  return AccountViewSchema.safeParse(storedJson(getSetting(db, 'account'))).data ?? null;
+  return AccountViewSchema.safeParse(getJsonSetting(db, 'account')).data ?? null;
 }
 
 /** The phone has an account and the token to speak for it. */

@@ -1,8 +1,7 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setJsonSetting, setSetting} from '#/db/settings';
 import {noConsent} from '#/server/errors';
 import type {ConsentEvent} from '#/server/formats/account';
 import {CONSENT_EVENTS} from '#/server/formats/account';
@@ -46,13 +45,13 @@ function record(db: Database, event: ConsentEvent, deps: ServiceDeps): void {
   db.transaction(tx => {
     setSetting(tx, 'ai_consent_version', given ? String(AI_CONSENT_VERSION) : '', deps);
     setSetting(tx, 'ai_consent_at', given ? deps.now() : '', deps);
-    setSetting(tx, 'ai_consent_sync', JSON.stringify({event, version: AI_CONSENT_VERSION}), deps);
+    setJsonSetting(tx, 'ai_consent_sync', {event, version: AI_CONSENT_VERSION}, deps);
   });
 }
 
 /** What the server has yet to hear of. */
 export function pendingAiConsentEvent(db: Database): AiConsentEvent | null {
-  return AiConsentEventSchema.safeParse(storedJson(getSetting(db, 'ai_consent_sync'))).data ?? null;
+  return AiConsentEventSchema.safeParse(getJsonSetting(db, 'ai_consent_sync')).data ?? null;
 }
 
 /** Never fails: an event that didn't get through waits for the next pass. */

@@ -5,7 +5,7 @@ import {hasLive} from '#/db/has-rows';
 import {jsonList} from '#/db/json-list';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {llmJobs, reports} from '#/db/schema/records';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 import {draftTitle} from '#/entry/drafts/draft-texts';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
@@ -117,5 +117,5 @@ function lastBilledObject(db: Database): string | null {
 
 export function dismissGuideStep(db: Database, key: StepKey, deps: ServiceDeps): void {
   const dismissed = jsonList(getSetting(db, DISMISSED)).filter(step => typeof step === 'string');
-  setSetting(db, DISMISSED, JSON.stringify([...dismissed, key]), deps);
+  setJsonSetting(db, DISMISSED, [...dismissed, key], deps);
 }

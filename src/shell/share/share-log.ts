@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 
 const LINES = 8;
 const LINE_LENGTH = 300;
@@ -16,7 +16,7 @@ export function logShare(db: Database, text: string, deps: ServiceDeps): void {
   try {
     const line = `${localTime(deps.now())} ${text}`.slice(0, LINE_LENGTH);
     const lines = [line, ...readShareLog(db)].slice(0, LINES);
-    setSetting(db, 'share_log', JSON.stringify(lines), deps);
+    setJsonSetting(db, 'share_log', lines, deps);
   } catch (error) {
     console.warn('share log', error);
   }

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setJsonSetting} from '#/db/settings';
 
 const SETTING = 'taken_shares';
 const MOST = 50;
@@ -23,6 +23,6 @@ export function askAbout(db: Database, id: string | undefined, deps: ServiceDeps
 export function answered(db: Database, deps: ServiceDeps): void {
   if (!asked) return;
   const others = jsonList(getSetting(db, SETTING)).filter(id => id !== asked);
-  setSetting(db, SETTING, JSON.stringify([asked, ...others].slice(0, MOST)), deps);
+  setJsonSetting(db, SETTING, [asked, ...others].slice(0, MOST), deps);
   asked = undefined;
 }

@@ -1,8 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {membersOf} from '#/db/json-members';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {formatRub, nearestKopeck} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -15,11 +14,11 @@ export const COLLAPSE_BY_DEFAULT_FROM = 13;
 export type OpenedGroups = Readonly<Record<string, boolean>>;
 
 export function readOpened(db: Database): OpenedGroups {
-  return membersOf(storedJson(getSetting(db, SETTING)), opened => typeof opened === 'boolean');
+  return membersOf(getJsonSetting(db, SETTING), opened => typeof opened === 'boolean');
 }
 
 export function saveOpened(db: Database, opened: OpenedGroups, deps: ServiceDeps): void {
-  setSetting(db, SETTING, JSON.stringify(opened), deps);
+  setJsonSetting(db, SETTING, opened, deps);
 }
 
 /** Without a choice of the user, the groups of a short list are open, and so is an only one. */

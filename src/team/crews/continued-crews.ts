@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import type {FormerCrews} from '#/ledger/crews/former-crews';
 import {handOnMeanings} from '#/ledger/crews/material-names';
@@ -20,8 +19,7 @@ export type AgreementsApi = Pick<
 /** By crew. What an app that was ended has begun, the next one goes on with. */
 type Continued = Readonly<Partial<Record<string, 'begun' | 'done'>>>;
 
-const continued = (db: Database) =>
-  (storedJson(getSetting(db, 'crews_continued')) ?? {}) as Continued;
+const continued = (db: Database) => (getJsonSetting(db, 'crews_continued') ?? {}) as Continued;
 
 const chain = new SerialChain();
 
@@ -43,7 +41,7 @@ async function continueInTurn(
     const before = member.revoked_at ? undefined : earlierCrews(members, member)[0];
     if (!before || continued(db)[id] === 'done') continue;
     const note = (state: 'begun' | 'done') =>
-      setSetting(db, 'crews_continued', JSON.stringify({...continued(db), [id]: state}), deps);
+      setJsonSetting(db, 'crews_continued', {...continued(db), [id]: state}, deps);
     const [was, now] = [
       await agreedWith(api, space, before.id, member.objects),
       await agreedWith(api, space, id, member.objects),

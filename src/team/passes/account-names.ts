@@ -1,15 +1,14 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting} from '#/db/settings';
 import {currentAccount} from '#/server/identity/account-store';
 
 const SETTING = 'account_names';
 
 const Names = z.record(z.string(), z.string()).catch({});
 
-const namesIn = (db: Database) => Names.parse(storedJson(getSetting(db, SETTING)));
+const namesIn = (db: Database) => Names.parse(getJsonSetting(db, SETTING));
 
 /** The number or address with which this account last signed in on this phone. */
 export function accountName(db: Database, account: number | null): string | null {
@@ -21,5 +20,5 @@ export function rememberAccountName(db: Database, account: number, deps: Service
   const view = currentAccount(db);
   const name = view?.phone ?? view?.email;
   if (!name || name === accountName(db, account)) return;
-  setSetting(db, SETTING, JSON.stringify({...namesIn(db), [account]: name}), deps);
+  setJsonSetting(db, SETTING, {...namesIn(db), [account]: name}, deps);
 }

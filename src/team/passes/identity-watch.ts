@@ -1,6 +1,5 @@
 import type {Database} from '#/db/database';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
 import {sha256Hex} from '#/domain/sha256';
 import {authStampOf, isSignedIn} from '#/server/identity/account-store';
 import {setTeamAutoOpen} from '#/sync/capture/opening';
@@ -17,14 +16,14 @@ const stampOf = (db: Database) => sha256Hex(authStampOf(db));
 
 /** The team account of whoever is signed in; null until the server has named it. */
 export function signedInTeamAccount(db: Database): number | null {
-  const known = CachedIdentity.safeParse(storedJson(getSetting(db, SETTING))).data;
+  const known = CachedIdentity.safeParse(getJsonSetting(db, SETTING)).data;
   return known && isSignedIn(db) && known.stamp === stampOf(db) ? known.account : null;
 }
 
 export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {
   return new TeamIdentity({
     stamp: () => Promise.resolve(stampOf(db)),
-    read: () => storedJson(getSetting(db, SETTING)),
+    read: () => getJsonSetting(db, SETTING),
     write(identity) {
       const text = identity ? JSON.stringify(identity) : '';
       if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);

@@ -2,8 +2,7 @@ import {useLocalSearchParams, useSegments} from 'expo-router';
 import {useEffect} from 'react';
 import {z} from 'zod';
 import {appDb, seedDeps} from '#/db/app-db';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setJsonSetting, setSetting} from '#/db/settings';
 import {photosOfEndedApp, pickerMark} from '#/platform/ended-picker';
 import type {PhotoOptions, PhotoSource, PickedPhoto} from '#/platform/image-picker';
 import {pickPhotos} from '#/platform/image-picker';
@@ -39,7 +38,7 @@ let returned: (Returned & {pathname: string}) | null = null;
 export async function finishErrand(
   open: (route: Pick<Errand, 'pathname' | 'params'>) => void,
 ): Promise<void> {
-  const errand = ErrandSchema.safeParse(storedJson(getSetting(appDb, SETTING))).data;
+  const errand = ErrandSchema.safeParse(getJsonSetting(appDb, SETTING)).data;
   if (!errand) return;
   const {pathname, params, mark, quality} = errand;
   try {
@@ -83,7 +82,7 @@ export function usePhotoErrand({params, held = [], onReturn}: ErrandOptions): As
       quality: options.quality,
       mark: pickerMark(),
     };
-    setSetting(appDb, SETTING, JSON.stringify(errand), seedDeps);
+    setJsonSetting(appDb, SETTING, errand, seedDeps);
     try {
       return await pickPhotos(source, options);
     } finally {

@@ -6,8 +6,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {materials, writeoffs} from '#/db/schema/ledger';
-import {getSetting, setSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import {getJsonSetting, setSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {roundMoney} from '#/domain';
 import type {Pause} from '#/domain/waiting/pause';
@@ -27,7 +26,7 @@ const UNPRICED = 'team_unpriced';
 /** By card, when the oldest purchase that is new here was made; null where something only has no price. */
 type Unpriced = Record<string, string | null>;
 
-const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? {}) as Unpriced;
+const noted = (db: Database) => (getJsonSetting(db, UNPRICED) ?? {}) as Unpriced;
 
 /** Bought for another device's warehouse, of which this one hears nothing. */
 const isNotBought = (material: SQL) => sql`NOT EXISTS (
