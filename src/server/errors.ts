@@ -27,6 +27,11 @@ export class KeloError extends Error {
   }
 }
 
+/** Whether the request has found no network, or lost it. */
+export function isOffline(error: unknown): boolean {
+  return error instanceof KeloError && error.kind === 'network';
+}
+
 /** Whether the server has answered with one of these. */
 export function hasStatus(error: unknown, ...statuses: readonly number[]): boolean {
   return error instanceof KeloError && statuses.includes(error.status ?? 0);

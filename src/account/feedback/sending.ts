@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {messageOf} from '#/domain';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {KeloError} from '#/server/errors';
+import {isOffline, KeloError} from '#/server/errors';
 import {currentAccount} from '#/server/identity/account-store';
 import {supportIdOf} from '#/server/identity/account-texts';
 import type {FeedbackDraft} from './draft';
@@ -120,7 +120,7 @@ function attemptsMade(db: Database, clientId: string): number {
 
 /** Not a 429: a server that asks for fewer letters gets none by itself. */
 function willPass(error: unknown): boolean {
-  return error instanceof KeloError && (error.kind === 'network' || (error.status ?? 0) >= 500);
+  return isOffline(error) || (error instanceof KeloError && (error.status ?? 0) >= 500);
 }
 
 function failureMessage(error: unknown, draft: FeedbackDraft): string {

@@ -1,4 +1,4 @@
-import {KeloError} from '#/server/errors';
+import {isOffline} from '#/server/errors';
 import type {AccountView, MaxLoginStatus} from '#/server/formats/account';
 
 const POLL_MS = 2500;
@@ -40,7 +40,7 @@ export function watchMaxLogin(watch: MaxLoginWatch): () => void {
       // Even after a stop: the server has signed this phone in.
       if (status.state === 'done') complete(status.account);
     } catch (error) {
-      if (stopped || (error instanceof KeloError && error.kind === 'network')) return;
+      if (stopped || isOffline(error)) return;
       end();
       watch.onError(error);
     } finally {

@@ -1,7 +1,7 @@
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
 import type {ToolResult} from '#/assistant/tools/executor';
 import {errorContent} from '#/assistant/tools/tool-content';
-import {KeloError} from '#/server/errors';
+import {isOffline} from '#/server/errors';
 import type {
   AssistantMessage,
   AssistantRequest,
@@ -84,8 +84,7 @@ export async function runTurn(input: TurnInput): Promise<TurnResult> {
       response = await send({messages, ...(response && {turn_token: response.turn_token}), today});
     } catch (error) {
       if (proposals.length === 0) throw error;
-      const isCut = error instanceof KeloError && error.kind === 'network';
-      return end(isCut ? CONNECTION_BROKE : PROPOSALS_READY);
+      return end(isOffline(error) ? CONNECTION_BROKE : PROPOSALS_READY);
     }
 
     const {reply} = response;

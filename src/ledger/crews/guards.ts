@@ -5,7 +5,8 @@ import {DomainError} from '#/db/domain-error';
 import {findRow} from '#/db/find-row';
 import {prepared} from '#/db/prepared';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
-import {brigadeLinks, teamState} from '#/db/schema/team';
+import {brigadeLinks} from '#/db/schema/team';
+import {memberAccount} from './joined-crews';
 import type {BrigadeLink, CrewEntity} from './links';
 import {brigadeLink, isBrigadeObject, OWNER_PRICES} from './links';
 import type {HoldingReport, RequestDraft} from './revisions';
@@ -40,10 +41,7 @@ export function assertBrigadeWritable(
   if (link.disabled_at) {
     throw new DomainError('Объекты бригады временно недоступны: записи - после обновления');
   }
-  const state = db.select({account: teamState.member_account}).from(teamState).get();
-  if ((state?.account ?? null) !== link.account) {
-    throw new DomainError(OTHER_ACCOUNT);
-  }
+  if (memberAccount(db) !== link.account) throw new DomainError(OTHER_ACCOUNT);
 }
 
 function linkQuery(records: typeof outputs | typeof purchases | typeof writeoffs) {

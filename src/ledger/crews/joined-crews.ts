@@ -19,11 +19,15 @@ const Stored = z.object({account: z.number(), crews: z.array(Crew)});
 /** A crew of another owner to which the user belongs, whether or not an object is open to him. */
 export type JoinedCrew = z.infer<typeof Crew>;
 
+/** The account for which the server last listed the shared objects. */
+export function memberAccount(db: Database): number | null {
+  return db.select({account: teamState.member_account}).from(teamState).get()?.account ?? null;
+}
+
 /** As the server last told; none while it has not confirmed the account. */
 export function joinedCrews(db: Database): JoinedCrew[] {
   const stored = Stored.safeParse(getJsonSetting(db, JOINED_CREWS_SETTING)).data;
-  const state = db.select({account: teamState.member_account}).from(teamState).get();
-  return stored && stored.account === state?.account ? stored.crews : [];
+  return stored?.account === memberAccount(db) ? stored.crews : [];
 }
 
 export function storeJoinedCrews(

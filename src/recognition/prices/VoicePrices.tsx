@@ -9,7 +9,7 @@ import {isAppActive} from '#/platform/app-state';
 import {deleteFile} from '#/platform/kept-files';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
-import {KeloError} from '#/server/errors';
+import {isOffline} from '#/server/errors';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
@@ -140,7 +140,7 @@ export function VoicePrices({
     try {
       await recognise(clip);
     } catch (error) {
-      if (error instanceof KeloError && error.kind === 'network') {
+      if (isOffline(error)) {
         keep();
         setUnsent(old => [...old, clip]);
       }

@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import {memberBrigades} from '#/ledger/crews/memberships';
 import {readTeamState, writeTeamState} from '#/sync/capture/state';
-import {memberAccount} from '#/team/member/membership';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {pendingInbox} from '#/team/owner/inbox/waiting';
 import {openSyncingBooks} from '../../../tests/sync/syncing-books';

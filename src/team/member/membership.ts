@@ -5,15 +5,11 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import {isSignedIn} from '#/server/identity/account-store';
 
 export function memberSyncAllowed(db: Database): boolean {
   return isSignedIn(db);
-}
-
-/** The account for which the server last listed the shared objects. */
-export function memberAccount(db: Database): number | null {
-  return db.select({account: teamState.member_account}).from(teamState).get()?.account ?? null;
 }
 
 /** The phone acts as a crew member again only once the server has confirmed the account. */

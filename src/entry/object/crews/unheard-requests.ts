@@ -3,13 +3,11 @@ import {DomainError} from '#/db/domain-error';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {hasInbox} from '#/ledger/crews/inbox';
 import {isObjectShared} from '#/ledger/crews/sharing';
-import {KeloError} from '#/server/errors';
+import {isOffline, KeloError} from '#/server/errors';
 import {unsettledRequests} from '#/team/owner/apply/acceptance';
 
 const NEEDS_NETWORK =
   'Объект не удалён: сначала нужно узнать у сервера, нет ли на нём новых записей бригад. Удалите его, когда появится связь.';
-
-const isOffline = (error: unknown) => error instanceof KeloError && error.kind === 'network';
 
 /**
  * The phone knows of the crews' records only since its last look at the server. Before their object goes

@@ -9,6 +9,7 @@ import {brigadeLinks, brigadeReturns} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {MaterialQty, Quantity} from '#/domain';
 import {qtyWithUnit, roundQty} from '#/domain';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import type {BrigadeLink} from '#/ledger/crews/links';
 import {brigadeLink, isActiveLink} from '#/ledger/crews/links';
 import type {HandoverLine, MemberReturn} from '#/ledger/crews/member-handovers';
@@ -17,7 +18,6 @@ import {materialForRevert} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {cut} from '#/server/client/team/team-call';
 import {HANDOVER_LINES_MAX} from '#/server/formats/team/handovers';
-import {memberAccount} from '#/team/member/membership';
 import {brigadeMaterialRemote, moveLines} from './given-materials';
 
 export interface ReturnInput {

@@ -4,8 +4,8 @@ import type {Database} from '#/db/database';
 import {teamMemberObjects} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import {inRussian} from '#/domain';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import {SharedObjectView} from '#/server/formats/team/crews';
-import {memberAccount} from '#/team/member/membership';
 import type {MayBeOffered, OfferedObject} from './materialize';
 
 /** An owner's object as the server last listed it; `object_id` is the owner's id. */

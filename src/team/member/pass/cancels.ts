@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {teamDrafts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, isAttempted} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -13,7 +14,6 @@ import {isEditable, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
 import {assertFreeStanding} from '#/team/member/drafts/free-drafts';
 import {readLatest} from '#/team/member/lists';
-import {memberAccount} from '#/team/member/membership';
 import {isRecordLive} from '#/team/member/versions/owner-versions';
 import {bringsOwnerVersion, takeRequest} from './answers';
 

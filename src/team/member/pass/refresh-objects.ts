@@ -4,7 +4,7 @@ import {hasAny} from '#/db/has-rows';
 import {immediately, inBulk} from '#/db/immediately';
 import {brigadeLinks} from '#/db/schema/team';
 import type {JoinedCrew} from '#/ledger/crews/joined-crews';
-import {JOINED_CREWS_SETTING, storeJoinedCrews} from '#/ledger/crews/joined-crews';
+import {JOINED_CREWS_SETTING, memberAccount, storeJoinedCrews} from '#/ledger/crews/joined-crews';
 import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
@@ -15,11 +15,7 @@ import {writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {errorStatus, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {takeHandovers} from '#/team/member/handovers/sync-handovers';
-import {
-  memberAccount,
-  resetMemberAccount,
-  setMemberHandoversEnabled,
-} from '#/team/member/membership';
+import {resetMemberAccount, setMemberHandoversEnabled} from '#/team/member/membership';
 import type {MayBeOffered, OfferedObject} from '#/team/member/mirror/materialize';
 import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';

@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import {teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {brigadeLink} from '#/ledger/crews/links';
 import type {RequestDraft} from '#/ledger/crews/revisions';
@@ -28,13 +29,7 @@ import {
   rowOfSameRequest,
 } from '#/team/member/drafts/draft-rows';
 import {isRepeated} from '#/team/member/drafts/request-lines';
-import {
-  IS_NOT_HELD,
-  memberAccount,
-  NO_ACCESS,
-  NO_ROOM,
-  PASSING_ERRORS,
-} from '#/team/member/membership';
+import {IS_NOT_HELD, NO_ACCESS, NO_ROOM, PASSING_ERRORS} from '#/team/member/membership';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {takeRequest} from './answers';
 import type {CancelApi} from './cancels';

@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
+import {memberAccount} from '#/ledger/crews/joined-crews';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {isPermanentTeamError} from '#/sync/pass/failures';
 import {syncMemberHandovers} from '#/team/member/handovers/sync-handovers';
-import {memberAccount} from '#/team/member/membership';
 import {refreshBrigadePayouts} from '#/team/member/payouts/received-payouts';
 import {refreshBrigadeReports, sendBrigadeReports} from '#/team/member/reports/report-pass';
 import type {PassContext} from './pass-context';
