@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import type {Database} from '#/db/database';
-import {formatRub, parseRubles, workUnits} from '#/domain';
+import {formatRub, parseRubles} from '#/domain';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import type {ProposalDecision} from '#/team/proposals/accept';
 import {suggestTarget} from '#/team/proposals/accept';
@@ -9,11 +9,11 @@ import {askDespite} from '#/ui/dialogs/ask-despite';
 import {isTyped} from '#/ui/forms/typed';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {UnitChoice} from '#/widgets/prices/UnitChoice';
 import type {ProposalForm} from './proposal-form';
 import {
   asNewWork,
@@ -136,12 +136,7 @@ function ProposalFields({form, asked, change}: ProposalFieldsProps) {
       {target.kind === 'none' ? (
         <>
           <Field label="Название" value={form.name} onChangeText={name => change({name})} />
-          <Choice
-            label="Единица"
-            options={workUnits().map(value => ({value, label: value}))}
-            value={form.unit}
-            onChange={unit => change({unit})}
-          />
+          <UnitChoice value={form.unit} onChange={unit => change({unit})} />
           <Toggle
             label="…и в основной прайс"
             hint="Для следующих объектов."

@@ -1,9 +1,8 @@
 import type {WorkUnit} from '#/domain';
-import {workUnits} from '#/domain';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
-import {Choice} from '#/ui/kit/Choice';
 import {Muted} from '#/ui/kit/Text';
+import {UnitChoice} from '#/widgets/prices/UnitChoice';
 
 type UnitSheetProps = {
   work: WorkType;
@@ -16,12 +15,7 @@ export function UnitSheet({work, hasNorms, onChange, onClose}: UnitSheetProps) {
   const label = `Единица для «${work.name}»`;
   return (
     <BottomSheet name={label} onClose={onClose}>
-      <Choice
-        label={label}
-        options={workUnits().map(unit => ({value: unit, label: unit}))}
-        value={work.unit}
-        onChange={onChange}
-      />
+      <UnitChoice label={label} value={work.unit} onChange={onChange} />
       {hasNorms && <Muted>Нормы расхода останутся с теми же числами - проверьте их после.</Muted>}
     </BottomSheet>
   );

@@ -1,16 +1,16 @@
 import {useState} from 'react';
 import type {Money, WorkUnit} from '#/domain';
-import {parseQty, parseRubles, workUnits} from '#/domain';
+import {parseQty, parseRubles} from '#/domain';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {UnitChoice} from './UnitChoice';
 
 export type NewWork = {
   name: string;
@@ -87,12 +87,7 @@ export function NewWorkForm({
       <Title>{title}</Title>
       {hint ? <Muted>{hint}</Muted> : null}
       <Field label="Название" value={name} onChangeText={text => onType({name: text})} />
-      <Choice
-        label="Единица"
-        options={workUnits().map(value => ({value, label: value}))}
-        value={unit}
-        onChange={chosen => onType({unit: chosen})}
-      />
+      <UnitChoice value={unit} onChange={chosen => onType({unit: chosen})} />
       <Field
         label={priceLabel}
         value={typed.price}
