@@ -1,6 +1,7 @@
 import {settingsThatAre} from '#/domain';
+import {quote} from '#/sync/capture/statements';
 import type {SqlRunner} from './sql-runner';
-import {countRows, hasColumn, quoted, tablesOf} from './sql-runner';
+import {countRows, hasColumn, tablesOf} from './sql-runner';
 
 /** A copy leaves them out, and a restore leaves the phone's own in place. */
 export const DEVICE_SETTINGS: readonly string[] = settingsThatAre('phone');
@@ -63,5 +64,5 @@ export function travellingRows(table: string): string {
 /** Stands for the version of a database's schema. */
 export function migrationCount(runner: SqlRunner, schema = 'main'): number {
   if (!tablesOf(runner, schema).includes(MIGRATION_JOURNAL)) return 0;
-  return countRows(runner, `${quoted(schema)}.${MIGRATION_JOURNAL}`);
+  return countRows(runner, `${quote(schema)}.${MIGRATION_JOURNAL}`);
 }

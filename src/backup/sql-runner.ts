@@ -1,4 +1,5 @@
 import type {SqlConnection, SqlRow, SqlValue} from '#/db/sql-connection';
+import {quote} from '#/sync/capture/statements';
 
 /** Raw SQL on one connection, for tables that are known only by their names. */
 export interface SqlRunner {
@@ -15,14 +16,10 @@ export function sqlRunner(connection: SqlConnection): SqlRunner {
   };
 }
 
-export function quoted(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`;
-}
-
 /** In the order of the schema's own catalogue, without SQLite's. */
 export function tablesOf(runner: Pick<SqlRunner, 'all'>, schema = 'main'): string[] {
   return runner
-    .all<{name: string}>(`SELECT name FROM ${quoted(schema)}.sqlite_master WHERE type = 'table'`)
+    .all<{name: string}>(`SELECT name FROM ${quote(schema)}.sqlite_master WHERE type = 'table'`)
     .map(({name}) => name)
     .filter(name => !name.startsWith('sqlite_'));
 }
@@ -47,11 +44,11 @@ export function countRows(runner: SqlRunner, table: string): number {
 }
 
 export function withAttached<T>(runner: SqlRunner, path: string, schema: string, work: () => T): T {
-  runner.run(`ATTACH DATABASE ? AS ${quoted(schema)}`, [path]);
+  runner.run(`ATTACH DATABASE ? AS ${quote(schema)}`, [path]);
   try {
     return work();
   } finally {
-    runner.exec(`DETACH DATABASE ${quoted(schema)}`);
+    runner.exec(`DETACH DATABASE ${quote(schema)}`);
   }
 }
 

@@ -1,5 +1,6 @@
+import {quote} from '#/sync/capture/statements';
 import type {SqlRunner} from './sql-runner';
-import {quoted, tablesOf} from './sql-runner';
+import {tablesOf} from './sql-runner';
 
 export const RETURN_UNFINISHED = 'Сначала завершите возврат объекта.';
 
@@ -16,7 +17,7 @@ export function transfersIn(runner: Pick<SqlRunner, 'all'>, schema = 'main'): Tr
   const phasesIn = (table: string): string[] =>
     tables.includes(table)
       ? runner
-          .all<{phase: string}>(`SELECT DISTINCT phase FROM ${quoted(schema)}.${table}`)
+          .all<{phase: string}>(`SELECT DISTINCT phase FROM ${quote(schema)}.${table}`)
           .map(({phase}) => phase)
       : [];
   return {

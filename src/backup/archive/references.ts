@@ -1,8 +1,9 @@
 import {MIGRATION_JOURNAL, REQUEST_DRAFTS} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
-import {columnsOf, quoted, tablesOf} from '#/backup/sql-runner';
+import {columnsOf, tablesOf} from '#/backup/sql-runner';
 import {isRecord} from '#/db/json-members';
 import {storedJson} from '#/db/stored-json';
+import {quote} from '#/sync/capture/statements';
 
 const FILE = 'file://';
 
@@ -46,9 +47,9 @@ export function* referencesIn(runner: SqlRunner, table: string): Generator<Refer
 /** Rows that name files in the folder `from` name them in `to` afterwards. */
 export function readdressFiles(runner: SqlRunner, table: string, from: string, to: string): void {
   const {columns, rows} = scannedIn(runner, table);
-  for (const column of columns.map(quoted)) {
+  for (const column of columns.map(quote)) {
     runner.run(
-      `UPDATE ${quoted(table)} SET ${column} = replace(${column}, ?, ?)
+      `UPDATE ${quote(table)} SET ${column} = replace(${column}, ?, ?)
        WHERE ${rows} AND instr(${column}, ?)`,
       [from, to, from],
     );
@@ -90,13 +91,13 @@ function* textsNamingFiles(runner: SqlRunner, table: string) {
   const {columns, rows, live, at} = scannedIn(runner, table);
   if (columns.length === 0) return;
   // JSON may spell the slashes with backslashes.
-  const mayName = columns.map(column => `instr(${quoted(column)}, 'file:')`).join(' OR ');
-  const newest = `SELECT ifnull(max(rowid), 0) AS row FROM ${quoted(table)}`;
+  const mayName = columns.map(column => `instr(${quote(column)}, 'file:')`).join(' OR ');
+  const newest = `SELECT ifnull(max(rowid), 0) AS row FROM ${quote(table)}`;
   const {row: last} = runner.all<{row: number}>(newest)[0]!;
   for (let after = 0; after < last; after += ROWS_AT_ONCE) {
     yield runner
       .all(
-        `SELECT ${columns.map(quoted).join()}, ${live} AS "is live", ${at} AS "changed at" FROM ${quoted(table)}
+        `SELECT ${columns.map(quote).join()}, ${live} AS "is live", ${at} AS "changed at" FROM ${quote(table)}
          WHERE rowid > ? AND rowid <= ? AND ${rows} AND (${mayName})`,
         [after, after + ROWS_AT_ONCE],
       )

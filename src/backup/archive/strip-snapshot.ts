@@ -1,10 +1,11 @@
 import {BackupError} from '#/backup/backup-error';
 import {EMPTIED_TABLES, IN_ACCOUNT, isTeamTable, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
-import {hasColumn, inTransaction, quoted, tablesOf} from '#/backup/sql-runner';
+import {hasColumn, inTransaction, tablesOf} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {storedJson} from '#/db/stored-json';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
+import {quote} from '#/sync/capture/statements';
 
 const DAMAGED_TRANSFER = 'Повреждён архив переноса';
 
@@ -35,7 +36,7 @@ function dropPhoneRows(snapshot: SqlRunner): void {
   }
   if (tables.includes('_team_state')) noteAccount(snapshot);
   for (const table of [...tables.filter(isTeamTable), 'settings']) {
-    snapshot.exec(`DELETE FROM ${quoted(table)} WHERE NOT (${travellingRows(table)})`);
+    snapshot.exec(`DELETE FROM ${quote(table)} WHERE NOT (${travellingRows(table)})`);
   }
 }
 

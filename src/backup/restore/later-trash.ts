@@ -1,6 +1,7 @@
 import type {SqlRunner} from '#/backup/sql-runner';
-import {quoted, tablesOf} from '#/backup/sql-runner';
+import {tablesOf} from '#/backup/sql-runner';
 import type {SqlRow} from '#/db/sql-connection';
+import {quote} from '#/sync/capture/statements';
 
 /**
  * What was deleted since the copy was made. The account tells the restored books of the deletion again,
@@ -16,7 +17,7 @@ export function putBackInTrash(runner: SqlRunner, lines: readonly SqlRow[]): voi
   for (const line of lines) {
     const columns = Object.keys(line);
     runner.run(
-      `INSERT INTO main.trash (${columns.map(quoted).join()}) VALUES (${columns.map(() => '?').join()})`,
+      `INSERT INTO main.trash (${columns.map(quote).join()}) VALUES (${columns.map(() => '?').join()})`,
       Object.values(line),
     );
   }

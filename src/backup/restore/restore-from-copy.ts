@@ -7,16 +7,10 @@ import {
   UNSENT_ROWS,
 } from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
-import {
-  columnsOf,
-  countRows,
-  inTransaction,
-  quoted,
-  tablesOf,
-  withAttached,
-} from '#/backup/sql-runner';
+import {columnsOf, countRows, inTransaction, tablesOf, withAttached} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
+import {quote} from '#/sync/capture/statements';
 import {putBackInTrash, trashedSince} from './later-trash';
 import {rebuildPlaces} from './rebuild-places';
 import {withTeamReset} from './team-reset';
@@ -119,7 +113,7 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
   const triggers = runner.all<{name: string; sql: string}>(
     `SELECT name, sql FROM main.sqlite_master WHERE type = 'trigger' ORDER BY rowid`,
   );
-  runner.exec(triggers.map(({name}) => `DROP TRIGGER main.${quoted(name)};`).join('\n'));
+  runner.exec(triggers.map(({name}) => `DROP TRIGGER main.${quote(name)};`).join('\n'));
   const result = work();
   runner.exec(triggers.map(({sql}) => `${sql};`).join('\n'));
   runner.exec('UPDATE main.backup_state SET revision = revision + 1 WHERE id = 1');
@@ -130,13 +124,13 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   const trashed = trashedSince(runner);
   const used = usedHere(runner);
   for (const table of restorableTables(runner)) {
-    runner.exec(`DELETE FROM main.${quoted(table)}${conditionOf(table)}`);
+    runner.exec(`DELETE FROM main.${quote(table)}${conditionOf(table)}`);
   }
   const common = commonTables(runner);
   let rows = 0;
   for (const table of common) {
     fillTable(runner, table, folders);
-    rows += countRows(runner, `main.${quoted(table)}`);
+    rows += countRows(runner, `main.${quote(table)}`);
   }
   addUnsentRows(runner);
   putBackInTrash(runner, trashed);
@@ -160,14 +154,14 @@ function fillTable(runner: SqlRunner, table: string, {from, to}: Folders): void 
   const columns = commonColumns(runner, table);
   const params: string[] = [];
   const values = columns.map(({name, type}) => {
-    const column = quoted(name);
+    const column = quote(name);
     if (from === to || !/TEXT/i.test(type)) return column;
     params.push(from, from, to);
     return `CASE WHEN instr(${column}, ?) THEN replace(${column}, ?, ?) ELSE ${column} END`;
   });
   runner.run(
-    `INSERT INTO main.${quoted(table)} (${columns.map(({name}) => quoted(name)).join()})
-     SELECT ${values.join()} FROM bak.${quoted(table)} WHERE ${travellingRows(table)} ORDER BY rowid`,
+    `INSERT INTO main.${quote(table)} (${columns.map(({name}) => quote(name)).join()})
+     SELECT ${values.join()} FROM bak.${quote(table)} WHERE ${travellingRows(table)} ORDER BY rowid`,
     params,
   );
 }
@@ -178,7 +172,7 @@ function addUnsentRows(runner: SqlRunner): void {
   for (const [table, unsent] of Object.entries(UNSENT_ROWS)) {
     if (!copied.includes(table)) continue;
     const names = commonColumns(runner, table).map(({name}) => name);
-    const columns = names.filter(name => name !== 'attempted').map(quoted);
+    const columns = names.filter(name => name !== 'attempted').map(quote);
     runner.exec(`INSERT OR IGNORE INTO main.${table} (${columns.join()}, attempted)
       SELECT ${columns.join()}, 1 FROM bak.${table} WHERE ${unsent} ORDER BY rowid`);
   }
