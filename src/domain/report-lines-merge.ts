@@ -1,10 +1,7 @@
 import {roundQty} from './quantity';
 import {markAdjusted} from './report-lines';
 import type {ReportLine} from './report-lines';
-import {placeKey} from './report-lines-typed';
-
-/** What the books have as one line. */
-const positionKey = (line: ReportLine) => [placeKey(line), line.price_fact].join('\0');
+import {positionKey} from './report-lines-typed';
 
 /** Adds a line made in the editor; more of what the ledger already has joins its line. */
 export function mergeAddedLine<Line extends ReportLine>(

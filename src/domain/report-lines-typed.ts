@@ -19,9 +19,14 @@ export function placeKey(line: ReportLine): string {
   return [subjectKey(line), roomKey(line.zone) ?? ''].join('\0');
 }
 
+/** What the books have as one line. */
+export function positionKey(line: ReportLine): string {
+  return [placeKey(line), line.price_fact].join('\0');
+}
+
 /** What tells the lines of one work or material apart, the surest first; in the end only their order. */
 const MARKS: readonly ((line: ReportLine) => string)[] = [
-  line => [placeKey(line), line.price_fact].join('\0'),
+  positionKey,
   line => [placeKey(line), line.qty_fact].join('\0'),
   placeKey,
   line => [subjectKey(line), line.price_fact, line.qty_fact].join('\0'),

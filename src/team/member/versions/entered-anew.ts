@@ -2,6 +2,7 @@ import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {brigadeMaterials} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
 import {kopecks, roundQty} from '#/domain';
 import {enterPurchase} from '#/ledger/buying/purchases';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
@@ -87,13 +88,16 @@ function enterBought(
 }
 
 /** What the owner handed over and the member's own part travel as two lines of one write-off. */
+export const writtenOff = (lines: MemberRequest['lines']): Quantity =>
+  roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
+
 function enterWriteoff(
   tx: Database,
   link: BrigadeLink,
   {date, lines}: MemberRequest,
   deps: ServiceDeps,
 ): string {
-  const qty = roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
+  const qty = writtenOff(lines);
   const named = lines.find(({ref}) => ref) ?? lines[0] ?? {};
   const material_id = cardsOf(tx, link.space, deps)(named);
   const writeoff = {object_id: link.object_id, material_id, qty, for_date: date};

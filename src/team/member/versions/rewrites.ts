@@ -5,7 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems} from '#/db/schema/ledger';
-import {kopecks, roundQty} from '#/domain';
+import {kopecks} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {brigadeLink} from '#/ledger/crews/links';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
@@ -18,7 +18,7 @@ import type {MemberRequest} from '#/server/formats/team/requests';
 import {materialsOfOutput} from '#/team/member/drafts/record-body';
 import {namedMaterial, usesTheSame} from '#/team/member/drafts/request-lines';
 import {ownersLines} from '#/team/member/mirror/owners-lines';
-import {usedMaterial} from './entered-anew';
+import {usedMaterial, writtenOff} from './entered-anew';
 
 /** A request as the owner has corrected it. */
 export type OwnerVersion = Pick<
@@ -147,8 +147,7 @@ export function rewriteWriteoff(
   deps: ServiceDeps,
 ): string {
   const {material_id, object_id} = getWriteoff(tx, id);
-  // What the owner handed over and the member's own part travel as two lines.
-  const qty = roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
+  const qty = writtenOff(lines);
   if (!(qty > 0)) throw new DomainError('В версии заказчика нет количества');
   return updateWriteoff(tx, id, {material_id, object_id, qty}, deps);
 }
