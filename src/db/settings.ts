@@ -52,6 +52,11 @@ export function setJsonSetting(db: Database, key: string, value: unknown, deps: 
   setSetting(db, key, JSON.stringify(value), deps);
 }
 
+/** Where the setting holds the value already, nothing is written: a write wakes those who follow the books. */
+export function setIfChanged(db: Database, key: string, value: string, deps: ServiceDeps): void {
+  if ((getSetting(db, key) ?? '') !== value) setSetting(db, key, value, deps);
+}
+
 export function getConsumablesMode(db: Database): ConsumablesMode {
   const stored = getSetting(db, 'consumables_mode');
   return CONSUMABLES_MODES.find(mode => mode === stored) ?? 'items';

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isRecord} from '#/db/json-members';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setIfChanged} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 
 const SETTING = 'razu_brigade_map';
@@ -57,8 +57,7 @@ export function readBrigadeMap(db: Database): BrigadeMap {
 }
 
 export function saveBrigadeMap(db: Database, map: BrigadeMap, deps: ServiceDeps): void {
-  const text = JSON.stringify(Object.fromEntries(map));
-  if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
+  setIfChanged(db, SETTING, JSON.stringify(Object.fromEntries(map)), deps);
 }
 
 function soundMark(value: unknown): BrigadeMark[] {

@@ -2,7 +2,7 @@ import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {teamState} from '#/db/schema/team';
-import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
+import {getJsonSetting, setIfChanged} from '#/db/settings';
 
 export const JOINED_CREWS_SETTING = 'razu_member_crews';
 
@@ -36,7 +36,5 @@ export function storeJoinedCrews(
   crews: readonly JoinedCrew[],
   deps: ServiceDeps,
 ): void {
-  const value = JSON.stringify({account, crews});
-  if (value !== getSetting(db, JOINED_CREWS_SETTING))
-    setSetting(db, JOINED_CREWS_SETTING, value, deps);
+  setIfChanged(db, JOINED_CREWS_SETTING, JSON.stringify({account, crews}), deps);
 }

@@ -1,7 +1,7 @@
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
+import {getJsonSetting, setIfChanged} from '#/db/settings';
 import {fileExists} from '#/platform/kept-files';
 import type {PriceFile} from './price-files';
 import {pageFiles} from './price-files';
@@ -23,5 +23,5 @@ export function keptPages(db: Database): PriceFile[] {
 export function keepPages(db: Database, files: readonly PriceFile[], deps: ServiceDeps): void {
   const pages = files.flatMap(({uri, type, isPage}) => (isPage ? {uri, type} : []));
   const value = pages.length > 0 ? JSON.stringify(pages) : '';
-  if (value !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, value, deps);
+  setIfChanged(db, SETTING, value, deps);
 }

@@ -1,6 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getJsonSetting, getSetting, setSetting, settingChangedAt} from '#/db/settings';
+import {
+  getJsonSetting,
+  getSetting,
+  setIfChanged,
+  setSetting,
+  settingChangedAt,
+} from '#/db/settings';
 import {setTeamNotice, SIGNED_OUT_TEXT, teamNotice} from '#/server/attention/team-notice';
 import type {AccountView, DeviceMe} from '#/server/formats/account';
 import {AccountViewSchema} from '#/server/formats/account';
@@ -97,8 +103,4 @@ export function rememberSignIn(
 
 function waysIn(account: AccountView | null): string {
   return JSON.stringify([account?.phone ?? null, account?.email ?? null]);
-}
-
-function setIfChanged(db: Database, key: string, value: string, deps: ServiceDeps): void {
-  if ((getSetting(db, key) ?? '') !== value) setSetting(db, key, value, deps);
 }

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
+import {getJsonSetting, setIfChanged} from '#/db/settings';
 import {sha256Hex} from '#/domain/sha256';
 import {authStampOf, isSignedIn} from '#/server/identity/account-store';
 import {setTeamAutoOpen} from '#/sync/capture/opening';
@@ -25,8 +25,7 @@ export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {
     stamp: () => Promise.resolve(stampOf(db)),
     read: () => getJsonSetting(db, SETTING),
     write(identity) {
-      const text = identity ? JSON.stringify(identity) : '';
-      if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
+      setIfChanged(db, SETTING, identity ? JSON.stringify(identity) : '', deps);
       if (identity) rememberAccountName(db, identity.account, deps);
       else noteFirstPull(db, null);
     },
