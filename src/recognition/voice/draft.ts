@@ -190,7 +190,7 @@ export function recognisedDraft(
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
       ...(item.is_total && {isTotal: true}),
-      ...(item.room && {room: item.room}),
+      ...(item.room && (corrects || item.room !== result.room) && {room: item.room}),
       work_match,
       said: item.work_name,
       unit: item.unit,

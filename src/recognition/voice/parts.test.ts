@@ -286,6 +286,24 @@ test('work of yesterday that was on another object leads there, though today’s
   expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22, room: null}});
 });
 
+test.each<[string, correction: object, today: object, told: object]>([
+  ['each line', {room: 'Спальня'}, {room: 'Спальня'}, {}],
+  ['the telling', {}, {}, {room: 'Спальня'}],
+])(
+  'work that was in another room goes there, though today’s is told of the same, by %s',
+  (_, correction, today, told) => {
+    const books = openToldDays();
+    const {db, socket, breaker, dictate, book} = books;
+    book(dictate('2026-03-12T17:00:00.000Z', [[socket, 10]], [], {room: 'Коридор'})());
+    const wrong = {is_correction: true, work_date: THURSDAY, was_room: 'Коридор', ...correction};
+    const works: Told = [[socket, 0, wrong], [breaker, 12, {work_date: TODAY, ...today}]]; // prettier-ignore
+    const [first, second] = days(books, dictate(NOW, works, [], told)());
+    expect([first!.start.note, first!.start.items[0]!.room]).toEqual(['Спальня', undefined]);
+    const {clear} = toldBefore(db, second!, second!.start.items[0]!);
+    expect(clear).toMatchObject({room: 'Коридор', qty: 10, is: {room: 'Спальня', qty: 10}});
+  },
+);
+
 test.each([
   ['with its day', {work_date: THURSDAY}, 0, 36, []],
   ['by itself', {}, 0, 36, []],

@@ -166,9 +166,11 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     const warnings = [...told.warnings, ...(doubt ? [doubt] : [])];
     // In restored books, too, each is told from the others by its words.
     const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
-    // The room of today's work says nothing of yesterday's that is corrected.
-    const room =
-      part.items.every(isCorrection) === told.items.every(isCorrection) ? told.room : null;
+    // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.
+    const isOfRoom =
+      part.items.every(isCorrection) === told.items.every(isCorrection) ||
+      part.items.some(({was_room}) => was_room);
+    const room = isOfRoom ? told.room : null;
     const whole = {...told, ...money, room, warnings};
     return {object_id, result: {...whole, ...part, items, transcript: told.transcript + mark}};
   });
