@@ -158,6 +158,14 @@ export function wantedSince(db: Database, objectId: string, moment: string): Buy
   return buyRows(db, and(eq(object_id, objectId), isNull(deleted_at), isWanted)).all();
 }
 
+/** What the customer brings to the object; ticked off alone, it is in the books of nobody yet. */
+export function leftToCustomer(db: Database, objectId: string): BuyRow[] {
+  const {object_id, deleted_at, done_at, done_purchase_id, who} = buyItems;
+  const isUnentered = or(isNull(done_at), isNull(done_purchase_id));
+  const isHis = and(eq(who, 'customer'), eq(object_id, objectId));
+  return buyRows(db, and(isHis, isNull(deleted_at), isUnentered)).all();
+}
+
 const SHOWN_DONE = 10;
 
 export function listDoneBuy(db: Database): BuyRow[] {
@@ -292,17 +300,21 @@ function cardWanted<Card extends {name: string}>(name: string, cards: readonly C
   return similarMaterials(name, cards).find(bought => holdsWords(bought.name, words));
 }
 
+/** Whether an item of the list may be one of these. */
+export const isWished = (
+  {material_id, name}: Pick<BuyRow, 'material_id' | 'name'>,
+  cards: readonly {id: string | null; name: string}[],
+): boolean =>
+  material_id ? cards.some(({id}) => id === material_id) : cardWanted(name, cards) !== undefined;
+
 /** For which objects the user wants what a purchase brings to the warehouse: in the bill of none of them it would stand. */
 export function wantedOnObject(
   db: Database,
   bought: readonly {id: string | null; name: string}[],
 ): string | null {
-  const wanted = listOpenBuy(db).filter(({who, object_name, material_id, name}) => {
-    const isBought = material_id
-      ? bought.some(({id}) => id === material_id)
-      : cardWanted(name, bought);
-    return who === 'self' && object_name && isBought;
-  });
+  const wanted = listOpenBuy(db).filter(
+    item => item.who === 'self' && item.object_name && isWished(item, bought),
+  );
   if (wanted.length === 0) return null;
   const named = wanted.map(({name, object_name}) => `«${name}» - для «${object_name}»`).join(', ');
   return `В списке «Купить»: ${named}. Если везёте сразу туда, выберите объект.`;

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import {roundQty} from '#/domain';
-import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {boughtAmong} from './bought';
 import {perhapsRolls} from './counted-rolls';
@@ -26,10 +26,7 @@ export function issuesOnObject(
     unpriced.map(line => line.material_id),
   );
   // On a crew's object nothing can be entered as the customer's.
-  const wanted = brigade ? [] : listOpenBuy(db);
-  const awaited = wanted.flatMap(({who, object_id, material_id}) =>
-    who === 'customer' && object_id === objectId ? material_id : [],
-  );
+  const awaited = brigade || !objectId ? [] : leftToCustomer(db, objectId);
   const stock = lines.flatMap(({material_id: id}) => {
     const material = materials.get(id);
     if (!material) return [];
@@ -37,7 +34,7 @@ export function issuesOnObject(
       ...material,
       stock_qty: availableForObject(db, id, objectId),
       customer_on_object: placeQty(db, id, objectId).customer,
-      awaited: awaited.includes(id),
+      awaited: awaited.some(item => isWished(item, [material])),
       bought_for_nothing: bought.has(id),
       unkept: material.avg_price <= 0 && material.stock_qty < 0 && !bought.has(id),
       brigade,

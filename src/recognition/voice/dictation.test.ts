@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
-import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {discardJob, enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
@@ -381,6 +381,16 @@ describe('booking', () => {
     expect(preview().issues).toEqual([]);
     expect([...preview().sources.values()]).toEqual(['заказчика 30\u00a0м (0\u00a0₽)']);
     expect([listOpenBuy(db).length, at(cable, site)]).toEqual([1, [0, 30]]);
+  });
+
+  it('asks for the customer’s own where it was ticked off, by a name without a card', () => {
+    const {db, deps, site, cable, edited, open} = dictated();
+    const preview = () => previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY).issues;
+    const wish = {name: 'кабель', qty: 80, unit: 'м', object_id: site, who: 'customer'} as const;
+    setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
+    expect(preview()).toMatchObject([{material_id: cable, isAwaited: true}]);
+    bringByCustomer(db, site, open().start, cable, TODAY, deps);
+    expect(preview()).toEqual([]);
   });
 
   it.each([undefined, 50])('takes all of it, told of two rooms, where %s was to come', qty => {

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {teamState} from '#/db/schema/team';
+import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {addGiven} from '#/ledger/crews/reserve';
 import {setObjectStatus} from '#/ledger/objects/objects';
@@ -141,6 +142,29 @@ test('the customer’s cable is named as long as the work has taken the user’s
   createManualWriteoff(db, {material_id: his, qty: 50, object_id: site}, deps);
   expect(told()).toBeUndefined();
 });
+
+test.each([true, false])(
+  'the customer’s own tile that was only ticked off (%s) isn’t billed as the user’s without a word',
+  isTicked => {
+    const {db, deps, site, material, buy, priced, work} = openReportBooks();
+    const tile = material({name: 'Плитка Керама 30х60', unit: 'м²'});
+    buy(tile, 10, 1100_00);
+    buy(material(), 100, 92_00, site);
+    const wish = {name: 'Плитка', qty: 20, unit: 'м²', object_id: site, who: 'customer'} as const;
+    const id = addBuyItem(db, wish, deps);
+    if (isTicked) setBuyDone(db, id, true, deps);
+    const laying = priced('Укладка плитки', 1500_00, 'м²');
+    const editId = work(laying, 8, '2026-03-12', {writeoffs: [{material_id: tile, qty: 8.5}]});
+    const [first, ...others] = lyingMaterial(db, site, MARCH);
+    expect(first!.text.replaceAll('\u00a0', ' ')).toBe(
+      'Заказчик привозит свой материал: «Плитка». Если израсходован он, а не ваш «Плитка Керама 30х60», исправьте выработку, иначе заказчик заплатит за свой материал.',
+    );
+    expect(first!.way.route).toMatchObject({params: {editId}});
+    const {writeoffs: _, ...recorded} = asSaved(getOutputForEdit(db, editId)!);
+    updateOutput(db, editId, {...recorded, writeoffs: []}, deps);
+    expect(lyingMaterial(db, site, MARCH)).toEqual(others);
+  },
+);
 
 test('work that took pipe from the warehouse is asked after before its namesake on the object is written off', () => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks();

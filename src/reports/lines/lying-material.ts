@@ -27,6 +27,7 @@ import {
   unitsAgree,
 } from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
+import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {lyingInstead, heldStock, isAskedAfter, lyingStock} from '#/ledger/stock/lying-stock';
@@ -46,9 +47,11 @@ export interface LyingMaterial {
 export function lyingMaterial(db: Database, objectId: string, period: Period): LyingMaterial[] {
   // Comes first: who writes off what lies there has the one that was used twice on the bill.
   const namesake = isAskedAfter(db, objectId) ? usedInstead(db, objectId, period, true) : null;
+  const ofCustomer = usedInstead(db, objectId, period);
   const free = freeMaterial(db, objectId, period);
   const stored = storedMaterial(db, objectId, period);
-  return [...[namesake, free, stored].filter(one => one !== null), ...heldMaterial(db, objectId)];
+  const own = [namesake, ofCustomer, free, stored].filter(one => one !== null);
+  return [...own, ...heldMaterial(db, objectId)];
 }
 
 /** A crew may send its work without the material that it was handed for it. */
@@ -72,7 +75,7 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   const lying = lyingStock(db, objectId);
   const value = objectStockValue(db, objectId, lying);
   const unpriced = unpricedAmong(db, lying);
-  if (!isWorthReminding(value) && unpriced.length === 0) return usedInstead(db, objectId, period);
+  if (!isWorthReminding(value) && unpriced.length === 0) return null;
   const named = unpriced.map(({name, own, unit}) => `${name} ${qtyWithUnit(own, unit)}`);
   const lies = [
     ...(isWorthReminding(value) ? [`материал на ${formatRub(value)}`] : []),
@@ -176,8 +179,12 @@ function usedInstead(
     .where(and(isMeant, isNull(outputs.deleted_at)))
     .groupBy(id)
     .all();
+  const wishes = isNamesake ? [] : leftToCustomer(db, objectId);
   for (const {editId, card} of used) {
-    const lying = lyingInstead(db, objectId, card, isNamesake);
+    const wish = wishes.find(item => isWished(item, [card]));
+    const lying =
+      lyingInstead(db, objectId, card, isNamesake) ??
+      (wish && `Заказчик привозит свой материал: «${wish.name}»`);
     if (!lying) continue;
     const advice = isNamesake
       ? `Если израсходован он, а не «${card.name}» со склада, исправьте выработку, иначе в отчёт войдут оба.`
@@ -193,7 +200,12 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
   if (!done.some(({day}) => day >= period.from)) return null;
   const spent = periodWriteoffs(db, objectId, {from: done[0]!.day, to: '9999-12-31'});
-  const lying = objectStock(db, objectId);
+  const lying = [
+    ...objectStock(db, objectId),
+    ...leftToCustomer(db, objectId).map(({name, unit, qty}) => {
+      return {name, unit: unit ?? '', own: 0, customer: qty ?? Infinity};
+    }),
+  ];
   const stored = warehouseStock(db).filter(({own}) => own > 0);
   const tools = reusableOf(db, stored);
   const stock = stored.filter(({material_id}) => !tools.includes(material_id));
