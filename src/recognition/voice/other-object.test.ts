@@ -164,9 +164,14 @@ test.each([
 
 test('money that is told in passing is of a finished object only while its customer owes some', () => {
   const {db, deps, object, priced, work} = openWorkBooks();
-  const [home, fence, sauna] = [object(), object('Забор'), object('Баня')];
+  const sauna = object('Баня', {customer_name: 'Ольга'});
+  const [home, fence] = [object(), object('Забор')];
   work(fence, priced(fence, 5000_00));
   for (const id of [fence, sauna]) setObjectStatus(db, id, 'done', deps);
-  const payer = (said: string) => siteMeant(said, {id: home}, payingSites(db))?.name;
-  expect(['отдали за забор', 'отдали за баню'].map(payer)).toEqual(['Забор', undefined]);
+  const payer = (said: string) => siteMeant(said, {id: home}, payingSites(db))?.id;
+  expect(['отдали за забор', 'отдали за баню'].map(payer)).toEqual([fence, undefined]);
+  // She has no other one that she could pay for.
+  expect(payer('Ольга перевела две тысячи')).toBe(sauna);
+  object('Дача', {customer_name: 'Ольга'});
+  expect(payer('Ольга перевела две тысячи')).not.toBe(sauna);
 });

@@ -99,10 +99,13 @@ type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | '
 /** A finished one is called about leaks, and pays late. */
 export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
 
-/** Who has paid for all of a finished one pays for another. */
+/** Who has paid for all of a finished one pays for another, unless it is called by the customer alone. */
 export function payingSites(db: Database): BuildingObject[] {
   const unsettled = unsettledObjects(db);
-  return allSites(db).filter(({id, status}) => status === 'active' || unsettled.includes(id));
+  return allSites(db).map(site => {
+    const isOpen = site.status === 'active' || unsettled.includes(site.id);
+    return isOpen ? site : {...site, name: '', address: null};
+  });
 }
 
 const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
