@@ -28,6 +28,8 @@ export interface VoiceOutputContext extends JobTarget {
   kind: 'voice_output';
   /** The owner's object, when a crew member dictated on it. */
   team?: {space: string; object_id: string};
+  /** How he called an object that nobody knows; until the user has chosen one, it stands on another. */
+  unknown_site?: string;
 }
 
 interface ReceiptContext extends JobTarget {
@@ -215,13 +217,13 @@ export function byToldDay<Line>(
 export function splitJob(
   db: Database,
   {id, ...job}: Job,
-  parts: readonly {object_id: string | null; result: unknown}[],
+  parts: readonly (Pick<VoiceOutputContext, 'object_id' | 'unknown_site'> & {result: unknown})[],
   deps: ServiceDeps,
 ): void {
-  parts.forEach(({object_id, result}, index) => {
+  parts.forEach(({result, ...place}, index) => {
     // What the server was told of the books has served.
     const ctx = {today: capturedOn(job)};
-    const context_json = JSON.stringify({...jobContext(job), object_id, ctx});
+    const context_json = JSON.stringify({...jobContext(job), ...place, ctx});
     const part = {context_json, result_json: JSON.stringify(result)};
     if (index === 0) updateJob(db, id, part, deps);
     else addRow(db, llmJobs, {...job, payload_uri: null, ...part}, deps);
@@ -233,7 +235,7 @@ export function redirectJob(db: Database, jobId: string, place: string | null): 
   const {context_json, draft_json} = llmJobs;
   // Not stamped: the corrections are as old as they were.
   changeRow(db, llmJobs, jobId, {
-    context_json: sql`json_set(${context_json}, '$.object_id', ${place})`,
+    context_json: sql`json_remove(json_set(${context_json}, '$.object_id', ${place}), '$.unknown_site')`,
     draft_json: sql`json_set(${draft_json}, '$.place', ${place})`,
   });
 }

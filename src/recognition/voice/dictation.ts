@@ -49,6 +49,8 @@ export interface Dictation {
   job: Job;
   result: VoiceOutputResult;
   object: {id: string; name: string};
+  /** How he called it, where nobody knows such an object and he hasn't chosen one yet. */
+  unknownSite?: string;
   /** Its prices are the owner's, and nobody else changes them. */
   isCrewObject: boolean;
   start: VoiceConfirmDraft;
@@ -120,7 +122,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     isMoneyOnly: fresh.isMoneyOnly,
   };
   const isCrewObject = isBrigadeObject(db, object.id);
-  const opened = {job, result, object, isCrewObject, heard};
+  const {unknown_site: unknownSite} = context;
+  const opened = {job, result, object, unknownSite, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 

@@ -23,6 +23,7 @@ import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
 import {hasUnbooked, included, writtenOff} from './draft';
 import {withoutRecorded} from './followed-writeoffs';
+import {moveDictation} from './other-object';
 import {sortTelling, toldBesides} from './parts';
 import {toldMoney} from './told-money';
 
@@ -237,15 +238,19 @@ test('material that the answer has in one line by the norm is shared among the d
 });
 
 test.each([
-  [[{site: 'у Петрова'}, {site: GARAGE}], ['Вы сказали «у Петрова»: выберите объект.']],
+  [[{site: 'у Петрова'}, {site: GARAGE}], ['у Петрова']],
   [[{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}], []],
 ])(
   'an object that nobody knows is asked about where another is told beside: %j',
   (works, asked) => {
     const books = openToldDays();
-    const told = works.map((more, i): Told[0] => [books.socket, i + 1, more]);
-    const all = days(books, books.dictate(NOW, told, [])());
-    expect(all.flatMap(({result}) => result.warnings)).toEqual(asked);
+    const {db, deps, garage, socket, dictate} = books;
+    const told = works.map((more, i): Told[0] => [socket, i + 1, more]);
+    const all = days(books, dictate(NOW, told, [])());
+    expect(all.flatMap(({unknownSite}) => unknownSite ?? [])).toEqual(asked);
+    const [first] = all;
+    moveDictation(db, first!, first!.start, garage, deps);
+    expect(openDictation(db, first!.job.id)).toMatchObject({unknownSite: undefined});
   },
 );
 
@@ -282,6 +287,7 @@ test('work of yesterday that was on another object leads there, though today’s
   ); // prettier-ignore
   expect(others).toEqual([]);
   expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
+  expect(toldBesides(db, today!).map(({objectName}) => objectName)).toEqual(['Поправка']);
   const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
   expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22, room: null}});
 });

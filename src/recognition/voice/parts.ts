@@ -13,7 +13,7 @@ import {
   toldTogether,
 } from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputBuy, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import {PLACES, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {PLACES, toldWorks, VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {isByNorm} from '#/ledger/output/corrected-material';
 import type {OutputDraftEntry} from '#/ledger/output/draft-pool';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
@@ -30,8 +30,8 @@ type Material = VoiceOutputResult['writeoffs'][number];
 /** What was done on one day on one object. */
 interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
   object_id: string;
-  /** He named an object of its own that nobody knows. */
-  isUnknown: boolean;
+  /** He named it an object of its own that nobody knows. */
+  unknown_site?: string;
   /** The first of all is the work of the object that he spoke on. */
   order: string;
   items: Work[];
@@ -55,13 +55,14 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     const site = line.site ?? told.site;
     const work_date = line.work_date ?? told.work_date;
     const meant = siteMeant(site, {id: here}, sites);
-    const isUnknown = Boolean(line.site) && sitesCalled(line.site, sites).length === 0;
+    const isKnown = !line.site || sitesCalled(line.site, sites).length > 0;
+    const unknown_site = isKnown ? undefined : line.site!;
     // What is corrected is looked for everywhere.
     const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
     const isApart = is_correction && hasPlace(line);
     const order = [isApart, object_id !== here, object_id, namedDay(work_date, saidOn)].join();
-    const key = [order, isUnknown ? site : meant?.id].join();
-    return {key, order, object_id, isUnknown, site, work_date};
+    const key = [order, unknown_site ?? meant?.id].join();
+    return {key, order, object_id, unknown_site, site, work_date};
   };
   const partOf = (line: Partial<Work>): Part => {
     const {key, ...place} = placeOf(line);
@@ -154,7 +155,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const isSeveral = parts.length > 1;
   // The day of the first is none of the payment's.
   const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
-  const answers = parts.map(({order: _, object_id: meant, isUnknown, ...part}, index) => {
+  const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
     const ofFirst = <Line>(lines: readonly Line[] = []) => (index === 0 ? lines : []);
@@ -162,8 +163,6 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       ofFirst(sums).map(one => ({...one, day: one.day ?? paidOn}));
     const items = object_id === here ? part.items : worksOn(db, object_id, part.items);
     const money = {paid: moneyOf(told.paid), bought: moneyOf(told.bought)};
-    const doubt = isUnknown && isSeveral && `Вы сказали «${part.site}»: выберите объект.`;
-    const warnings = [...told.warnings, ...(doubt ? [doubt] : [])];
     // In restored books, too, each is told from the others by its words.
     const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
     // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.
@@ -171,8 +170,9 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       part.items.every(isCorrection) === told.items.every(isCorrection) ||
       part.items.some(({was_room}) => was_room);
     const room = isOfRoom ? told.room : null;
-    const whole = {...told, ...money, room, warnings};
-    return {object_id, result: {...whole, ...part, items, transcript: told.transcript + mark}};
+    const whole = {...told, ...money, room};
+    const result = {...whole, ...part, items, transcript: told.transcript + mark};
+    return {object_id, result, unknown_site: isSeveral ? unknown_site : undefined};
   });
   splitJob(db, job, answers, deps);
 }
@@ -186,7 +186,18 @@ export const placeAndDay = (object: string, day: string | null): string =>
 export function toldBesides(db: Database, {job, object}: Dictation): VoiceEntry[] {
   const order = ({works, objectId, day}: VoiceEntry) =>
     [works === 0, objectId !== object.id, objectId, day].join();
-  return outputDraftPool(db, null, toldTogether(db, job))
-    .flatMap(entry => (entry.kind === 'voice' ? entry : []))
-    .sort((a, b) => (order(a) < order(b) ? -1 : 1));
+  const together = toldTogether(db, job);
+  const corrections = together.filter(({result_json: llm_raw}) => {
+    const {items} = toldWorks({llm_raw});
+    return items.length > 0 && items.every(isCorrection);
+  });
+  return (
+    outputDraftPool(db, null, together)
+      .flatMap(entry => (entry.kind === 'voice' ? entry : []))
+      // Where it belongs is yet to be found.
+      .map(entry =>
+        corrections.some(({id}) => id === entry.jobId) ? {...entry, objectName: 'Поправка'} : entry,
+      )
+      .sort((a, b) => (order(a) < order(b) ? -1 : 1))
+  );
 }

@@ -16,7 +16,7 @@ export interface SiteDoubt extends Pick<ToldCard, 'text'> {
 
 /** Where he named another object than the chosen one, or several. */
 export function useSiteDoubt(
-  {object, result: {site, items}}: Dictation,
+  {object, unknownSite, result: {site, items}}: Dictation,
   draft: VoiceConfirmDraft,
   move: (objectId: string) => void,
 ): SiteDoubt | null {
@@ -30,7 +30,9 @@ export function useSiteDoubt(
     () => finished && oldPricesNote(listObjectPrice(db, finished)),
     [db, finished],
   );
+  const said = `Вы сказали «${site}», а выбран «${object.name}».`;
   if (!meant) {
+    if (unknownSite && !isCorrection) return {text: said};
     const isWhole = !draft.keepsRest && draft.items.length === items.length;
     if (!isWhole || sitesCalled(site, sites).length < 2) return null;
     const advice =
@@ -38,7 +40,6 @@ export function useSiteDoubt(
     return {text: `Вы сказали «${site}». ${advice}`};
   }
   const {id, name} = meant;
-  const said = `Вы сказали «${site}», а выбран «${object.name}».`;
   return {
     text: [said, oldPrices].filter(Boolean).join(' '),
     button: {
