@@ -23,7 +23,7 @@ import {takeForBooked, takePaper} from './taken-receipt';
 const CODE = 't=20260309T1415&s=1250.00&fn=9960440300000001&i=4021&fp=0123456789&n=1';
 const BY_HAND = {edited: null, buyId: null};
 
-type Printed = Partial<typeof RECEIPT | {doc_date: string; total: number}>;
+type Printed = Partial<typeof RECEIPT | {doc_date: string | null; total: number}>;
 
 /** The receipt of one purchase: twenty metres of cable for 1 250 ₽. */
 function pocket() {
@@ -117,6 +117,16 @@ test.each<[string, Partial<PurchaseInput>, string | null, string]>([
   deps.at('2026-03-10T12:00:00.000Z');
   const job = getJob(db, roads.photo({doc_date: printed}));
   expect(bookedBefore(db, entry, job)?.what).toBe(what);
+});
+
+test('a receipt without a day that reads is not just any purchase of the week', () => {
+  const {deps, input, material, roads, book, found} = pocket();
+  book(roads.photo({doc_date: null}), input());
+  const paint = {material_id: material({name: 'Краска', unit: 'л'}), qty: 3, price: 450_00};
+  deps.at('2026-03-13T12:00:00.000Z');
+  const other = {doc_date: '2026-03-13', supplier: 'Рынок'};
+  expect(found(null, input({...other, items: [paint]}))).toBeNull();
+  expect(found(roads.photo(other), input(other))).not.toBeNull();
 });
 
 test.each([

@@ -103,13 +103,13 @@ export function bookedBefore(
 function isHabit(entered: Bought, known: readonly Bought[]): boolean {
   const alike = known.filter(one => boughtKey(one) === boughtKey(entered));
   const days = new Set(alike.map(({day}) => day));
-  return days.size > 1 && entered.day !== null && !days.has(entered.day);
+  return days.size > 1 && !days.has(entered.day);
 }
 
 /** Whoever tells on a later day of material that he bought on one corrects that purchase, or has forgotten it. */
 function comesBackTo(known: readonly Known[], entered: Bought, job: Job | null) {
   if (job?.kind !== 'voice_receipt') return undefined;
-  const day = entered.day!;
+  const {day} = entered;
   const isMeant = ({doc_date, told_at, created_at}: Known) => {
     const isToldLater = localDay(told_at ?? created_at) !== localDay(job.created_at);
     return doc_date === day && isToldLater;
@@ -173,7 +173,8 @@ function compared(
 ): Bought {
   const printed = isReceipt ? Printed.safeParse(storedJson(read)).data : null;
   return {
-    day: printed?.doc_date === null ? null : doc_date,
+    day: doc_date,
+    isDated: printed?.doc_date !== null,
     supplier,
     sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
     materials: boughtMaterials(lines),

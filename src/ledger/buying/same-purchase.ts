@@ -20,8 +20,9 @@ export interface BoughtMaterial {
 
 /** What is compared of a purchase, whether it stands in the books or is to be entered. */
 export interface Bought {
-  /** Null where it didn't read on the paper. */
-  day: string | null;
+  day: string;
+  /** Otherwise it didn't read on the paper, and the user has entered some day. */
+  isDated: boolean;
   supplier: string | null;
   /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
   sums: readonly Money[];
@@ -127,7 +128,8 @@ function isMostlyTold(paper: Bought, told: Bought): boolean {
 export const isSamePaper = (one: Bought, other: Bought): boolean =>
   one.hasPaper &&
   other.hasPaper &&
-  one.day !== null &&
+  one.isDated &&
+  other.isDated &&
   one.day === other.day &&
   (isOnPaper(one, other) || isOnPaper(other, one));
 
@@ -141,16 +143,17 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
   if (new Set([...entered.codes, ...other.codes]).size > 1) return false;
   const [told, paper] = entered.hasPaper ? [other, entered] : [entered, other];
   const isOfOneKind = told.hasPaper === paper.hasPaper;
-  const later = told.day && paper.day ? daysSince(told.day, localNoon(paper.day)) : 0;
+  const later = daysSince(told.day, localNoon(paper.day));
   const isOfDay = Math.abs(later) <= (isOfOneKind ? 0 : 1);
+  const isDated = told.isDated && paper.isDated;
   // Nobody rounds the sum of a paper that is printed days later.
-  const isRounded = !isOfOneKind && later <= 1;
+  const isRounded = !isOfOneKind && (later <= 1 || !isDated);
   const isOfSum = told.sums.some(a =>
     paper.sums.some(b => a === b || (isRounded && isAboutSame(a, b))),
   );
   const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && isMostlyTold(paper, told));
   if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
-  if (!isOfDay) return !told.hasPaper && isOfSum && isOfMaterial;
+  if (!isOfDay) return !(told.hasPaper && isDated) && isOfSum && isOfMaterial;
   if (isOfSum) return true;
   const orders: [whole: Bought, part: Bought][] = [
     [entered, other],
@@ -165,7 +168,7 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
 }
 
 export const daysBetween = ({day}: Bought, other: Bought) =>
-  day && other.day ? Math.abs(daysSince(day, localNoon(other.day))) : 0;
+  Math.abs(daysSince(day, localNoon(other.day)));
 
 /** Of those that may be the same purchase the one of the nearest sum, and of the nearest day. */
 export function likest<Other extends Bought>(one: Bought, others: readonly Other[]) {
