@@ -5,6 +5,11 @@ import type {Quantity} from './quantity';
 import {qtyWithUnit} from './quantity';
 import {isMeasure} from './work-units';
 
+interface Lacking extends AuditedName {
+  /** How much, where that is known. */
+  lacking?: Quantity;
+}
+
 interface Stocked extends AuditedName {
   /** Without what customers have brought. */
   stock_qty: Quantity;
@@ -22,13 +27,17 @@ const isInPacks = (card: AuditedName, one: AuditedName): boolean =>
  * Null where no such card has any.
  */
 export function underOtherName(
-  lacking: readonly AuditedName[],
+  lacking: readonly Lacking[],
   cards: readonly Stocked[],
 ): string | null {
   const stocked = cards.filter(({stock_qty}) => stock_qty > 0);
   for (const one of lacking) {
+    // A rest of another make isn't what was bought for this work.
+    const isEnough = ({stock_qty}: Stocked) => stock_qty * 2 >= (one.lacking ?? 0);
     for (const isMeant of [isCountedAlike, isInPacks]) {
-      const others = stocked.filter(card => isMeant(card, one));
+      const others = stocked.filter(
+        card => isMeant(card, one) && (isMeant === isInPacks || isEnough(card)),
+      );
       const [other, ...more] = similarMaterials(one.name, others);
       // Joined cards can't be told apart again, so of several none is guessed.
       if (!other || more.length > 0) continue;

@@ -17,7 +17,7 @@ import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {unlikelyUse} from '#/ledger/output/unlikely-use';
 import {inPlaceOf, usualInstead} from '#/ledger/output/usual-material';
 import type {Material} from '#/ledger/stock/materials';
-import {lyingFor, sourceOrLying} from '#/ledger/stock/lying-stock';
+import {lyingInPlaceOf, sourceOrLying} from '#/ledger/stock/lying-stock';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
 import {availableForObject, placeQty} from '#/ledger/stock/places';
@@ -91,7 +91,7 @@ function addedInstead(
   return inPlaceOf(proposals, materials, likely, id => added.get(id) ?? 0);
 }
 
-/** What lies on the object and may have been used for material of which there is none. */
+/** What lies there and may have been used for material of which there is none. */
 export function lyingForMissing(
   db: Database,
   material: Material,
@@ -99,7 +99,7 @@ export function lyingForMissing(
   returned: ReturnedMaterial,
 ) {
   const isThere = availableAt(db, material.id, objectId, returned.get(material.id)) > 0;
-  return isThere || material.is_reusable ? [] : lyingFor(db, objectId, material);
+  return isThere || material.is_reusable ? [] : lyingInPlaceOf(db, objectId, material);
 }
 
 /**

@@ -136,6 +136,24 @@ test('what lies on the object, be it of another size, comes before what lies on 
   expect(said(50)).toBeUndefined();
 });
 
+test('what may be meant in the warehouse comes before another customer’s, but a scrap is no reason to join cards', () => {
+  const {db, material, object, buy} = openBooks();
+  const [here, there] = [object(), object('Дача')];
+  const said = (material_id: string, qty: number) => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, here, cards, [{material_id, qty}])[0]?.text.replaceAll('\u00a0', ' ');
+  };
+  const paint = material({name: 'Краска интерьерная', unit: 'л'});
+  buy(paint, 10, 577_00, there);
+  buy(material({name: 'Краска Dulux Easy белая 5л', unit: 'л'}), 11.5, 840_00);
+  expect(said(paint, 11)).toMatch(/На складе лежит «Краска Dulux.* а если нет, на объекте «Дача»/);
+
+  const underlay = material({name: 'Подложка хвойная 3мм 7м2', unit: 'м²'});
+  buy(material({name: 'Подложка Tuplex 3мм', unit: 'м²'}), 0.325, 164_00, here);
+  expect(said(underlay, 16)).not.toContain('один материал');
+  expect(said(underlay, 0.5)).toContain('один материал');
+});
+
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;
 const PERHAPS_THERE = /на другом вашем устройстве|на другом устройстве/;

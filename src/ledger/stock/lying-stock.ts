@@ -12,6 +12,7 @@ import {orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
 import {movableStock} from './moves';
+import type {PlaceId} from './places';
 import type {StockLine} from './warehouse';
 
 /**
@@ -59,15 +60,15 @@ interface Meant {
   isUnused?: boolean;
 }
 
-/** What else lies on the object and may be meant by the material. */
+/** What else lies at the place and may be meant by the material. */
 export function lyingFor(
   db: Database,
-  objectId: string,
+  place: PlaceId,
   {id, name, unit}: Card,
   {whose, isVery = false, since = '', isUnused = false}: Meant = {},
 ) {
   const {material_id, object_id, created_at, own_qty, customer_qty} = materialStock;
-  const isSpent = and(eq(writeoffs.object_id, objectId), isNull(writeoffs.deleted_at));
+  const isSpent = and(eq(writeoffs.object_id, place ?? ''), isNull(writeoffs.deleted_at));
   const spent = db.select({id: writeoffs.material_id}).from(writeoffs).where(isSpent);
   const parts = {own: own_qty, customer: customer_qty};
   const qty = sql<Quantity>`${whose ? parts[whose] : sql`${own_qty} + ${customer_qty}`}`;
@@ -77,7 +78,12 @@ export function lyingFor(
     .innerJoin(materials, eq(materials.id, material_id))
     .where(
       and(
-        ...[eq(object_id, objectId), gt(qty, 0), ne(material_id, id), gt(created_at, since)],
+        ...[
+          sql`${object_id} IS ${place ?? null}`,
+          gt(qty, 0),
+          ne(material_id, id),
+          gt(created_at, since),
+        ],
         isUnused ? notInArray(material_id, spent) : undefined,
       ),
     )
@@ -103,17 +109,27 @@ export function lyingInstead(
     : null;
 }
 
-/** What lies on the object comes before what `elsewhere` has `found`, which leads him away. */
+/** What may have been used for material of which there is none: it lies on the object, or else in the warehouse. */
+export function lyingInPlaceOf(db: Database, objectId: string, material: Card) {
+  const isCrews = isBrigadeObject(db, objectId);
+  const near = lyingFor(db, objectId, material, isCrews ? {whose: 'own'} : {});
+  const {where, lying} =
+    near.length > 0 || isCrews
+      ? {where: 'На объекте', lying: near}
+      : {where: 'На складе', lying: lyingFor(db, null, material)};
+  return lying.map(card => ({...card, where}));
+}
+
+/** What lies there comes before what `elsewhere` has `found`, which leads him away. */
 export function adviceOnLying(
   db: Database,
   objectId: string,
   material: Card,
   found: string | null,
-  whose?: Meant['whose'],
 ): string | null {
-  const [meant] = lyingFor(db, objectId, material, {whose});
+  const [meant] = lyingInPlaceOf(db, objectId, material);
   if (!meant) return found;
-  return `На объекте лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого${orElse(found)}`;
+  return `${meant.where} лежит «${meant.name}», ${qtyWithUnit(meant.qty, meant.unit)}: если взяли его, спишите его вместо этого${orElse(found)}`;
 }
 
 /** Where a write-off comes from, and what lies on the object that may be meant instead. */

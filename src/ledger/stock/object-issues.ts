@@ -48,8 +48,7 @@ export function issuesOnObject(
     const found = perhapsRolls(db, objectId, material, own) ?? elsewhere(db, objectId, lacking);
     const {own: there, customer} = placeQty(db, material.id, objectId);
     if (!objectId || there + customer > 0) return found;
-    // What the owner has handed over to the crew is found already.
-    if (brigade) return adviceOnLying(db, objectId, material, found, 'own');
-    return lyingAs(db, objectId, material) ?? adviceOnLying(db, objectId, material, found);
+    const asThis = brigade ? null : lyingAs(db, objectId, lacking);
+    return asThis ?? adviceOnLying(db, objectId, material, found);
   });
 }
