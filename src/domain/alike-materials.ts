@@ -6,6 +6,9 @@ import {normalizeUnit} from './work-units';
 
 const SHORTEST_WORD = 3;
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
+/** Says nothing of what a thing is for: «белая» paint may be «интерьерная». */
+const COLOUR =
+  /^(?:бел|сер|бежев|коричнев|ч[её]рн|красн|син|голуб|зел[её]н|ж[её]лт|прозрачн|бесцветн)/;
 /** A shop calls either the other. */
 const WIRE = /^провод$/;
 /** All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster. */
@@ -24,6 +27,7 @@ interface NameParts {
   marks: string[];
   /** «плиточный» and «для плитки». */
   kinds: string[];
+  colours: string[];
   sizes: string[];
 }
 
@@ -44,8 +48,9 @@ function partsOf(name: string): NameParts {
   const purposes = others.join(' ');
   const makers = wordsOf(purposes.match(MAKER)?.join(' ') ?? '');
   const marks = [...words.filter(word => !ADJECTIVE.test(word)), ...makers];
+  const adjectives = words.filter(word => ADJECTIVE.test(word));
   const kinds = [
-    ...words.filter(word => ADJECTIVE.test(word)),
+    ...adjectives.filter(word => !COLOUR.test(word)),
     ...wordsOf(purposes.replace(MAKER, ' ')),
   ];
   const thing = marks.find(word => word.length >= SHORTEST_WORD) ?? marks[0] ?? '';
@@ -53,6 +58,7 @@ function partsOf(name: string): NameParts {
     thing: wordStem(thing.replace(WIRE, 'кабель')),
     marks: marks.map(wordStem),
     kinds: kinds.map(wordStem),
+    colours: adjectives.filter(word => COLOUR.test(word)).map(wordStem),
     sizes: sizesOf(name),
   };
 }
@@ -76,11 +82,11 @@ const isOtherSize = ({sizes: a}: NameParts, {sizes: b}: NameParts) =>
 
 /** Whether each says something of its own: one paint is no other, and «Краска» can be either. */
 function isOtherMake(a: NameParts, b: NameParts): boolean {
-  const hasOwnMark = (one: NameParts, other: NameParts) =>
-    one.marks.some(mark => mark !== one.thing && !isIn(mark, other.marks));
-  const hasOwnKind = (one: NameParts, other: NameParts) =>
-    one.kinds.some(kind => !isIn(kind, other.kinds));
-  return (hasOwnMark(a, b) && hasOwnMark(b, a)) || (hasOwnKind(a, b) && hasOwnKind(b, a));
+  const hasOwn = (part: 'marks' | 'kinds' | 'colours', one: NameParts, other: NameParts) =>
+    one[part].some(word => word !== one.thing && !isIn(word, other[part]));
+  return (['marks', 'kinds', 'colours'] as const).some(
+    part => hasOwn(part, a, b) && hasOwn(part, b, a),
+  );
 }
 
 /** The most alike first, and those of another size last. */
@@ -90,14 +96,14 @@ function matching<T extends CalledAlso>(
   isMatch: (a: NameParts, b: NameParts) => boolean,
 ): T[] {
   const wanted = partsOf(name);
-  const words = [...wanted.marks, ...wanted.kinds, ...wanted.sizes];
+  const words = [...wanted.marks, ...wanted.kinds, ...wanted.colours, ...wanted.sizes];
   return materials
     .flatMap(material => {
       const parts = namesOf(material)
         .map(partsOf)
         .find(called => isMatch(wanted, called));
       if (!parts) return [];
-      const own = [...parts.marks, ...parts.kinds];
+      const own = [...parts.marks, ...parts.kinds, ...parts.colours];
       const shared = words.filter(word => isIn(word, [...own, ...parts.sizes])).length;
       if (shared === 0) return [];
       const isOther = Number(isOtherSize(wanted, parts));
