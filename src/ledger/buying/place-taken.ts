@@ -12,7 +12,8 @@ const PLACE = sql`coalesce(entered_at, created_at)`;
 /**
  * What was bought for an object by the day of a deleted purchase lay there, too, though it was entered later, as the
  * right purchase is after a wrong one: it stands at that one's place among the entries until that one comes back. One
- * for another place was the wrong one if it had as much of a material.
+ * for another place was the wrong one if it had as much of a material. What was bought on a card that was only merged
+ * later stands for itself.
  * To be called after whatever enters, corrects, deletes or brings back a purchase.
  */
 export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps): void {
@@ -22,7 +23,7 @@ export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps
         substr(${PLACE}, instr(${PLACE}, created_at)) AS own_place
       FROM purchases
     ), gone AS MATERIALIZED (
-      SELECT own_place, entry.object_id, doc_date, material_id, qty
+      SELECT own_place, entry.object_id, doc_date, material_id, merged_at, qty
       FROM trash JOIN entry ON entry.id = record_id JOIN purchase_items i ON purchase_id = entry.id
       WHERE trash.kind = 'purchase' AND restored_at IS NULL
         AND own_place NOT IN (
@@ -33,6 +34,7 @@ export function settlePlaces(tx: Database, purchaseId: string, deps: ServiceDeps
         SELECT min(own_place) || ' ' FROM gone JOIN purchase_items i USING (material_id)
         WHERE i.purchase_id = entry.id AND entry.object_id IS NOT NULL
           AND own_place < entry.own_place AND gone.doc_date >= entry.doc_date
+          AND (gone.merged_at IS i.merged_at OR gone.merged_at < entry.created_at)
           AND (gone.object_id = entry.object_id OR gone.qty = i.qty)
       ), '') || entry.own_place AS place
       FROM entry changed JOIN entry ON entry.created_at >= changed.created_at

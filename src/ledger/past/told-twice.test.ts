@@ -465,6 +465,21 @@ test('nothing is left of a purchase that was entered twice, and of what was done
   deleteObject(db, house, deps);
 });
 
+test('a purchase stands for itself though as much was deleted on a card that is merged with its own', () => {
+  const {db, deps, cable, material, house, dacha, later, figures, ...act} = books();
+  const twin = material({name: 'Кабель ВВГ'});
+  const deleted = act.buy(1, 1, null, {items: [{material_id: twin, qty: 25, price: 20}]});
+  const first = act.buy(18, 100);
+  act.writeOff(6, house);
+  act.buy(25, 300, dacha);
+  act.remove(deleted);
+  later();
+  mergeMaterials(db, cable, twin, deps);
+  const before = figures();
+  act.edit(first);
+  expect(figures()).toEqual(before);
+});
+
 test('a purchase that comes back is not carried to an object that has gone since', () => {
   const {db, deps, buy, move, later, house, figures} = books();
   const bought = buy(10, 100);
