@@ -79,6 +79,13 @@ function expectStockFollowsRecords(db: Database): void {
   expect(apart).toEqual([]);
 }
 
+/** What a write-off took on its object is a part of it. */
+function expectTakenWasUsed(db: Database): void {
+  const over = sql`select * from writeoffs where deleted_at is null
+    and (customer_qty + object_own_qty > qty + 1e-6 or min(customer_qty, object_own_qty) < 0)`;
+  expect(db.all(over)).toEqual([]);
+}
+
 /** Each place holds what its records brought there and didn't take away; crew objects get more than that. */
 function expectPlacesFollowRecords(db: Database): void {
   const apart = db.all(sql`
@@ -149,6 +156,7 @@ test.each(SEEDS)('stock and money follow the records, and a refusal changes noth
     expectPlacesMatchCards(db);
     expectStockFollowsRecords(db);
     expectPlacesFollowRecords(db);
+    expectTakenWasUsed(db);
     expectObjectsOweNothing(db);
     expectMoneyAddsUp(db);
     expectCostsMatchPurchases(db);

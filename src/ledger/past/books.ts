@@ -138,7 +138,7 @@ export class CardBooks {
       this.serve(record);
     } else {
       if (record.kind === 'brought') this.price(record);
-      if (record.kind === 'used') this.use(record);
+      if (record.kind === 'used') this.use(record, late);
       for (const movement of movementsOf(record)) this.move(movement);
       if (record.kind === 'used') this.lack(record, late);
       else this.makeGood(record, isAsSaid);
@@ -242,9 +242,10 @@ export class CardBooks {
   }
 
   /** What lies there costs the average, and what doesn't the same until it comes. */
-  private use(record: Used): void {
+  private use(record: Used, late: PlaceQty): void {
     const qty = ownOf(record);
-    const price = this.average ?? (qty > 0 ? record.cost / qty : 0);
+    const paid = roundQty(qty - late.customer);
+    const price = this.average ?? (paid > 0 ? record.cost / paid : 0);
     const isTold = this.average !== null;
     const cost = {sum: qty * price, late: 0, priced: isTold ? null : record.priced, isTold};
     this.costs.set(record.id, cost);

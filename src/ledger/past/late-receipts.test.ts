@@ -496,6 +496,20 @@ test('what the customer has brought can be deleted, though it was used before', 
   expect(booked()).toMatchObject([{customer_qty: 0}]);
 });
 
+test('what was used at the price of a purchase that is gone costs the same again without the customer’s', () => {
+  const {db, deps, object, buy, writeOff, later, booked} = editBooks();
+  const site = object();
+  const gone = buy(20, 100);
+  later();
+  deletePurchase(db, gone, deps);
+  writeOff(12, site);
+  const brought = buy(3, 0, site, {is_customer_supplied: true});
+  expect(booked()).toMatchObject([{customer_qty: 3, cost: 900}]);
+  later();
+  deletePurchase(db, brought, deps);
+  expect(booked()).toMatchObject([{customer_qty: 0, cost: 1200}]);
+});
+
 test('what was taken for the customer’s while its purchase lay in the trash is one’s own again', () => {
   const {db, deps, object, buy, writeOff, later, booked} = editBooks();
   const site = object();
