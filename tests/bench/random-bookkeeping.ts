@@ -5,4 +5,5 @@ import {runSeeds} from './ledger/run-seeds';
 export async function manyBooks(): Promise<void> {
   await runSeeds('src/ledger/ledger.invariants', seedsToRun('1-1000'));
   await runSeeds('src/ledger/past/random-mistakes', seedsToRun('1-2000'));
+  await runSeeds('src/entry/random-months', seedsToRun('1-300'));
 }
