@@ -73,7 +73,7 @@ export function writeoffIssues(
 }
 
 function awaitedText({name}: WriteoffMaterial): string {
-  return `«${name}»: по списку «Купить» такой материал привозит заказчик. Если взяли его, внесите его приходом с отметкой «Материал заказчика», иначе спишется ваш.`;
+  return `«${name}»: по списку «Купить» такой материал привозит заказчик. Если взяли его, внесите приходом с отметкой «Материал заказчика», иначе спишется ваш.`;
 }
 
 function unpricedText({name}: WriteoffMaterial): string {

@@ -34,10 +34,11 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
-import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {standing} from '#/ledger/trash/versions';
 import {boughtPack} from '#/recognition/bought-pack';
+import {cardMeant} from '#/recognition/matching';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import {pendingDelete} from '#/ui/undo/pending-delete';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
@@ -85,12 +86,23 @@ function readDictation(db: Database, jobId: string): Dictation | null {
   const context = job && jobContext(job);
   // What a crew member dictates for an owner never goes into his own books.
   if (!job || context?.kind !== 'voice_output' || context.team) return null;
-  const {data: result} = VoiceOutputResultSchema.safeParse(jobResult(job));
+  const {data: answer} = VoiceOutputResultSchema.safeParse(jobResult(job));
   const object = getObject(db, context.object_id ?? '');
-  if (!result || !object) return null;
+  if (!answer || !object) return null;
 
+  const works = pricedWorks(db, object.id);
+  // Where only the default price list has the ceiling, the answer takes the walls for it.
+  const isCrewObject = isBrigadeObject(db, object.id);
+  const missing = isCrewObject ? [] : missingObjectWorks(db, object.id);
+  const unlisted = missing.map(work => ({...work, id: ''}));
+  const items = answer.items.map(item => {
+    const isListed = works.some(({id}) => id === item.work_match);
+    const named = isListed && cardMeant(null, item.work_name, [...works, ...unlisted]);
+    return named ? {...item, work_match: named.id || null} : item;
+  });
+  const result = {...answer, items};
   const lists = {
-    works: pricedWorks(db, object.id),
+    works,
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
     listed: wantedSince(db, object.id, job.created_at),
@@ -121,7 +133,6 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     }),
     isMoneyOnly: fresh.isMoneyOnly,
   };
-  const isCrewObject = isBrigadeObject(db, object.id);
   const {unknown_site: unknownSite} = context;
   const opened = {job, result, object, unknownSite, isCrewObject, heard};
   return {...opened, start: start ?? fresh, hasDraft: stored !== null};

@@ -359,6 +359,18 @@ test('a payment is known in the books, whether the material of the day names it 
   expect(known).toEqual([TODAY, TODAY]);
 });
 
+test.each<[string, 'breaker' | null]>([
+  ['автомат', 'breaker'],
+  ['Выключатель', null],
+])('«%s» is no socket, though the answer takes it for one', (work_name, meant) => {
+  const {socket, breaker, workType, dictate} = openToldDays();
+  // The price list got it after the object had been made.
+  workType('Выключатель');
+  const {start, heard} = dictate(NOW, [[socket, 5, {work_name}]], [])();
+  expect(start.items[0]!.work_match).toBe(meant && breaker);
+  expect(heard).toEqual(meant ? [{object_work_id: breaker, qty: 5}] : []);
+});
+
 test('what all days came to is the price of none', () => {
   const books = openToldDays();
   const {socket, breaker, dictate} = books;
