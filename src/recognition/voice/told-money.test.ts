@@ -7,9 +7,11 @@ import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {openBooks} from '../../../tests/books/books';
+import {openToldDays} from '../../../tests/books/told-days';
 import {receiptItem, RECEIPT} from '../../../tests/server/receipts';
+import type {Dictation} from './dictation';
 import type {ToldEntry} from './told-money';
-import {toldDay, toldMoney} from './told-money';
+import {paidAsCorrected, toldDay, toldMoney} from './told-money';
 
 const DAY = '2026-03-10';
 const ON_SITE = {day: DAY, objectId: 'site'};
@@ -141,6 +143,23 @@ test('a payment is looked for on the day that he names, and entered there', () =
     [DAY, false],
     ['2026-03-08', false],
   ]);
+});
+
+test('a payment that a later telling has corrected is told as it was right', () => {
+  const {db, deps, house, socket, dictate} = openToldDays();
+  const tell = (day: string, ...paid: object[]) =>
+    dictate(`${day}T17:00:00.000Z`, [[socket, 1]], [], {paid})();
+  const ten = {words: 'дала десять', sum: 10_000_00};
+  const before = tell('2026-03-08', ten);
+  const first = tell('2026-03-09', ten, {words: 'и три', sum: 3000_00});
+  tell('2026-03-10', {words: 'не десять', sum: 12_000_00, was_sum: 10_000_00, day: '2026-03-09'});
+  const sums = (day: Dictation) => paidAsCorrected(db, day)!.map(({sum}) => sum);
+  expect([before, first].map(sums)).toEqual([[10_000_00], [12_000_00, 3000_00]]);
+  const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
+  createCashOp(db, {...payment, amount: 12_000_00, op_date: '2026-03-09'}, deps);
+  const at = {day: '2026-03-09', objectId: house};
+  const [told] = toldMoney(db, {...first.result, paid: paidAsCorrected(db, first)}, 'paid', at, {});
+  expect(told!.entered?.amount).toBe(12_000_00);
 });
 
 test('a payment that is corrected weeks later leads to the nearest of its sum', () => {

@@ -5,14 +5,17 @@ import {hasAny, hasLive} from '#/db/has-rows';
 import {isNearDay} from '#/db/near-day';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, materials, purchaseItems, purchases} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
 import {teamPayouts} from '#/db/schema/team';
 import type {CashCategory, Money} from '#/domain';
 import {aboutSum, countedOn, kopecks, sumKopecks} from '#/domain';
 import {crewNamed} from '#/ledger/crews/crew-named';
-import {namedDay} from '#/ledger/jobs/jobs';
+import {capturedOn, jobResult, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {boughtPack} from '#/recognition/bought-pack';
 import {namesThing} from '#/recognition/matching';
+import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {allSites, sitesCalled} from './other-object';
 
@@ -198,6 +201,28 @@ const isPayoutTo = (db: Database, crew: string, {id}: Entered): boolean =>
 /** On which he says that it was paid or bought, else `otherwise`. */
 export const toldDay = ({day}: Pick<ToldSum, 'day'>, said: string, otherwise = said): string =>
   day ? namedDay(day, said) : otherwise;
+
+/** «Вчера дала не десять, а двенадцать» holds for yesterday's telling, too, which may be booked after it. */
+export function paidAsCorrected(
+  db: Database,
+  {job, result: {paid}}: Pick<Dictation, 'job' | 'result'>,
+): VoiceOutputResult['paid'] {
+  if (!paid?.length) return paid;
+  const {kind, created_at} = llmJobs;
+  const isLater = and(eq(kind, job.kind), gt(created_at, job.created_at));
+  const later = db.select().from(llmJobs).where(isLater).all();
+  const corrected = later.flatMap(one => {
+    const told = VoiceOutputResultSchema.safeParse(jobResult(one)).data?.paid ?? [];
+    return told.map(sum => ({...sum, day: toldDay(sum, capturedOn(one))}));
+  });
+  return paid.map(one => {
+    const day = toldDay(one, capturedOn(job));
+    const right = corrected.find(
+      ({was_sum, day: on}) => was_sum && was_sum === one.sum && on === day,
+    );
+    return right ? {...one, sum: right.sum} : one;
+  });
+}
 
 /** What was told of payments or purchases, without what was entered from here. */
 export function toldMoney(

@@ -10,7 +10,7 @@ import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {payingSites, siteMeant} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
-import {toldDay, toldMoney} from './told-money';
+import {paidAsCorrected, toldDay, toldMoney} from './told-money';
 
 interface Form {
   advice: string;
@@ -82,15 +82,17 @@ function formOf(entry: ToldEntry, told: ToldMoney): keyof typeof FORMS {
 
 /** What was told of money beside the work, and the way to enter it. */
 export function useToldMoney(
-  {job, object, result}: Dictation,
+  dictation: Dictation,
   {wentToEnter}: Pick<VoiceConfirmDraft, 'wentToEnter'>,
   onGo: (told: string) => void,
 ): ToldCard[] {
+  const {job, object, result} = dictation;
   const db = useWorkspaceDb();
   const said = capturedOn(job);
   const [{entries, names}] = useDbQuery(() => {
+    const answer = {...result, paid: paidAsCorrected(db, dictation)};
     const told = (what: ToldMoney) => {
-      const found = toldMoney(db, result, what, {day: said, objectId: object.id}, {wentToEnter});
+      const found = toldMoney(db, answer, what, {day: said, objectId: object.id}, {wentToEnter});
       const isPaid = what === 'paid' && found.length > 0;
       const sites = isPaid ? payingSites(db) : listObjects(db);
       return found.map(entry => {
@@ -100,7 +102,7 @@ export function useToldMoney(
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
-  }, [db, result, said, object, wentToEnter]);
+  }, [db, dictation, wentToEnter]);
   const inBooks = ({date, amount, object_id}: Entered) =>
     [dayInWords(date), placeName(names, object_id), formatRub(amount)].join(' · ');
   const textOf = ({words, left, entered, like, corrects, advice}: ToldEntry & Form) => {
