@@ -12,6 +12,7 @@ import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
 import {owedInstead} from '#/ledger/money/refunds';
+import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {owedOnOther, unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
@@ -83,7 +84,9 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
     const owed = owedInstead(db, op, edited);
     const slip = owed && `Заказчик должен ${formatRub(owed)}, а вписано ${formatRub(op.amount)}.`;
     const advice = owed && op.amount > owed ? 'Если это аванс, сохраните как есть.' : undefined;
-    askDespite('Проверьте сумму', slip ? [slip] : [], proceed, {advice, mend: 'Исправить'});
+    // A new one is compared once nothing else is to be asked of it.
+    const doubt = slip || (edited && unlikelySum(db, op, edited));
+    askDespite('Проверьте сумму', doubt ? [doubt] : [], proceed, {advice, mend: 'Исправить'});
   };
   return (
     <Screen>

@@ -21,7 +21,7 @@ import {createCashOp} from '#/ledger/money/cash';
 import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
 import {loweredBy} from '#/ledger/money/returned-goods';
-import {unlikelyExpense} from '#/ledger/money/unlikely-expense';
+import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -145,7 +145,7 @@ export function useBookCash(): (input: CashInput) => void {
           tx => hideFinding(tx, refundId(entry), seedDeps),
         );
 
-      const doubt = unlikelyExpense(db, input);
+      const doubt = unlikelySum(db, input);
       const proceed = {text: 'Сохранить всё равно', onPress: () => book(create)};
       askDespite('Проверьте сумму', doubt ? [doubt] : [], proceed, {mend: 'Исправить'});
     });

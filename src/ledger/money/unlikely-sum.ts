@@ -1,0 +1,38 @@
+import {and, eq, isNull, ne} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {cashOps} from '#/db/schema/ledger';
+import {formatRub, isWorthReminding} from '#/domain';
+import {cashCategoryLabel} from '#/ledger/labels';
+import type {CashInput, CashOp} from './cash';
+import {owedOn} from './refunds';
+
+/** A repair costs more than a visit to the petrol station, but not so many times the dearest: there is a digit too many. */
+const MOST_TIMES = 5;
+/** Fewer sums don't tell what is usual. */
+const KNOWN_SUMS = 3;
+
+/** A customer's payment is measured by what he owes, if he does. */
+function isPaidAhead(db: Database, {category, object_id}: CashInput): boolean {
+  return category === 'customer_payment' && !!object_id && !isWorthReminding(owedOn(db, object_id));
+}
+
+/** What to ask before an expense or an advance is booked that is far above all others of its category. */
+export function unlikelySum(
+  db: Database,
+  input: CashInput,
+  edited: CashOp | null = null,
+): string | null {
+  const {kind, category, amount} = input;
+  if (amount === edited?.amount || (kind === 'in' && !isPaidAhead(db, input))) return null;
+  const isSame = and(eq(cashOps.kind, kind), eq(cashOps.category, category));
+  const isOther = edited ? ne(cashOps.id, edited.id) : undefined;
+  const known = db
+    .select({amount: cashOps.amount})
+    .from(cashOps)
+    .where(and(isSame, isOther, isNull(cashOps.deleted_at)))
+    .all()
+    .map(op => op.amount);
+  const most = Math.max(...known);
+  if (known.length < KNOWN_SUMS || amount <= MOST_TIMES * most) return null;
+  return `«${cashCategoryLabel(category)}»: ${formatRub(amount)}, а больше ${formatRub(most)} за раз ещё не было.`;
+}
