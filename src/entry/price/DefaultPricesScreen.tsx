@@ -30,6 +30,7 @@ import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {AddPresetCard} from './AddPresetCard';
 import type {EditorLine} from './price-lines';
+import {priceDoubt} from './price-lines';
 import {PriceDocuments} from './PriceDocuments';
 import {PriceEditor} from './PriceEditor';
 import {UnitSheet} from './UnitSheet';
@@ -123,6 +124,7 @@ export function DefaultPricesScreen() {
             above={[...review, intro(!holdsDictated)]}
             lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
             onSave={setPrice}
+            doubtOf={priceDoubt}
             onRename={(id, name) => attempt(() => renameWorkType(db, id, name, seedDeps))}
             renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
             onRemove={askToRemove}

@@ -34,7 +34,7 @@ import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
 import type {EditorLine} from './price-lines';
-import {priceLines} from './price-lines';
+import {objectPriceDoubt, priceLines} from './price-lines';
 import {PriceEditor} from './PriceEditor';
 import {useWorkPull} from './useWorkPull';
 
@@ -132,6 +132,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
             above={holdsDictated || rows.length < 2 ? review : [bulkStart]}
             lines={priceLines(rows, setPrice)}
             onSave={setPrice}
+            doubtOf={(line, price) => objectPriceDoubt(db, line, price)}
             onRename={rename}
             renameHint="Название общее: поменяется во всех объектах с этой работой и в прошлых выработках. Отправленные отчёты останутся как были."
             onRemove={askToRemove}

@@ -6,6 +6,7 @@ import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, parseRubles, perUnit} from '#/domain';
 import {keepsFocus} from '#/platform/keyboard';
 import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
+import {askDespite} from '#/ui/dialogs/ask-despite';
 import {cardSlices} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
@@ -22,6 +23,8 @@ type PriceEditorProps = ScreenOptions & {
   lines: readonly EditorLine[];
   /** Tells whether the price was taken. */
   onSave: (lineId: string, price: Money) => boolean;
+  /** What to ask before that. */
+  doubtOf: (line: EditorLine, price: Money) => string | null;
   onRemove: (line: EditorLine) => void;
   onRename: (lineId: string, name: string) => void;
   /** Whom a new name concerns. */
@@ -39,6 +42,7 @@ type OpenField = {lineId: string; field: 'price' | 'name'};
 export function PriceEditor({
   lines,
   onSave,
+  doubtOf,
   onRemove,
   onRename,
   renameHint,
@@ -52,11 +56,20 @@ export function PriceEditor({
   const afterTyping = (act: () => void) => () => {
     if (finishTyping.current()) act();
   };
-  const takePrice = ({id}: EditorLine, text: string): boolean => {
+  const takePrice = (line: EditorLine, text: string): boolean => {
     const price = parseRubles(text);
-    if (price === null) appAlert('Цена', 'Введите сумму в рублях, например 90 или 90,50');
-    const isTaken = price !== null && onSave(id, price);
-    if (isTaken) setOpen(null);
+    if (price === null) {
+      appAlert('Цена', 'Введите сумму в рублях, например 90 или 90,50');
+      return false;
+    }
+    let isTaken = false;
+    const onPress = () => {
+      isTaken = onSave(line.id, price);
+      if (isTaken) setOpen(null);
+    };
+    const doubt = doubtOf(line, price);
+    const proceed = {text: 'Сохранить всё равно', onPress};
+    askDespite('Проверьте цену', doubt ? [doubt] : [], proceed, {mend: 'Исправить'});
     return isTaken;
   };
   const takeName = ({id, name}: EditorLine, text: string): boolean => {
