@@ -259,7 +259,9 @@ it('names the crews on the object, whose pay may be a share of the price', () =>
   const {db, deps, house, correct} = openMistyped();
   const crew = (name: string, invite = false) => ({id: name, name, objects: [house], invite});
   saveBrigadeMap(db, buildBrigadeMap([crew('Сергей'), crew('Коля', true)]), deps);
-  expect(correct()?.message).toMatch(/доля в % от цены, изменится и её оплата: «Сергей»\.$/);
+  expect(correct()?.message).toMatch(
+    /оплата за ещё не принятую работу: «Сергей»\. За принятую останется прежней/,
+  );
   answer('Исправить записанную работу');
 });
 
