@@ -1,16 +1,12 @@
 import {router} from 'expo-router';
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
-import type {Database} from '#/db/database';
-import type {Quantity} from '#/domain';
-import {parseQty, qtyWithUnit, tellApart, totalQty} from '#/domain';
+import {parseQty, tellApart} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
-import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
-import type {ListedNorm, Norm} from '#/ledger/prices/norms';
+import type {Norm} from '#/ledger/prices/norms';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
-import {getMaterialOrThrow, listMaterials} from '#/ledger/stock/materials';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {listMaterials} from '#/ledger/stock/materials';
 import {askBeforeLoss} from '#/ui/dialogs/ask-before-loss';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -29,6 +25,7 @@ import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {NormParams, OpenedNorm} from './norm-form';
 import {qtyLabel, readNorm, readNormForm, saveNorm} from './norm-form';
+import {askAboutTaken} from './old-norm';
 
 const WORK_TEXTS = {
   placeholder: 'прокладка, штроба, монтаж…',
@@ -47,35 +44,6 @@ export function NormScreen(params: NormParams) {
   ) : (
     <EmptyScreen title="Норма недоступна" hint="Запись уже удалена." />
   );
-}
-
-/** Whoever mends a slip in a norm has often booked work by it. */
-function askAboutTaken(db: Database, stored: ListedNorm, norm: Norm) {
-  const {material_id, material_name: name, material_unit: unit} = stored;
-  const isSame = norm.material_id === material_id && norm.work_type_id === stored.work_type_id;
-  const taken = isSame ? takenByOldNorm(db, norm, stored.qty_per_unit) : [];
-  if (taken.length === 0) return;
-  const [was, now] = [taken.map(one => one.was), taken.map(one => one.now)].map(taking =>
-    totalQty(taking.map(qty => ({qty}))),
-  ) as [Quantity, Quantity];
-  const text = `«${name}»: ${qtyWithUnit(was, unit)}, по новой было бы ${qtyWithUnit(now, unit)}.`;
-  const correct = () => attempt(() => takeByNewNorm(db, material_id, taken, seedDeps));
-  const correctTaken = {text: 'Исправить и списанное', onPress: correct};
-  const leaveTaken = {text: 'Оставить', style: 'cancel'} as const;
-  // A slip in the new one would ask for a receipt that there never was.
-  if (now > was && now - was > getMaterialOrThrow(db, material_id).stock_qty) {
-    const open = () => router.push({pathname: '/settings/norm', params: {id: stored.id}});
-    appAlert('Проверьте норму', `${text} Столько нет на складе и на объектах.`, [
-      {text: 'Исправить норму', onPress: open},
-      {...correctTaken, style: 'destructive'},
-      leaveTaken,
-    ]);
-    return;
-  }
-  appAlert('По прежней норме уже списано', `${text} Отчёта с этой работой у заказчика ещё нет.`, [
-    correctTaken,
-    leaveTaken,
-  ]);
 }
 
 function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
@@ -100,7 +68,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
     },
     changed => {
       leave('/');
-      if (stored) askAboutTaken(db, stored, changed);
+      if (stored) askAboutTaken(db, stored, changed, {deps: seedDeps, attempt, open: router.push});
     },
   );
   const remove = useSave((id: string) => deleteNorm(db, id, seedDeps));

@@ -1,13 +1,14 @@
 import {expect, test} from 'vitest';
-import {stamp} from '#/db/deps';
-import {reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {startLines} from '#/reports/lines/draft-lines';
+import {createReport} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {getOutputDetails, listOutputs} from './outputs';
 import {takeByNewNorm, takenByOldNorm} from './recorded-norm';
 
-test('a norm that was mended mends what was written off by it, but for what was billed, typed or closed', () => {
+test('a norm that was mended mends what was written off by it, but for what was typed or closed, and tells what was billed', () => {
   const {db, deps, object, crewObject, material, buy, workType, priced, work} = openWorkBooks();
   const [house, socket, type] = [object(), material({name: 'Розетка'}), workType('Точка')];
   const point = priced(house, 900_00, type);
@@ -20,11 +21,10 @@ test('a norm that was mended mends what was written off by it, but for what was 
   const norm = {work_type_id: type, material_id: socket, qty_per_unit: 10};
   upsertNorm(db, norm, deps);
   day('2026-03-01', 2, 20);
-  const billed = {object_id: house, period_from: '2026-03-01', period_to: '2026-03-01'};
-  const sent = {sent_at: '2026-03-01T18:00:00.000Z', total_fact: 0, total_billed: 0};
-  db.insert(reports)
-    .values({...stamp(deps), ...billed, ...sent})
-    .run();
+  const days = {from: '2026-03-01', to: '2026-03-01'};
+  const bill = createReport(db, house, period => startLines(db, house, period), deps);
+  const lines = startLines(db, house, days);
+  sendReport(db, bill, {period: days, lines, format: 'pdf'}, deps);
   day('2026-03-02', 5, 50);
   // Three switches have taken two each, by a norm that was right.
   const switches = workType('Выключатель');
@@ -45,12 +45,13 @@ test('a norm that was mended mends what was written off by it, but for what was 
   upsertNorm(db, mended, deps);
   const taken = takenByOldNorm(db, mended, 10);
   expect(taken).toMatchObject([
-    {was: 50, now: 5},
-    {was: 56, now: 11},
+    {was: 20, now: 2, report: {id: bill}},
+    {was: 50, now: 5, report: null},
+    {was: 56, now: 11, report: null},
   ]);
   takeByNewNorm(db, socket, taken, deps);
   const used = listOutputs(db).map(({id}) => getOutputDetails(db, id).writeoffs[0]?.qty);
-  expect(used.sort()).toEqual([11, 20, 5, 60, 7]);
+  expect(used.sort()).toEqual([11, 2, 5, 60, 7]);
   expect(takenByOldNorm(db, mended, 10)).toEqual([]);
   expect(takenByOldNorm(db, {...norm, qty_per_unit: 1.1}, 1)).toEqual([]);
 });

@@ -5,6 +5,8 @@ import {separateMoments} from '#/db/deps';
 import {objectWorks, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {isFarOff, roundQty, totalQty} from '#/domain';
+import type {CountedReport} from '#/ledger/bills/billing';
+import {recordedLines} from '#/ledger/bills/held-work';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import {crewRefusal} from '#/ledger/crews/guards';
 import type {Norm} from '#/ledger/prices/norms';
@@ -16,15 +18,21 @@ export interface TakenByNorm {
   id: string;
   was: Quantity;
   now: Quantity;
+  /** The bill that the customer was sent of the material. */
+  report: CountedReport | null;
 }
 
-/** After a slip in a norm was mended: what no customer was billed yet, and nobody has typed otherwise. */
+/** After a slip in a norm was mended: what nobody has typed otherwise. */
 export function takenByOldNorm(
   db: Database,
   {work_type_id, material_id, qty_per_unit}: Norm,
   before: Quantity,
 ): TakenByNorm[] {
   if (!isFarOff(before, qty_per_unit)) return [];
+  const bills = (report: CountedReport) =>
+    recordedLines(db, [report.id])
+      .get(report.id)
+      ?.some(line => line.source_id === material_id && line.qty_billed > 0);
   const isOfWork = eq(objectWorks.work_type_id, work_type_id);
   const records = db
     .selectDistinct({id: outputs.id, object_id: outputs.object_id, date: outputs.work_date})
@@ -35,7 +43,6 @@ export function takenByOldNorm(
     .where(and(isOfWork, eq(writeoffs.material_id, material_id), isNull(outputs.deleted_at)))
     .all();
   return records.flatMap(({id, object_id, date}) => {
-    if (sentReportOf(db, object_id, date)) return [];
     // One that its owner has accepted, or closed, would have all others refused with it.
     if (crewRefusal(db, {entity: 'outputs', id}, object_id)) return [];
     const {items, writeoffs: used} = getOutputForEdit(db, id)!;
@@ -46,7 +53,8 @@ export function takenByOldNorm(
     const volume = totalQty(items.filter(line => typeOf.get(line.object_work_id) === work_type_id));
     // Other works of the record may take some by norms of their own.
     const isByNorm = was === roundQty(now + volume * (before - qty_per_unit));
-    return isByNorm ? [{id, was, now}] : [];
+    const report = sentReportOf(db, object_id, date);
+    return isByNorm ? [{id, was, now, report: report && bills(report) ? report : null}] : [];
   });
 }
 

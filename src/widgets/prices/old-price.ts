@@ -1,10 +1,11 @@
+import type {Href} from 'expo-router';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import {formatPeriod, formatRub, likelyPrice, perUnit, qtyWithUnit, sumKopecks} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {hasAgreedTo} from '#/ledger/bills/billing';
-import type {BilledAtOldPrice, WorkAtOldPrice} from '#/ledger/output/recorded-price';
+import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {
   billedAtOldPrice,
   correctRecordedPrice,
@@ -103,7 +104,7 @@ export function askAboutOldPrice(
   const places = [
     recorded && `• записанная работа, ${amountOf(recorded)}`,
     isDefault && '• прайс по умолчанию, с него начнётся следующий объект',
-    billed && `• ${reportsText(db, billed)}, ${amountOf(billed)} только с новой версией`,
+    billed && `• ${reportsText(db, billed.reports)}, ${amountOf(billed)} только с новой версией`,
     ...crewsShareNote(db, objectOfLine(db, id)),
   ].filter(Boolean);
   // The price was changed for this object: what lies beyond it is never the first answer.
@@ -178,11 +179,19 @@ export function askAboutOldPrices(
 const amountOf = ({qty, unit, amount, corrected}: WorkAtOldPrice) =>
   `${qtyWithUnit(qty, unit)}: ${formatRub(amount)}, станет ${formatRub(corrected)}`;
 
-function reportsText(db: Database, {reports}: BilledAtOldPrice): string {
+export function reportsText(db: Database, reports: readonly CountedReport[]): string {
   const isAgreed = reports.some(({id, objectId}) => hasAgreedTo(db, objectId, id));
   const text =
     reports.length > 1
       ? `отправленные отчёты (${reports.length})`
       : `отправленный отчёт за ${formatPeriod(reports[0]!)}`;
   return isAgreed ? `${text} (заказчик уже принял или оплатил)` : text;
+}
+
+/** Where new versions of them are made. */
+export function reportsRoute([report, ...others]: readonly CountedReport[]): Href {
+  const {id, objectId} = report!;
+  return others.length > 0
+    ? {pathname: '/report/[objectId]', params: {objectId}}
+    : {pathname: '/report/[objectId]/[id]', params: {objectId, id}};
 }

@@ -14,6 +14,7 @@ import {
   correctDefaultPrice,
   correctedSince,
   mistypedOnObjects,
+  reportsRoute,
 } from './old-price';
 import {useObjectPriceOffer} from './useObjectPriceOffer';
 
@@ -36,12 +37,6 @@ type OldPriceQuestion = {
 export function useOldPriceQuestion(db: Database): OldPriceQuestion {
   const {router} = useWorkspaceActions();
   const {offer, sheet} = useObjectPriceOffer(db);
-  const openReports = ([report, ...others]: readonly CountedReport[]) => {
-    if (!report) return;
-    const {id, objectId} = report;
-    if (others.length > 0) router.push({pathname: '/report/[objectId]', params: {objectId}});
-    else router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
-  };
   const write = (line: CorrectedLine, done?: () => void) => ({
     deps: seedDeps,
     attempt,
@@ -50,7 +45,7 @@ export function useOldPriceQuestion(db: Database): OldPriceQuestion {
     offerOthers: (askOn: () => void) => offer([line], askOn, false),
     openReports(reports: readonly CountedReport[]) {
       done?.();
-      openReports(reports);
+      router.push(reportsRoute(reports));
     },
   });
   const askAbout: OldPriceQuestion['askAbout'] = ([line, ...others], whenDone) => {
