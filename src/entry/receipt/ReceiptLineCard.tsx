@@ -14,7 +14,7 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
-import {atPackPrice, canBe, onCard, packPrice, packQty, recounted, unitOf} from './receipt-lines';
+import {atPackPrice, canBe, onCard, packPrice, recounted, unitOf, withPacks} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -127,7 +127,6 @@ type FiguresProps = PartProps & {stockUnit?: string; isVoice: boolean};
 
 function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
   const {unit, docUnit, perPack, countedIn} = line;
-  const isPriced = !countedIn && packPrice(line) > 0;
   const isUnknown = docUnit !== null && !unitsAgree(unitOf(line), stockUnit);
   const doubt =
     unitDoubt(unitOf(line), stockUnit, isVoice ? 'вы сказали' : 'в чеке') ??
@@ -142,11 +141,7 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
           <Field
             label="Упаковок"
             value={line.packs}
-            onChangeText={packs => {
-              const counted = recounted(line, packQty(perPack, packs) ?? line.qty, countedIn);
-              const now = {...line, ...counted, packs};
-              change({...counted, packs, ...(isPriced && atPackPrice(now, packPrice(line)))});
-            }}
+            onChangeText={packs => change(withPacks(line, packs))}
             parse={parseQty}
           />
           {!countedIn && <PackPrice line={line} change={change} />}

@@ -18,6 +18,7 @@ import {
   withDelivery,
   withDiscount,
   withLiveTargets,
+  withPacks,
 } from './receipt-lines';
 
 const CABLE = {id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м.'};
@@ -235,6 +236,12 @@ test.each([
   expect(totalDoubts([line!, {...bag!, target: 'skip'}], total)).toEqual(asked);
 });
 
+test('sacks that are too many for the printed total are named, though their price is one per kilo', () => {
+  const sacks = receiptItem({name: 'Клей 30 кг', qty: 50, price: 590_00, amount: 2950_00});
+  const lines = receiptLines([{...sacks, material_match: 'glue'}], CARDS, false, 2950_00);
+  expect(totalDoubts(lines, 2950_00)[1]).toBe('Проверьте количество и цену: «Клей 30 кг».');
+});
+
 test('a line that was read from two overlapping photos is named, and one of them left out', () => {
   const plaster = {name: 'Ротбанд', qty: 15, price: 500_00};
   const primer = {name: 'Грунт', qty: 2, price: 700_00};
@@ -326,3 +333,20 @@ test.each([
   const kept = {...emptied, ...atPackPrice(emptied, packPrice(priced))};
   expect([paidFor([kept], null), packPrice(kept)]).toEqual([paid, price]);
 });
+
+test.each<[string, Partial<ReceiptItem>, total: number | null, [qty: string, price: string, paid: number]]>([
+  ['told at a price', {qty: 16, price: 440_00}, null, ['150', '17,6', 2640_00]],
+  ['misread beside their sum', {qty: 60, price: 440_00, amount: 2640_00}, 2640_00, ['150', '17,6', 2640_00]],
+  ['whose printed sum was paid', {qty: 8, price: 450_00, amount: 2640_00}, 2640_00, ['150', '17,6', 2640_00]],
+  ['told for a sum', {qty: 16, price: null, amount: 2640_00}, null, ['150', '17,6', 2640_00]],
+  ['without a price', {qty: 16, price: 0}, null, ['150', '0', 0]],
+])('a number of sacks that is put right to six leaves what is known of their price: %s', (_, item, total, [qty, price, paid]) => {
+  const sacks = {name: 'Клей плиточный 25 кг', unit: 'мешок', material_match: 'glue', ...item};
+  let [line] = receiptLines([receiptItem(sacks)], CARDS, false, total);
+  for (const packs of ['', '6']) line = {...line!, ...withPacks(line!, packs)};
+  expect(line).toMatchObject({packs: '6', qty, price});
+  expect(paidFor([line!], total)).toBe(paid);
+  // On a card that counts sacks there are as many, for the same sum.
+  const elsewhere = onCard(line!, 'sacks', CARDS);
+  expect([elsewhere.qty, paidFor([elsewhere], total)]).toEqual(['6', paid]);
+}); // prettier-ignore

@@ -42,8 +42,8 @@ export interface ReceiptLine {
   price: string;
   /** The line's sum on the document. */
   amount: Money;
-  /** The total has this sum in it, so it was paid, however many they were. */
-  isPaid?: boolean;
+  /** The line's sum, where the total has it in it or it came without a price: paid, however many they were. */
+  paid?: Money;
   confidence: number;
   /** "new", "skip", "expense" or the id of a material. */
   target: string;
@@ -116,7 +116,8 @@ export function receiptLines(
     // Six lamps that were read as 6000 don't cost 15 kopecks each.
     const {price: read, amount} = item;
     const isMisread = read && amount % read === 0 && isFarOff(booked * read, amount);
-    const isBySum = isPaidBySum && booked > 0 && !(amount && isMisread);
+    const isPaid = isPaidBySum || (read === null && amount > 0);
+    const isBySum = isPaid && booked > 0 && !(amount && isMisread);
     const price = isBySum ? priceBySum(amount, booked) : read;
     const line = {
       key,
@@ -126,7 +127,7 @@ export function receiptLines(
       qty: qtyToInput(booked),
       price: price === null ? '' : kopecksToInput(price),
       amount,
-      isPaid: isPaidBySum,
+      ...(isPaid && {paid: amount}),
       confidence,
       target: 'new',
       consumable: false,
@@ -218,7 +219,7 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
   if (sum === null || sum === printed) return [];
   const excess = sum - printed;
   const isCulprit = (line: ReceiptLine) => {
-    const price = readLine(line)?.price ?? 0;
+    const price = packPrice(line);
     return price > 0 && excess % price === 0 && excess < paidForLine(line);
   };
   const culprits = excess > 0 ? onPaper.filter(isCulprit) : [];
@@ -343,14 +344,9 @@ export function recounted(
   typed: string,
   countedIn: string | undefined,
 ): Partial<ReceiptLine> {
-  const {amount, isPaid} = line;
   const qty = roundQty(readQty(typed).value ?? 0);
-  const isPriced = amount > 0 && qty > 0 && (isPaid || isRecounted({...line, countedIn}));
-  return {
-    qty: typed,
-    countedIn,
-    ...(isPriced && {price: kopecksToInput(priceBySum(amount, qty))}),
-  };
+  const amount = line.paid || (isRecounted({...line, countedIn}) ? line.amount : 0);
+  return {...(amount > 0 && qty > 0 && spread(line, qty, amount)), qty: typed, countedIn};
 }
 
 const packsIn = ({qty, perPack}: ReceiptLine): number => (readQty(qty).value ?? 0) / (perPack || 1);
@@ -362,6 +358,15 @@ export const packPrice = (line: ReceiptLine): Money =>
 export function atPackPrice(line: ReceiptLine, price: Money): Partial<ReceiptLine> {
   const qty = readQty(line.qty).value ?? 0;
   return qty > 0 ? spread(line, qty, nearestKopeck(price * packsIn(line))) : {};
+}
+
+/** Another number of packages: each costs as before, unless what was paid for all of them is known. */
+export function withPacks(line: ReceiptLine, packs: string): Partial<ReceiptLine> {
+  const qty = packQty(line.perPack ?? 1, packs);
+  if (qty === null) return {packs};
+  const now = {...line, qty};
+  const amount = line.paid || nearestKopeck(packPrice(line) * packsIn(now));
+  return {packs, qty, ...(amount > 0 && spread(now, readQty(qty).value!, amount))};
 }
 
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */
