@@ -251,7 +251,14 @@ test('a line that was read from two overlapping photos is named, and one of them
     expect.stringContaining('«Ротбанд» стоит здесь дважды'),
   ]);
   const [first, second, twin] = lines;
-  expect(totalDoubts([first!, second!, {...twin!, target: 'skip'}], 8900_00)).toEqual([]);
+  const once = [first!, second!, {...twin!, target: 'skip'}];
+  expect(totalDoubts(once, 8900_00)).toEqual([]);
+  // What was told has no total.
+  expect(totalDoubts(lines, null)).toEqual([
+    expect.stringMatching(/^«Ротбанд» стоит здесь дважды/),
+  ]);
+  expect(totalDoubts(once, null)).toEqual([]);
+  expect(totalDoubts(lines, 16_400_00)).toEqual([]);
 });
 
 test('delivery that was not read makes the printed total, as an expense', () => {

@@ -210,9 +210,27 @@ export function unreadSum(lines: readonly ReceiptLine[], printed: Money | null):
   return sum === null || isFarOff(sum, printed!) ? 0 : printed! - sum;
 }
 
-/** What to ask where the lines don't add up to the printed total, neither with those left out nor without them. */
+/** Where two photos overlap, a line may have been read from both, and a told one is heard twice. */
+function twiceDoubts(lines: readonly ReceiptLine[], excess?: Money): string[] {
+  const twice = lines.find(
+    (line, at) =>
+      (excess === undefined || paidForLine(line) === excess) &&
+      lines.slice(0, at).some(({name, qty, amount}) => {
+        return name === line.name && qty === line.qty && amount === line.amount;
+      }),
+  );
+  return twice
+    ? [`«${twice.name}» стоит здесь дважды. Если купили один раз, отметьте «не брать».`]
+    : [];
+}
+
+/**
+ * What to ask where the lines don't add up to the printed total, neither with those left out nor without them. Where
+ * there is no total, a line that stands twice is asked about all the same.
+ */
 export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null): string[] {
-  if (!printed || paidFor(takenLines(lines), printed) === null) return [];
+  if (!printed) return twiceDoubts(takenLines(lines));
+  if (paidFor(takenLines(lines), printed) === null) return [];
   const onPaper = linesOnPaper(lines, printed);
   const sum = paidFor(onPaper, printed);
   // A sum that money can't hold is refused.
@@ -224,21 +242,12 @@ export function totalDoubts(lines: readonly ReceiptLine[], printed: Money | null
   };
   const culprits = excess > 0 ? onPaper.filter(isCulprit) : [];
   const named = culprits.map(({name}) => `«${name}»`).join(', ');
-  // Where two photos overlap, a line may have been read from both.
-  const twice = onPaper.find(
-    (line, at) =>
-      paidForLine(line) === excess &&
-      onPaper.slice(0, at).some(({name, qty, amount}) => {
-        return name === line.name && qty === line.qty && amount === line.amount;
-      }),
-  );
+  const twice = twiceDoubts(onPaper, excess);
   const isAll = onPaper.some(line => line.target === 'skip');
   return [
     `${isAll ? 'Сумма всех позиций' : 'Сумма позиций'} ${formatRub(sum)}, а итог по чеку ${formatRub(printed)}.`,
-    ...(twice
-      ? [`«${twice.name}» стоит здесь дважды. Если на чеке один раз, отметьте «не брать».`]
-      : []),
-    ...(named && !twice ? [`Проверьте количество и цену: ${named}.`] : []),
+    ...twice,
+    ...(named && twice.length === 0 ? [`Проверьте количество и цену: ${named}.`] : []),
   ];
 }
 
