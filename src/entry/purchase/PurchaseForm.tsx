@@ -58,6 +58,7 @@ import {
   purchaseInput,
   purchaseLines,
   purchaseTotal,
+  withoutReturned,
 } from './purchase-form';
 import type {TypedPurchase} from './purchase-form';
 import type {OpenedPurchase} from './purchase-record';
@@ -120,7 +121,11 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     () => (edited && !isPaidByUser(db, edited.purchase) ? 'crew' : 'user'),
     [db, edited],
   );
-  const items = purchaseLines(lines, fromCustomer);
+  const left = edited ? withoutReturned(lines) : lines;
+  const gone = materials.filter(({id}) =>
+    lines.some(line => line.material_id === id && !left.includes(line)),
+  );
+  const items = purchaseLines(left, fromCustomer);
   const total = purchaseTotal(lines, fromCustomer);
   const wanted = useMemo(() => {
     const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
@@ -157,7 +162,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
       askAboutIncome(db, edited.purchase, input, told =>
         askAboutFollowing(db, edited, input, following => write(following, told)),
       );
-    const counted = countedAsBefore(items ?? [], lines, start.lines, materials);
+    const counted = countedAsBefore(items ?? [], left, start.lines, materials);
     askAboutCount(countDoubts(db, {items: counted}, 'в закупке'), {
       text: 'Сохранить всё равно',
       onPress: () => askAboutPrices(db, input, edited, store),
@@ -245,9 +250,11 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
       </Card>
       <Warning
         text={
-          edited !== null &&
-          lines.some(({qty}) => parseQty(qty) === 0) &&
-          `Вернули всё? ${lines.length > 1 ? 'Уберите эту позицию' : 'Удалите закупку'}.`
+          gone.length > 0
+            ? `Уйдёт из закупки: ${gone.map(({name}) => `«${name}»`).join(', ')}.`
+            : edited !== null &&
+              left.every(({qty}) => parseQty(qty) === 0) &&
+              'Вернули всё? Удалите закупку.'
         }
       />
       <SaveButton

@@ -7,6 +7,7 @@ import {
   purchaseTotal,
   withMaterial,
   withNewLine,
+  withoutReturned,
 } from './purchase-form';
 
 const line = (qty: string, price: string, material_id: string | null = 'cable') => ({
@@ -51,6 +52,17 @@ it('needs every line to be whole, and adds an empty one with a key of its own', 
   expect(new Set(lines.map(({key}) => key)).size).toBe(2);
   expect(purchaseLines(lines, false)).toBeNull();
   expect(purchaseTotal(lines, false)).toBe(20000);
+});
+
+test.each<[string, qtys: string[], left: number[] | null]>([
+  ['one line', ['0', '2', '3'], [2, 3]],
+  ['nothing', ['1', '2'], [1, 2]],
+  ['all of it, which is a deletion', ['0', '0'], null],
+  ['what is not counted yet', ['', '2'], null],
+])('a corrected purchase is saved without what went back to the shop: %s', (_, qtys, left) => {
+  const lines = qtys.map((qty, key) => ({...line(qty, '100'), key}));
+  const saved = purchaseLines(withoutReturned(lines), false);
+  expect(saved && saved.map(({qty}) => qty)).toEqual(left);
 });
 
 test.each<[string, materials: (string | null)[], asking: number | null, filled: string[]]>([

@@ -65,6 +65,12 @@ export function purchaseLines(
   return complete.length === lines.length ? complete : null;
 }
 
+/** Of a corrected purchase, without what went back to the shop whole. All of it isn't left out: that is a deletion. */
+export function withoutReturned(lines: readonly PurchaseEntryLine[]): readonly PurchaseEntryLine[] {
+  const left = lines.filter(({material_id, qty}) => !material_id || readQty(qty).value !== 0);
+  return left.length > 0 ? left : lines;
+}
+
 /** Corrected lines: one that went to another card counts as before until its quantity is typed anew. */
 export function countedAsBefore(
   items: readonly PurchaseLine[],

@@ -5,6 +5,7 @@ import {kopecksToInput} from '#/domain';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {purchaseLines, withoutReturned} from '#/entry/purchase/purchase-form';
 import {openPurchase} from '#/entry/purchase/purchase-record';
 import {correctionOf, openCorrections, returnedOn} from './corrected-purchase';
 import type {ReceiptLine} from './receipt-lines';
@@ -149,6 +150,25 @@ test('a purchase that went back as a whole waits until it is deleted', () => {
   const waiting = () => openCorrections(db, [gone], [card], '2026-03-07').length;
   expect(waiting()).toBe(1);
   deletePurchase(db, purchase, deps);
+  expect(waiting()).toBe(0);
+});
+
+test('a line that went back whole is corrected once its purchase stands without it', () => {
+  const {db, deps, material, buy} = openBooks();
+  const [paper, glue] = ['Обои', 'Клей'].map(name => ({id: material({name}), name, unit: 'шт'}));
+  const items = [paper!, glue!].map(({id}) => ({material_id: id, qty: 3, price: 900_00}));
+  buy('', 0, 0, null, {items, doc_date: '2026-03-05'});
+  const [read] = receiptLines([receiptItem({qty: 3, material_match: paper!.id})], [paper!], false);
+  const back = {...read!, corrects: {isReturn: true}};
+  const {purchase, is, priced} = correctionOf(db, back, 'шт', '2026-03-07')!;
+  const params = {editId: purchase, materialId: paper!.id, qty: String(is)};
+  const {start} = openPurchase(db, {...params, price: kopecksToInput(priced)}, '2026-03-07')!;
+  const left = purchaseLines(withoutReturned(start.lines), false)!;
+  expect(left).toMatchObject([{material_id: glue!.id, qty: 3}]);
+  const gone = {...back, qty: String(is), corrects: {purchase}};
+  const waiting = () => openCorrections(db, [gone], [paper!], '2026-03-07').length;
+  expect(waiting()).toBe(1);
+  updatePurchase(db, purchase, {doc_date: '2026-03-05', items: left}, deps);
   expect(waiting()).toBe(0);
 });
 
