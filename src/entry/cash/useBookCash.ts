@@ -11,14 +11,14 @@ import {
   refundId,
 } from '#/domain';
 import {FIND_PURCHASE} from '#/entry/purchase/ReturnedGoods';
-import {billOfRest, forgivenBill} from '#/ledger/bills/billing';
+import {billOfRest} from '#/ledger/bills/billing';
 import {crewPaidBy} from '#/ledger/crews/crew-named';
 import {acceptRepeated, hideFinding} from '#/ledger/dismissed-findings';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
-import {refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
+import {forgivenBill, refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
@@ -106,8 +106,8 @@ export function useBookCash(): (input: CashInput) => void {
         category === 'customer_payment' && object_id && forgivenBill(db, object_id, amount);
       if (forgiven)
         return ask(
-          'Столько вы ему простили',
-          `В отчёте за ${formatPeriod(forgiven)} это скидка. Если он всё же заплатил, сначала уберите её там: иначе это будет аванс, и следующий отчёт посчитается оплаченным.`,
+          'Это скидка из отчёта?',
+          `На столько же снижен отчёт за ${formatPeriod(forgiven)}. Если заказчик заплатил и это, сначала уберите скидку там: иначе это будет аванс, и следующий отчёт посчитается оплаченным.`,
           {
             text: 'Открыть отчёт',
             onPress: () =>

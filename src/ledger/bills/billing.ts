@@ -13,7 +13,6 @@ import {
   isWorthReminding,
   kopecks,
   reportsInForce,
-  sumKopecks,
 } from '#/domain';
 import {isOwnObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
@@ -137,26 +136,6 @@ export function billOfRest(db: Database, objectId: string, amount: Money): strin
   const isMeant = (id: string, {billed, paid}: ReportPayment) =>
     inForce.has(id) && isRounding(billed - paid - amount);
   return [...payments].find(([id, payment]) => isMeant(id, payment))?.[0] ?? null;
-}
-
-/** The bill of which the customer was forgiven just that much, unless he owes as much besides. */
-export function forgivenBill(db: Database, objectId: string, amount: Money): CountedReport | null {
-  const bills = readReportsInForce(db, [objectId]);
-  const {report_id, kind, price_billed, deleted_at} = reportLines;
-  const isOfBill = isOneOf(
-    report_id,
-    bills.map(({id}) => id),
-  );
-  const isForgiven = and(
-    isOfBill,
-    eq(kind, 'extra'),
-    eq(price_billed, -amount),
-    isNull(deleted_at),
-  );
-  const [line] = db.select({report_id}).from(reportLines).where(isForgiven).limit(1).all();
-  const rests = openBills(db, [objectId]).get(objectId) ?? [];
-  const isOwed = sumKopecks(rests.map(({rest}) => rest)) >= amount;
-  return (!isOwed && bills.find(({id}) => id === line?.report_id)) || null;
 }
 
 /** What the customer of each object hasn't paid of his bills, and since when he owes it. */

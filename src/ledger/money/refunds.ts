@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
+import {reportLines} from '#/db/schema/records';
 import type {Money} from '#/domain';
 import {
   dueTotal,
@@ -15,7 +16,8 @@ import {
   localDay,
   objectFinanceBilled,
 } from '#/domain';
-import {billedReportsByObject} from '#/ledger/bills/billing';
+import type {CountedReport} from '#/ledger/bills/billing';
+import {billedReportsByObject, readReportsInForce} from '#/ledger/bills/billing';
 import {isOwnObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {CashInput, CashOp} from './cash';
@@ -113,6 +115,26 @@ export function owedInstead(
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;
+}
+
+/** The bill of which the customer was forgiven just that much, unless he owes as much besides, be it for work without one. */
+export function forgivenBill(db: Database, objectId: string, amount: Money): CountedReport | null {
+  const bills = readReportsInForce(db, [objectId]);
+  const {report_id, kind, price_billed, deleted_at} = reportLines;
+  const isOfBill = isOneOf(
+    report_id,
+    bills.map(({id}) => id),
+  );
+  const isForgiven = and(
+    isOfBill,
+    eq(kind, 'extra'),
+    eq(price_billed, -amount),
+    isNull(deleted_at),
+  );
+  const [line] = db.select({report_id}).from(reportLines).where(isForgiven).limit(1).all();
+  const {billedParts, received} = getObjectFinance(db, objectId);
+  const isOwed = dueTotal(billedParts) - received >= amount;
+  return (!isOwed && bills.find(({id}) => id === line?.report_id)) || null;
 }
 
 /** The recorded expenses that look like it. */

@@ -1,8 +1,9 @@
 import {describe, expect, it, test} from 'vitest';
 import {reports} from '#/db/schema/records';
 import {extraLine} from '#/domain';
-import {forgivenBill, openBills} from '#/ledger/bills/billing';
+import {openBills} from '#/ledger/bills/billing';
 import {createCashOp} from '#/ledger/money/cash';
+import {forgivenBill} from '#/ledger/money/refunds';
 import type {Report} from '#/reports/records/records';
 import {getReportHead, isCopy, saveReport, saveSentEdits} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
@@ -54,7 +55,7 @@ describe('sending', () => {
   });
 
   it('is known by what was forgiven of it, if that is paid after all', () => {
-    const {db, deps, site, report, payment} = open();
+    const {db, deps, site, report, payment, work} = open();
     const id = report();
     const forgiven = extraLine('Скидка', 'усл', 1, -200_00);
     sendReport(db, id, {...pdf, lines: [...lines, forgiven]}, deps);
@@ -62,6 +63,8 @@ describe('sending', () => {
     payment(site, 800_00);
     expect(forgivenBill(db, site, 200_00)?.id).toBe(id);
     expect(forgivenBill(db, site, 300_00)).toBeNull();
+    work(site, '2026-04-02', 500_00);
+    expect(forgivenBill(db, site, 200_00)).toBeNull();
   });
 
   it('gives no further delay with a new version on any device, but begins anew once it was withdrawn', () => {
