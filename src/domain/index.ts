@@ -3,6 +3,7 @@ export * from './quantity';
 export * from './dates';
 export * from './ids';
 export * from './in-quotes';
+export * from './in-line';
 export * from './capitalized';
 export * from './plural';
 export * from './alphabet';

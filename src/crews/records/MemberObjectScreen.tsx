@@ -1,5 +1,5 @@
 import {router, Stack} from 'expo-router';
-import {formatRub, kopecks} from '#/domain';
+import {formatRub, inLine, kopecks} from '#/domain';
 import type {SharedObjectView} from '#/server/formats/team/crews';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {listDrafts} from '#/team/member/drafts/free-drafts';
@@ -16,8 +16,6 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {TeamBadge} from '#/widgets/crews/owner-badges';
 import {draftCards} from './DraftCard';
-
-const inLine = (...texts: (string | null | false)[]) => texts.filter(Boolean).join(' · ');
 
 /** An object that its owner shares with the member's crew, and the member's records for it. */
 export function MemberObjectScreen({space, object: objectId}: {space: string; object: string}) {

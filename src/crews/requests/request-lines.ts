@@ -1,4 +1,4 @@
-import {formatDate, formatRub, qtyWithUnit} from '#/domain';
+import {formatDate, formatRub, inLine, qtyWithUnit} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import type {RequestLine} from '#/team/owner/apply/request-terms';
@@ -16,7 +16,7 @@ function kindTitle(req: OwnerRequest): string {
 }
 
 export function requestTitle(req: OwnerRequest): string {
-  return [kindTitle(req), requestDate(req)].filter(Boolean).join(' · ');
+  return inLine(kindTitle(req), requestDate(req));
 }
 
 /** A line with its money, for the list of an object's requests. */

@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatMonth, formatRub, groupBy, kopecks, OBJECT_STATUSES, sumKopecks} from '#/domain';
+import {
+  formatMonth,
+  formatRub,
+  groupBy,
+  inLine,
+  kopecks,
+  OBJECT_STATUSES,
+  sumKopecks,
+} from '#/domain';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashOp} from '#/ledger/money/cash';
 import {cashDates, listCashOps} from '#/ledger/money/cash';
@@ -61,7 +69,7 @@ export function cashLine(
 ) {
   return {
     title: cashCategoryLabel(category),
-    subtitle: [names.get(object_id ?? ''), note].filter(Boolean).join(' · ') || null,
+    subtitle: inLine(names.get(object_id ?? ''), note) || null,
     right: signed(kind === 'in' ? amount : -amount),
   };
 }

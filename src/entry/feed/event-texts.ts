@@ -1,4 +1,4 @@
-import {formatPeriod, formatQty, formatRub, qtyWithUnit} from '#/domain';
+import {formatPeriod, formatQty, formatRub, inLine, qtyWithUnit} from '#/domain';
 import type {
   FeedEvent,
   MoveEvent,
@@ -35,7 +35,7 @@ export function eventLine(event: FeedEvent): EventLine {
     case 'use':
       return {label: `Использовано · ${event.name}`, value: costOfUse(event)};
     case 'cash': {
-      const label = joined(cashCategoryLabel(event.category), event.note);
+      const label = inLine(cashCategoryLabel(event.category), event.note);
       const amount = formatRub(event.amount);
       if (event.cashKind === 'in') return {label, value: `+${amount}`, tone: 'plus'};
       return {label, value: `\u2212${amount}`, tone: 'neutral'};
@@ -43,7 +43,7 @@ export function eventLine(event: FeedEvent): EventLine {
     case 'report':
       return {label: reportLabel(event), value: formatRub(event.total)};
     case 'brigade':
-      return {label: joined(brigadeTitle(event.brigade), event.title), value: requestAmount(event)};
+      return {label: inLine(brigadeTitle(event.brigade), event.title), value: requestAmount(event)};
   }
 }
 
@@ -51,13 +51,9 @@ export function qtyText({qty, unit}: {qty: number; unit: string}): string {
   return qtyWithUnit(qty, unit);
 }
 
-function joined(...parts: (string | false | null | undefined)[]): string {
-  return parts.filter(Boolean).join(' · ');
-}
-
 function purchaseLine({customer, supplier, no_document, total}: PurchaseEvent): EventLine {
   const label = customer ? 'Материал заказчика' : 'Закупка';
-  return {label: joined(label, supplier, no_document && 'без чека'), value: formatRub(total)};
+  return {label: inLine(label, supplier, no_document && 'без чека'), value: formatRub(total)};
 }
 
 function moveLine(event: MoveEvent): EventLine {
@@ -78,7 +74,7 @@ function writeoffLine(event: WriteoffEvent): EventLine {
   const ofCustomer = event.customer_qty > 0 ? ` (заказчика ${formatQty(event.customer_qty)})` : '';
   const label = event.output_id ? 'По выработке' : 'Списание';
   return {
-    label: joined(label, `${event.name}: ${qtyText(event)}${ofCustomer}`, event.place),
+    label: inLine(label, `${event.name}: ${qtyText(event)}${ofCustomer}`, event.place),
     value: formatRub(event.cost),
   };
 }

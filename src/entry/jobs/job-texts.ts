@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatDate, formatRub, parseFiscalQr} from '#/domain';
+import {formatDate, formatRub, inLine, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
 import {JOB_KIND_LABEL} from '#/ledger/labels';
@@ -52,7 +52,7 @@ export function jobTitles(db: Database): (job: Job) => string {
   return job => {
     const label = isPackage(job) ? 'Упаковка' : JOB_KIND_LABEL[job.kind];
     const parts = [label, ...receiptMarks(job), placeOf(job), draftSavedLabel(job.created_at)];
-    return parts.filter(Boolean).join(' · ');
+    return inLine(...parts);
   };
 }
 

@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import {toIsoDate} from '#/domain';
+import {inLine, toIsoDate} from '#/domain';
 import {MemberBlocks} from '#/entry/object/crews/MemberBlocks';
 import {CrewsAtWork, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
@@ -69,7 +69,7 @@ function ObjectHead({object}: {object: BuildingObject}) {
   const palette = usePalette();
   const db = useWorkspaceDb();
   const {id, name, status, customer_name, address} = object;
-  const customer = [customer_name, address].filter(Boolean).join(' · ');
+  const customer = inLine(customer_name, address);
   return (
     <View style={styles.head}>
       <ObjectAvatar name={name} objectId={id} size={44} square mark={memberMarkFor(db, id)} />

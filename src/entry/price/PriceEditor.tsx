@@ -3,7 +3,7 @@ import {useEffect, useRef, useState} from 'react';
 import type {TextInputProps} from 'react-native';
 import {StyleSheet, Text, View} from 'react-native';
 import type {Money} from '#/domain';
-import {formatRub, kopecksToInput, parseRubles, perUnit} from '#/domain';
+import {formatRub, inLine, kopecksToInput, parseRubles, perUnit} from '#/domain';
 import {keepsFocus} from '#/platform/keyboard';
 import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -107,7 +107,7 @@ export function PriceEditor({
           ) : (
             <WorkName name={name} {...hold} onPress={edit('name')} />
           )}
-          <Muted>{[perUnit(unit), hint].filter(Boolean).join(' · ')}</Muted>
+          <Muted>{inLine(perUnit(unit), hint)}</Muted>
           {action && typing !== 'price' && (
             <TextLink title={action.label} onPress={afterTyping(action.onPress)} />
           )}

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatDate, formatRub} from '#/domain';
+import {formatDate, formatRub, inLine} from '#/domain';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import {totalToStore} from '#/ledger/limits';
 import type {CashOp} from '#/ledger/money/cash';
@@ -7,7 +7,7 @@ import {incomeFor} from '#/ledger/money/returned-goods';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 
 export const incomeHead = ({amount, op_date, note}: CashOp): string =>
-  [`Приход ${formatRub(amount)} от ${formatDate(op_date)}`, note].filter(Boolean).join(' · ');
+  inLine(`Приход ${formatRub(amount)} от ${formatDate(op_date)}`, note);
 
 /** Goes on with the income that was the money for what went back, if the lowered purchase tells of it anew. */
 export function askAboutIncome(

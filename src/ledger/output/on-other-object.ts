@@ -1,7 +1,7 @@
 import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
-import {crewInNote, dayInWords, qtyWithUnit, roomKey, volumesKey} from '#/domain';
+import {crewInNote, dayInWords, inLine, qtyWithUnit, roomKey, volumesKey} from '#/domain';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -38,9 +38,9 @@ export function onOtherObject(
   const found = ofDay.find(({id}) => volumes(db, detailsOf(id).items) === here);
   if (!found) return null;
   const {id, object_id: there} = found;
-  const head = [placeName(objectNames(db), there), dayInWords(work_date), found.note];
+  const head = inLine(placeName(objectNames(db), there), dayInWords(work_date), found.note);
   const works = detailsOf(id).items.map(
     ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
   );
-  return {id, text: [head.filter(Boolean).join(' · '), ...works].join('\n')};
+  return {id, text: [head, ...works].join('\n')};
 }

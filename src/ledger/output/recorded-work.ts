@@ -11,6 +11,7 @@ import {
   dayInWords,
   formatRub,
   groupBy,
+  inLine,
   inQuotes,
   isAboutSame,
   localDay,
@@ -299,12 +300,16 @@ function inWords(output: Entry, {items, writeoffs}: OutputDetails, here: Sums): 
     return `${name}: ${recorded === told ? told : `записано ${recorded}, здесь ${told}`}`;
   };
   const total = sumKopecks(items.map(({amount}) => amount));
-  const head = [dayInWords(output.work_date), whereInWords(output), total > 0 && formatRub(total)];
+  const head = inLine(
+    dayInWords(output.work_date),
+    whereInWords(output),
+    total > 0 && formatRub(total),
+  );
   const lines = [
     ...items.map(line => lineOf(line.object_work_id, line)),
     ...writeoffs.map(line => lineOf(line.material_id, line)),
   ];
-  return [head.filter(Boolean).join(' · '), ...new Set(lines)].join('\n');
+  return [head, ...new Set(lines)].join('\n');
 }
 
 /**

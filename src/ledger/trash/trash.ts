@@ -21,7 +21,7 @@ import {llmJobs, trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {DAY_MS, inQuotes, localDay, qtyWithUnit, writeoffDay} from '#/domain';
+import {DAY_MS, inLine, inQuotes, localDay, qtyWithUnit, writeoffDay} from '#/domain';
 import {amountOf} from '#/ledger/buying/same-purchase';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, JOB_KIND_LABEL, MATERIAL_GONE} from '#/ledger/labels';
@@ -65,8 +65,6 @@ export interface Remains {
   object_id?: string | null;
 }
 
-const joined = (...parts: (string | null)[]) => parts.filter(Boolean).join(' · ');
-
 function worthOfItems(db: Database, purchaseId: string, deletedAt: string): Money {
   const items = db
     .select({qty: purchaseItems.qty, price: purchaseItems.price})
@@ -99,7 +97,7 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
       deleted_at,
     } = purchase;
     return {
-      label: joined(fromCustomer ? 'Материал заказчика' : 'Закупка', supplier),
+      label: inLine(fromCustomer ? 'Материал заказчика' : 'Закупка', supplier),
       record_date: doc_date,
       amount: fromCustomer || !deleted_at ? null : worthOfItems(db, id, deleted_at),
       object_id,
@@ -110,7 +108,7 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     if (!op) return null;
     const direction = op.kind === 'in' ? CASH_KIND_LABEL.in : CASH_KIND_LABEL.out;
     return {
-      label: joined(direction, cashCategoryLabel(op.category), op.note),
+      label: inLine(direction, cashCategoryLabel(op.category), op.note),
       record_date: op.op_date,
       amount: op.amount,
       object_id: op.object_id,
@@ -120,21 +118,21 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
     const writeoff = findRow(db, writeoffs, id);
     if (!writeoff) return null;
     const {cost: amount, object_id} = writeoff;
-    const label = joined('Списание', someOf(db, writeoff));
+    const label = inLine('Списание', someOf(db, writeoff));
     return {label, record_date: writeoffDay(writeoff), amount, object_id};
   },
   move(db, id) {
     const move = findRow(db, stockMoves, id);
     if (!move) return null;
     const {move_date: record_date, to_object_id, from_object_id} = move;
-    const label = joined('Перемещение', someOf(db, move));
+    const label = inLine('Перемещение', someOf(db, move));
     return {label, record_date, object_id: to_object_id ?? from_object_id};
   },
   use(db, id) {
     const use = findRow(db, materialUses, id);
     if (!use) return null;
     const {material_id, use_date: record_date, cost: amount, object_id} = use;
-    const label = joined(
+    const label = inLine(
       'Использование',
       findRow(db, materials, material_id)?.name ?? MATERIAL_GONE,
     );
@@ -142,21 +140,21 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
   },
   object(db, id) {
     const object = findRow(db, objects, id);
-    return object ? {label: joined('Объект', object.name)} : null;
+    return object ? {label: inLine('Объект', object.name)} : null;
   },
   material(db, id) {
-    return {label: joined('Материал', findRow(db, materials, id)?.name ?? MATERIAL_GONE)};
+    return {label: inLine('Материал', findRow(db, materials, id)?.name ?? MATERIAL_GONE)};
   },
   work_type(db, id) {
     const work = findRow(db, workTypes, id);
-    return work ? {label: joined('Работа', work.name)} : null;
+    return work ? {label: inLine('Работа', work.name)} : null;
   },
   job(db, id) {
     const job = findRow(db, llmJobs, id);
     if (!job) return null;
     const {object_id} = (storedJson(job.context_json) ?? {}) as {object_id?: string | null};
     const {transcript} = (storedJson(job.result_json) ?? {}) as {transcript?: string | null};
-    const label = joined(JOB_KIND_LABEL[job.kind], transcript ? inQuotes(transcript) : null);
+    const label = inLine(JOB_KIND_LABEL[job.kind], transcript ? inQuotes(transcript) : null);
     return {label, record_date: localDay(job.created_at), object_id};
   },
 };

@@ -1,5 +1,5 @@
 import {memo} from 'react';
-import {parseQty} from '#/domain';
+import {inLine, parseQty} from '#/domain';
 import {BUY_SIDES} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {dueOptions} from '#/recognition/voice-buys';
@@ -27,7 +27,7 @@ export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCar
     <Card>
       <Toggle
         label={name || 'Без названия'}
-        hint={[line.isListed ? 'уже в списке' : hint, line.note].filter(Boolean).join(' · ')}
+        hint={inLine(line.isListed ? 'уже в списке' : hint, line.note)}
         bold
         value={line.include}
         onChange={include => onChange(key, {include})}

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {dayInWords, formatRub, qtyWithUnit} from '#/domain';
+import {dayInWords, formatRub, inLine, qtyWithUnit} from '#/domain';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {unitDoubt} from '#/recognition/jobs/typed-lines';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -167,15 +167,14 @@ function placeOf(
 ): string {
   const {waiting, day, room, qty, price} = told;
   const place = told.object_id === object.id ? null : told.object;
-  const parts = [
+  return inLine(
     waiting && 'черновик',
     dayInWords(day),
     place,
     room,
     unit !== null && qtyWithUnit(qty, unit),
     isPriced && price && formatRub(price),
-  ];
-  return parts.filter(Boolean).join(' · ');
+  );
 }
 
 /** Empty where the record has it all. */

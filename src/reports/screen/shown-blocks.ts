@@ -3,6 +3,7 @@ import {
   formatDate,
   formatPeriod,
   formatRub,
+  inLine,
   kopecksToInput,
   messageOf,
   parseRuDate,
@@ -212,8 +213,8 @@ function sentNotes(
   sentAt: string,
   {payment, withdrawing, overlap}: ReportSurroundings,
 ): ViewNote[] {
-  const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
-  const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
+  const sent = inLine(sentNote(sentAt, head.format), acceptedNote(head.accepted_by));
+  const notes: ViewNote[] = [{text: sent}];
   if (payment && payment.billed > 0) {
     notes.push({text: paymentNote(payment)});
   }

@@ -1,3 +1,4 @@
+import {inLine} from '#/domain';
 import type {AccountView} from '#/server/formats/account';
 import {SupportIdSchema} from '#/server/formats/account';
 
@@ -18,7 +19,7 @@ export function isEmail(text: string): boolean {
 
 export function accountLabel(account: AccountView | null | undefined): string {
   if (!account) return 'не подключён';
-  return [account.phone, account.email].filter(Boolean).join(' · ') || 'подключён';
+  return inLine(account.phone, account.email) || 'подключён';
 }
 
 /** The number by which support finds the account; null unless it has its exact form. */

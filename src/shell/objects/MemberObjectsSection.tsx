@@ -2,6 +2,7 @@ import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
+import {inLine} from '#/domain';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
@@ -52,7 +53,7 @@ function SharedObject({object}: {object: MemberObjectList['objects'][number]}) {
         <View style={[styles.names, {minWidth: fs(140)}]}>
           <Text style={[type.bodyStrong, {color: palette.ink}]}>{name}</Text>
           <Text numberOfLines={1} style={[type.small, {color: palette.inkMuted}]}>
-            {[space_name, address].filter(Boolean).join(' · ')}
+            {inLine(space_name, address)}
           </Text>
           <TeamBadge />
         </View>

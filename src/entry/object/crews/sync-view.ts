@@ -1,4 +1,4 @@
-import {formatMoment} from '#/domain';
+import {formatMoment, inLine} from '#/domain';
 import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE} from '#/sync/pass/space';
 import type {TeamStatusView} from '#/sync/sync-status';
 import {toldDifferences} from './clash-differences';
@@ -66,7 +66,7 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
   const lines = [title('Кабинет на ПК')];
   if (toSend > 0) {
     const next = retryAt && `следующая попытка ${formatMoment(retryAt)}`;
-    lines.push(note([`Ждут отправки: ${toSend}`, next, lastError].filter(Boolean).join(' · ')));
+    lines.push(note(inLine(`Ждут отправки: ${toSend}`, next, lastError)));
   }
   if (firstHeld) {
     const held = `Не отправлено записей: ${quarantined.length}. ${withoutStop(firstHeld.reason)}.`;

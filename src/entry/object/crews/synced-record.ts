@@ -1,6 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {formatDate, formatPeriod} from '#/domain';
+import {formatDate, formatPeriod, inLine} from '#/domain';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {remainsOf} from '#/ledger/trash/trash';
 import type {TeamStatusView} from '#/sync/sync-status';
@@ -62,7 +62,7 @@ export function syncedRecord(db: Database, record: Name): SyncedRecord | null {
     // Several rooms may have been worked in on one day.
     const room = entity === 'outputs' && row.note;
     return {
-      name: [label, room, record_date && formatDate(record_date)].filter(Boolean).join(' · '),
+      name: inLine(label, room, record_date && formatDate(record_date)),
       objectId: entity === 'objects' ? id : (remains.object_id ?? null),
       opening: row.deleted_at ? null : {pathname, params: {[param]: id}},
     };

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
 import type {Money} from '#/domain';
-import {formatDate} from '#/domain';
+import {formatDate, inLine} from '#/domain';
 import {workTypeRefs} from '#/ledger/prices/work-types';
 import {cleanedName} from '#/reports/documents/file-names';
 
@@ -30,7 +30,7 @@ export function defaultPriceList(db: Database, date: string): PriceListDoc {
 /** Whose prices they are, and since when. */
 export function priceListNote({performer, date}: PriceListDoc): string {
   const parties = [performer.name, performer.phone].filter(Boolean).join(', ');
-  return [parties, `на ${formatDate(date)}`].filter(Boolean).join(' · ');
+  return inLine(parties, `на ${formatDate(date)}`);
 }
 
 /** The name of the file without its ending. */
