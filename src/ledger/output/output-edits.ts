@@ -26,7 +26,7 @@ import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/write
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
-import {reportOutput, writeOutput, qtyByMaterial} from './outputs';
+import {qtyByMaterial, reportOutput, writeOutput} from './outputs';
 
 export interface OutputForEdit {
   output: Output;
@@ -92,7 +92,10 @@ export function getOutputForEdit(db: Database, outputId: string): OutputForEdit 
 export function takenMaterial({
   writeoffs,
   tools,
-}: Pick<OutputForEdit, 'writeoffs' | 'tools'>): OutputMaterial[] {
+}: {
+  writeoffs: readonly OutputMaterial[];
+  tools: readonly string[];
+}): OutputMaterial[] {
   return [
     ...writeoffs.map(({material_id, qty}) => ({material_id, qty})),
     ...tools.map(material_id => ({material_id, qty: 1})),
@@ -230,13 +233,13 @@ export function splitOutput(
     const whole = asSaved(saved);
     const there = qtyByMaterial(written);
     const taken = qtyByMaterial(used);
-    const left = Array.from(there, ([id, qty]) => {
+    const stays = Array.from(there, ([id, qty]) => {
       return {material_id: id, qty: roundQty(qty - (taken.get(id) ?? 0))};
     });
-    const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
     const warehouse = fromWarehouse(tx, written);
     const items = saved.items.filter(({id}) => id !== itemId);
-    updateOutput(tx, outputId, {...whole, items, writeoffs: [...left, ...tools]}, deps);
+    const left = takenMaterial({writeoffs: stays, tools: saved.tools});
+    updateOutput(tx, outputId, {...whole, items, writeoffs: left}, deps);
     const writeoffs = Array.from(taken, ([material_id, qty]) => {
       const history = historyIn(output, written, material_id);
       // A place of its own in the order, or that would change with every edit.

@@ -118,9 +118,12 @@ export function isBackFromElsewhere(db: Database, kind: TrashKind, recordId: str
   return standing(db, kind, ids).length > 0;
 }
 
+export const live = (versions: readonly Version[]): string[] =>
+  versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
+
 /** Those of the records that are in the books, as they were or as edits and restores have made them since. */
 export function standing(db: Database, kind: TrashKind, ids: readonly string[]): string[] {
-  return descendants(db, kind, ids).flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
+  return live(descendants(db, kind, ids));
 }
 
 /** What stands in the record's place. After a split that is no one record, so the id stays. */

@@ -7,7 +7,7 @@ import type {OutputMaterial} from '#/ledger/output/outputs';
 import {qtyByMaterial} from '#/ledger/output/outputs';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {Version} from '#/ledger/trash/versions';
-import {versionsSince} from '#/ledger/trash/versions';
+import {live, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS} from '#/sync/capture/fields';
 import type {Difference} from '#/sync/capture/state';
@@ -16,7 +16,7 @@ import type {Arrival} from '#/sync/pass/pull/arrivals';
 import type {Slice} from '#/sync/pass/pull/slices';
 import {waitingRecords, waitingState} from './later-change';
 import {PARTS} from './retired-versions';
-import {isPart, KINDS, live} from './rival-versions';
+import {isPart, KINDS} from './rival-versions';
 
 // Two devices may have deleted the same record, or corrected it in the same way. Then nobody has to decide.
 

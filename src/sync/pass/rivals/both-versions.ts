@@ -12,7 +12,7 @@ import type {CashInput} from '#/ledger/money/cash';
 import {getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {usedForVolumes} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import type {Output} from '#/ledger/output/outputs';
 import {linesByWork} from '#/ledger/prices/object-price-list';
 import type {Entity} from '#/server/formats/team-records';
@@ -53,7 +53,6 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
       const saved = getOutputForEdit(tx, id)!;
       const {work_date, note} = said as Pick<Output, 'work_date' | 'note'>;
       const used = materialIn(said, 'writeoffs');
-      const tools = saved.tools.map(material_id => ({material_id, qty: 1}));
       // What it has used besides was taken where it stood before the move, and goes along from there.
       const isTakenThere = used.some(({material_id, qty}) => {
         const taken = saved.writeoffs.filter(line => line.material_id === material_id);
@@ -69,7 +68,7 @@ const CONTENTS: Partial<Record<Entity, Content>> = {
         const input = {
           ...{object_id, work_date, note, items},
           photo_uris: linesIn(said, 'output_photos').map(({kind}) => kind),
-          writeoffs: [...used, ...tools],
+          writeoffs: takenMaterial({writeoffs: used, tools: saved.tools}),
           allow_removed_work_ids: items.map(line => line.object_work_id),
         };
         version = updateOutput(tx, version, input, deps);

@@ -6,11 +6,11 @@ import {trash} from '#/db/schema/records';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import type {Version} from '#/ledger/trash/versions';
-import {descendants, versionsElsewhere} from '#/ledger/trash/versions';
+import {descendants, live, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {knownOf} from '#/sync/pass/versions';
 import {restoreAskedQty, retireVersions} from './retired-versions';
-import {entityOf, live} from './rival-versions';
+import {entityOf} from './rival-versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
 // two may count: a corrected one before one that is as it was, else the one that was sent first.

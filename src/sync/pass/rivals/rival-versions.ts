@@ -9,7 +9,7 @@ import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Version} from '#/ledger/trash/versions';
-import {descendants, versionsSince} from '#/ledger/trash/versions';
+import {descendants, live, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import type {Clash} from '#/sync/capture/state';
 import {withoutCapture} from '#/sync/capture/state';
@@ -240,9 +240,6 @@ function inOrder(tx: Database, noted: readonly Rivals[]): Rivals[] {
     (a, b) => Number(last.has(a)) - Number(last.has(b)) || firstGone(a) - firstGone(b),
   );
 }
-
-export const live = (versions: readonly Version[]) =>
-  versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
 
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
 
