@@ -4,7 +4,7 @@ import {formatDate, localDay} from '#/domain';
 import {openOutput} from '#/entry/output/open-output';
 import {movedOutput} from '#/entry/output/output-move';
 import type {OutputState} from '#/entry/output/output-state';
-import {changeWorks, draftOf} from '#/entry/output/output-state';
+import {changeWorks, draftOf, withTypedWriteoff} from '#/entry/output/output-state';
 import {volumesOf} from '#/entry/output/output-works';
 import {postOutput} from '#/entry/output/post-output';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -16,6 +16,8 @@ import {createObject, getObject} from '#/ledger/objects/objects';
 import {normMaterials} from '#/ledger/output/norm-material';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput, planOutputMove} from '#/ledger/output/output-edits';
+import {setObjectMarkup} from '#/ledger/bills/markup';
+import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
 import {correctRecordedPrice} from '#/ledger/output/recorded-price';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
@@ -50,6 +52,9 @@ export const WORKS = [
 ] as const;
 const dayOf = (day: number) => `2026-03-${String(day).padStart(2, '0')}`;
 
+/** In percent, on material. */
+const MARKUP = 10;
+
 /** Lies on the objects alone. */
 const PRIMER = 3;
 
@@ -69,6 +74,7 @@ export function openMonth() {
     return work_type_id;
   });
   const sites = SITES.map(name => createObject(db, {name}, deps));
+  for (const site of sites) setObjectMarkup(db, site, 'material', MARKUP, deps);
   materials.forEach((id, i) => {
     for (const place of i === PRIMER ? sites : [null]) {
       books.buy(id, 5000, MATERIALS[i]!.price, place, {doc_date: '2026-02-28'});
@@ -99,15 +105,17 @@ interface Done {
   day: number;
   room: string;
   volumes: number[];
+  /** So much of the first material instead of what the norms ask for. */
+  typed?: number;
 }
 
 function typedWork(
   books: Books,
   state: OutputState,
-  {site, day, room, volumes}: Done,
+  {site, day, room, volumes, typed}: Done,
 ): OutputState {
   const {db} = books;
-  const typed = changeWorks(
+  const {entry, ...worked} = changeWorks(
     state,
     ({picked}) => ({
       picked,
@@ -117,7 +125,10 @@ function typedWork(
     }),
     qty => normMaterials(db, volumesOf(qty)),
   );
-  return {...typed, entry: {...typed.entry, note: room, date: formatDate(dayOf(day))}};
+  const [cable] = books.materials;
+  const asked = normMaterials(db, volumesOf(entry.qty)).get(cable!)?.qty;
+  const used = asked && withTypedWriteoff(entry, cable!, String(typed ?? asked));
+  return {...worked, entry: {...(used || entry), note: room, date: formatDate(dayOf(day))}};
 }
 
 const latestOutput = ({db}: Books) =>
@@ -129,7 +140,9 @@ const work: Kind<Done> = {
   any: (dice, day) => {
     const volumes = WORKS.map((): number => (dice.chance(0.5) ? 1 + dice.upTo(30) : 0));
     const [first = 0, ...others] = volumes;
-    return {site: dice.upTo(1), day, room: dice.pick(ROOMS), volumes: [first || 10, ...others]};
+    const typed = dice.chance(0.2) && {typed: 1 + dice.upTo(50)};
+    const done = {site: dice.upTo(1), day, room: dice.pick(ROOMS), ...typed};
+    return {...done, volumes: [first || 10, ...others]};
   },
   wrong: (dice, said) =>
     dice.pick([
@@ -137,6 +150,7 @@ const work: Kind<Done> = {
       {...said, volumes: [...said.volumes.slice(1), said.volumes[0]!]},
       {...said, site: 1 - said.site},
       {...said, room: dice.pick(ROOMS)},
+      {...said, typed: 1 + dice.upTo(50)},
       {...said, day: Math.max(1, said.day - dice.upTo(3))},
     ]),
   enter(books, said) {
@@ -167,9 +181,12 @@ interface Bought {
   site: number | null;
   day: number;
   lines: {material: number; qty: number; price: Money}[];
+  fromCustomer?: boolean;
 }
 
-const purchaseOf = ({sites, materials}: Books, {site, day, lines}: Bought) => ({
+const purchaseOf = ({sites, materials}: Books, {site, day, lines, fromCustomer}: Bought) => ({
+  is_customer_supplied: site !== null && fromCustomer === true,
+  cash_out: !fromCustomer,
   doc_date: dayOf(day),
   object_id: site === null ? null : sites[site]!,
   items: lines.map(({material, ...line}) => ({...line, material_id: materials[material]!})),
@@ -188,6 +205,7 @@ const purchase: Kind<Bought> = {
       {...said, lines: said.lines.map(line => ({...line, price: line.price * 10}))},
       {...said, site: said.site === null ? dice.upTo(1) : 1 - said.site},
       {...said, lines: said.lines.map(line => ({...line, material: dice.upTo(PRIMER)}))},
+      {...said, fromCustomer: true},
       {...said, day: Math.max(1, said.day - dice.upTo(3))},
     ]),
   enter: (books, said) => createManualPurchase(books.db, purchaseOf(books, said), books.deps),
@@ -296,7 +314,52 @@ const price: Omit<Kind<Priced>, 'remove'> = {
   },
 };
 
+interface Normed {
+  work: number;
+  material: number;
+  qty: number;
+}
+
+/** As the question about what was taken by the old norm has it corrected. */
+const norm: Omit<Kind<Normed>, 'remove'> = {
+  any: dice => ({work: dice.upTo(2), material: dice.upTo(PRIMER - 1), qty: 1 + dice.upTo(3)}),
+  wrong: (_, said) => ({...said, qty: said.qty * 10}),
+  enter(books, said) {
+    upsertNorm(books.db, normOf(books, said), books.deps);
+    return String(said.qty);
+  },
+  correct(books, old, said) {
+    const {db, deps} = books;
+    const right = normOf(books, said);
+    upsertNorm(db, right, deps);
+    takeByNewNorm(db, right.material_id, takenByOldNorm(db, right, Number(old)), deps);
+    return old;
+  },
+};
+
+const normOf = ({works, materials}: Books, {work, material, qty}: Normed) => ({
+  work_type_id: works[work]!,
+  material_id: materials[material]!,
+  qty_per_unit: qty,
+});
+
+interface MarkedUp {
+  site: number;
+  percent: number;
+}
+
+/** It is the same all month: what is billed late would have the later one. */
+const markup: Omit<Kind<MarkedUp>, 'remove'> = {
+  any: dice => ({site: dice.upTo(1), percent: MARKUP}),
+  wrong: (_, said) => ({...said, percent: 2 * MARKUP}),
+  enter({db, deps, sites}, {site, percent}) {
+    setObjectMarkup(db, sites[site]!, 'material', percent, deps);
+    return '';
+  },
+  correct: (books, _, said) => markup.enter(books, said),
+};
+
 /** Any of them, as a story handles it that doesn't know which. */
 export type AnyKind = Pick<Kind<object>, 'any' | 'enter'> & Partial<Kind<object>>;
 
-export const KINDS = {work, purchase, payment, used, wish, price};
+export const KINDS = {work, purchase, payment, used, wish, price, norm, markup};

@@ -5,6 +5,8 @@ import type {ObjectCardData} from '#/entry/object/object-card-data';
 import {readObjectCard} from '#/entry/object/object-card-data';
 import {changedBills, leftBehind, whatWaits} from '#/entry/object/what-waits';
 import {listOpenBuy, lowNotInList} from '#/ledger/buying/buy-list';
+import {collectInsights} from '#/notify/insights';
+import {readMaterialCard} from '#/entry/material/material-card';
 import {listMaterials} from '#/ledger/stock/materials';
 import {listWarehouseByObject} from '#/ledger/stock/warehouse';
 import {storedLines} from '#/reports/lines/draft-lines';
@@ -28,7 +30,7 @@ function billedOn(db: Database, site: string): unknown[] {
   ]).filter(([, recorded, billed]) => recorded || billed);
 }
 
-/** Another version of a bill is owed from another day on. */
+/** Another version of a bill is owed from another day on, which is what reminders of it go by, too. */
 const cardOf = ({feed, overdue: _, ...card}: ObjectCardData) => ({
   ...card,
   feed: feed.flatMap(({date, events}) =>
@@ -75,10 +77,12 @@ export function figuresOf(books: Books): object {
     buy: listOpenBuy(db),
     low: lowNotInList(db),
     findings: auditFindings(db),
+    insights: collectInsights(db, now).filter(({kind}) => kind !== 'customer_debt'),
+    cards: materials.map(id => readMaterialCard(db, id)),
   };
   return JSON.parse(
     JSON.stringify(figures, (key, value: unknown) => {
-      if (key === 'way') return undefined;
+      if (key === 'way' || key === 'route') return undefined;
       return value instanceof Map || value instanceof Set ? Array.from<unknown>(value) : value;
     }),
     (_, value: unknown) => {

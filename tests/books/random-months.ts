@@ -1,3 +1,4 @@
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {diceOf} from './random-bookkeeping';
@@ -29,7 +30,7 @@ export type Step = Entry | {day: number; site: number; how: keyof typeof PAPERWO
 
 const NAMES = [
   ...(['work', 'work', 'work', 'work', 'purchase', 'purchase'] as const),
-  ...(['payment', 'used', 'wish', 'price'] as const),
+  ...(['payment', 'used', 'wish', 'price', 'norm', 'markup'] as const),
 ];
 const HOW = ['mistyped', 'mistyped', 'anew', 'twice', 'deleted', 'forgotten'] as const;
 const BILLING = ['bill', 'bill', 'draft', 'accept', 'withdraw'] as const;
@@ -129,8 +130,8 @@ export function tellMonth(steps: readonly Step[], withMistakes: boolean): unknow
   for (const step of steps) {
     const {day} = step;
     if ('site' in step) {
-      // A few roubles that a bill has charged for material stay as they are.
-      mendOn(day, name => name === 'purchase');
+      // A few roubles that a bill has charged for material stay as they are, and so do its norms and markup.
+      mendOn(day, name => ['purchase', 'norm', 'markup'].includes(name));
       later(day);
       const site = books.sites[step.site]!;
       billed.add(site);
@@ -138,8 +139,9 @@ export function tellMonth(steps: readonly Step[], withMistakes: boolean): unknow
       continue;
     }
     const {mistake, name, said} = step;
-    // Work that is entered later has the later price, and a purchase serves all that is wanted by then.
-    mendOn(day, of => name === 'price' || (name === 'wish' && of === 'purchase'));
+    // Work that is entered later has the later price and norm, and a purchase serves all that is wanted by then.
+    const isForLater = name === 'price' || name === 'norm';
+    mendOn(day, of => isForLater || (name === 'wish' && of === 'purchase'));
     later(day);
     if (mistake && withMistakes) {
       mistakes.push({...mistake, name, mend: mistaken(books, step, mistake)});
@@ -147,5 +149,7 @@ export function tellMonth(steps: readonly Step[], withMistakes: boolean): unknow
   }
   mendOn(DAYS, () => true);
   later(DAYS);
-  return {due: settle(books, billed), ...figuresOf(books)};
+  const due = settle(books, billed);
+  setObjectStatus(books.db, books.sites[1]!, 'done', books.deps);
+  return {due, ...figuresOf(books)};
 }
