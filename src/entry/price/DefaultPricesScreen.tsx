@@ -61,7 +61,7 @@ export function DefaultPricesScreen() {
   };
   const newWorks = useNewWorks(async ({name, unit, price}) => {
     const match = checkNewWork(nameableWorks(db), name, unit);
-    const answer = await askNewWork(appAlert, match, {blockSame: true});
+    const answer = await askNewWork(appAlert, match, {blockSame: true, price});
     if (answer === 'cancel') return false;
     return answer === 'take' && match.kind !== 'none'
       ? setPrice(match.ref.id, price)

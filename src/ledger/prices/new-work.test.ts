@@ -84,6 +84,14 @@ describe('a work that the object had, or that the default price list has', () =>
     ]);
   });
 
+  it('is told apart from the typed price where that has a digit too many', async () => {
+    const {db, deps, asked, work, add, prices} = openPriceList('Отмена');
+    createWorkType(db, {name: 'Розетка', unit: 'шт', default_price: 70_000}, deps);
+    await add(work('розетка', 700_000));
+    const message = '700\u00a0₽ за шт, а у вас 7\u00a0000\u00a0₽. Взять её?';
+    expect([asked, prices()]).toMatchObject([[{message}], []]);
+  });
+
   it.each([
     ['Да, взять её', [['Монтаж розетки', 'шт', 90_000]], 1],
     ['Нет, добавить новую', [['Монтаж розетки', 'м', 90_000]], 2],

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {WorkMatch, WorkRef} from '#/domain';
-import {matchWork, pricePerUnit} from '#/domain';
+import type {Money, WorkMatch, WorkRef} from '#/domain';
+import {formatRub, likelyPrice, matchWork, pricePerUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
 import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
 import {nameableWorks} from './works-by-name';
@@ -21,15 +21,19 @@ export function checkNewWork(refs: readonly WorkRef[], name: string, unit: strin
   return matchWork({name, unit}, refs);
 }
 
-/** Asks whether the new work is the one it matched. `blockSame`: the same work can't be taken. */
+/**
+ * Asks whether the new work is the one it matched, which then gets the typed price. `blockSame`: the same work can't
+ * be taken.
+ */
 export function askNewWork(
   ask: Ask,
   match: WorkMatch,
-  {blockSame}: {blockSame: boolean},
+  {blockSame, price = 0}: {blockSame: boolean; price?: Money},
 ): Promise<NewWorkAnswer> {
   if (match.kind === 'none') return Promise.resolve('new');
   const {name} = match.ref;
-  const cost = pricePerUnit(match.ref);
+  const isFar = likelyPrice(price, [match.ref.price]) !== null;
+  const cost = pricePerUnit(match.ref) + (isFar ? `, а у вас ${formatRub(price)}` : '');
   return new Promise(resolve => {
     const answer = (text: string, chosen: NewWorkAnswer) => ({
       text,
@@ -73,7 +77,7 @@ export async function addObjectWorkGuarded(
     await askNewWork(ask, match, {blockSame: true});
     return null;
   }
-  const answer = await askNewWork(ask, match, {blockSame: false});
+  const answer = await askNewWork(ask, match, {blockSame: false, price});
   if (answer === 'cancel') return null;
   try {
     return answer === 'take' && match.kind !== 'none'
