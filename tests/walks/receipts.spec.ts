@@ -156,10 +156,14 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
     unit: 'м',
     price: 1980_00,
   });
-  const paper = {...RECEIPT, doc_date: TODAY, total: 31_680_00, items: [laminate]};
-  const back = {...paper, total: 7920_00, items: [{...laminate, qty: 4, amount: 7920_00}]};
-  const returned = {...back, warnings: ['Чек возврата прихода']};
-  standIn.model.script('receipt', paper, returned, returned);
+  const roller = receiptItem({name: 'Валик', qty: 1, price: 300_00});
+  const paper = {...RECEIPT, doc_date: TODAY, total: 31_980_00, items: [laminate, roller]};
+  const back = (qty: number) => {
+    const amount = qty * 1980_00;
+    const items = [{...laminate, qty, amount}];
+    return {...paper, total: amount, items, warnings: ['Чек возврата прихода']};
+  };
+  standIn.model.script('receipt', paper, back(4), back(4), back(12));
   const read = async () => {
     await photograph(page);
     await button(page, 'Разобрать сейчас').click();
@@ -168,20 +172,30 @@ test('what went back to the shop by its receipt leaves the purchase, with its mo
   await book(page);
   await read();
   await button(page, 'Исправить: 16\u00a0м → 12\u00a0м').click();
-  await expect(page.getByRole('textbox', {name: /^Количество/})).toHaveValue('12');
+  await expect(page.getByLabel('Количество, м')).toHaveValue('12');
   await button(page, 'Сохранить изменения').click();
-  await answer(page, /По чеку 31\s680\s₽, а теперь 23\s760\s₽/, 'Уменьшить до 23\u00a0760\u00a0₽');
+  await answer(page, /По чеку 31\s980\s₽, а теперь 24\s060\s₽/, 'Уменьшить до 24\u00a0060\u00a0₽');
   await expect(shown(page, 'Исправлено: 12\u00a0м.')).toBeVisible();
-  await button(page, 'Готово').click();
+  // Nothing is left to do with it, «Готово» or not.
+  await page.goBack();
   await expect(page).toHaveURL(/\/warehouse$/);
+  const waiting = () =>
+    app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;
+  await expect.poll(() => page.evaluate(waiting)).toBe(0);
   await read();
   await expect(shown(page, /Похоже, этот возврат уже учтён/)).toBeVisible();
   await button(page, 'Уже исправлено').click();
   await button(page, 'Готово').click();
   await expect(page).toHaveURL(/\/warehouse$/);
+  await read();
+  await button(page, 'Исправить: 12\u00a0м → 0\u00a0м').click();
+  await expect(shown(page, 'Уйдёт из закупки: «Кабель».')).toBeVisible();
+  await button(page, 'Сохранить изменения').click();
+  await button(page, 'Готово').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
   expect(await booked(page)).toMatchObject({
-    stock: [['Кабель', 12, 'м', 1980_00]],
-    paid: [[23_760_00, null]],
+    stock: [['Валик', 1, 'шт', 300_00]],
+    paid: [[300_00, null]],
   });
 });
 

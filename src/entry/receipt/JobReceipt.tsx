@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useCallback, useState} from 'react';
+import {useCallback, useEffect, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {useBookOnce} from '#/entry/purchase/useBookOnce';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
@@ -27,7 +27,7 @@ import {takePhoto} from '#/widgets/photos/take-photo';
 import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
-import {postJobReceipt, receiptInput} from './post-receipt';
+import {closeCorrected, postJobReceipt, receiptInput} from './post-receipt';
 import type {ReceiptFields} from './read-receipt';
 import {keepCorrections} from './read-receipt';
 import {takenLines} from './receipt-lines';
@@ -57,6 +57,13 @@ export function JobReceipt({id}: {id: string}) {
   const [stored, reload] = useDbQuery(() => openJobReceipt(getJob(db, id)), [db, id, counts], {
     still: true,
   });
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  useEffect(
+    () => () => {
+      if (attempt(() => closeCorrected(db, id, seedDeps))) refreshQueueCounts();
+    },
+    [db, id, refreshQueueCounts],
+  );
   const [busy, run] = useBusy();
   // While the job is read anew it has no result: the old lines stay until the new ones are there.
   const [opened, setOpened] = useState(stored);

@@ -34,6 +34,7 @@ import type {ReadReceipt, ReceiptFields} from './read-receipt';
 import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {
+  isCorrection,
   paidFor,
   repaidLines,
   takenLines,
@@ -134,7 +135,7 @@ function FilledReceipt({
     [db, place, lines],
   );
   const hasGoods = taken.some(({target}) => target !== 'expense');
-  const isCorrection = taken.length === 0 && lines.some(({corrects}) => corrects);
+  const bringsNothing = isCorrection(lines);
   const printed = result.total || null;
   const sum = paidFor(taken, printed);
   const unread = unreadSum(lines, printed);
@@ -162,7 +163,7 @@ function FilledReceipt({
     const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
     const trouble = firstTrouble(entry, opened.from);
     if (trouble) scroller.current?.show(String(trouble.key));
-    if (trouble || fromCustomer || isCorrection) return onSave(entry);
+    if (trouble || fromCustomer || bringsNothing) return onSave(entry);
     const saveOnCards = (onCards: readonly ReceiptLine[]) => {
       if (onCards !== lines) changeHead({lines: onCards});
       onSave({...entry, lines: onCards});
@@ -193,16 +194,16 @@ function FilledReceipt({
       ))}
       foot={
         <>
-          {!isCorrection && (
+          {!bringsNothing && (
             <Totals sum={sum} printed={printed} fromCustomer={fromCustomer} hasGoods={hasGoods} />
           )}
           {beforeSave}
           <SaveButton
-            title={isCorrection ? 'Готово' : 'Провести приход'}
+            title={bringsNothing ? 'Готово' : 'Провести приход'}
             place={place}
             day={date.iso}
             photographed={opened.photographed}
-            disabled={busy || (taken.length === 0 && !isCorrection) || !date.iso}
+            disabled={busy || (taken.length === 0 && !bringsNothing) || !date.iso}
             onPress={save}
           />
           {afterSave}

@@ -26,7 +26,7 @@ import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
-import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
+import {closeCorrected, postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
 import {keepCorrections, readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {receiptLines, repaidLines, totalDoubts, withDiscount} from './receipt-lines';
@@ -141,6 +141,30 @@ test('sacks that are booked as kilos take nothing off the line beside them', () 
 }); // prettier-ignore
 
 describe('a job', () => {
+  test.each<[string, beside: Partial<ReceiptLine>[], isCorrected: boolean, isOver: boolean]>([
+    ['all that went back is taken off its purchase', [], true, true],
+    ['nothing is taken off yet', [], false, false],
+    ['something else was bought', [{}], true, false],
+    ['something else is left out', [{target: 'skip'}], true, true],
+  ])('that is left without a word is over if %s', (_, beside, isCorrected, isOver) => {
+    const books = openBooks();
+    const {db, deps, material, buy} = books;
+    const id = recognised(books, captured(books, {photos: ['1']}), {doc_date: '2026-03-09'});
+    const paper = material({name: 'Обои', unit: 'шт'});
+    const purchase = buy(paper, 3, 900_00, null, {doc_date: '2026-03-05'});
+    closeCorrected(db, id, deps);
+    const {docDate, ...fields} = entry([
+      {target: paper, qty: '2', corrects: {purchase}},
+      ...beside,
+    ]);
+    keepCorrections(db, id, {...fields, date: docDate!}, deps);
+    deps.at('2026-03-11T09:00:00.000Z');
+    const items = [{material_id: paper, qty: 2, price: 900_00}];
+    if (isCorrected) updatePurchase(db, purchase, {doc_date: '2026-03-05', items}, deps);
+    closeCorrected(db, id, deps);
+    expect(getJob(db, id)!.deleted_at !== null).toBe(isOver);
+  });
+
   test('is booked once with its photos, which a later discard leaves alone', () => {
     const books = openBooks();
     const {db, deps} = books;

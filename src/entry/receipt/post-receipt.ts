@@ -7,14 +7,17 @@ import type {Money} from '#/domain';
 import {isFuel, isTool, sumKopecks} from '#/domain';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase, enterExpenses} from '#/ledger/buying/purchases';
-import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
+import {confirmJob, discardJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {CashInput} from '#/ledger/money/cash';
+import {listMaterials} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
+import {openCorrections} from './corrected-purchase';
 import type {OpenedReceipt} from './open-receipt';
+import {openJobReceipt} from './open-receipt';
 import {makingSum} from './paid-sum';
 import type {ReceiptLine} from './receipt-lines';
-import {isRecounted, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
+import {isCorrection, isRecounted, paidFor, paidForLine, takenLines, unitOf} from './receipt-lines';
 
 /** The form as the user has checked it. */
 export interface ReceiptEntry {
@@ -129,6 +132,15 @@ export function postJobReceipt(
     return isVoice || input.items.length === 0 ? files : [];
   };
   return confirmJob(db, jobId, write, deps);
+}
+
+/** What only corrected purchases that stand by now is done, also for who leaves it without a word. */
+export function closeCorrected(db: Database, jobId: string, deps: ServiceDeps): void {
+  const opened = openJobReceipt(getJob(db, jobId));
+  const lines = opened?.draft?.fields.lines ?? [];
+  const isDone =
+    isCorrection(lines) && openCorrections(db, lines, listMaterials(db), opened!.day).length === 0;
+  if (isDone) discardJob(db, jobId, deps);
 }
 
 /** False, and nothing booked, when another form has booked the proposal already. */

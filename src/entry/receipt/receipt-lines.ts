@@ -172,6 +172,10 @@ export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
   return lines.filter(line => line.target !== 'skip' && !line.corrects);
 }
 
+/** Nothing of it was bought: it corrects what stands in the books. */
+export const isCorrection = (lines: readonly ReceiptLine[]): boolean =>
+  takenLines(lines).length === 0 && lines.some(({corrects}) => corrects);
+
 /**
  * Three for 100 ₽ cost 33,33 ₽ each, and no price makes them 100 again. So a line counts with its sum on the
  * document as long as its price comes from that.
