@@ -18,12 +18,10 @@ it('starts as a payment of the customer on an object, else as an expense', () =>
   expect(start()).toEqual(expense);
   expect(start('unknown')).toEqual(expense);
   expect(start(owners)).toEqual({...expense, place: owners});
-  expect(start(house)).toEqual({
-    ...expense,
-    kind: 'in',
-    category: 'customer_payment',
-    place: house,
-  });
+  const payment = {...expense, kind: 'in', category: 'customer_payment'};
+  expect(start(house)).toEqual({...payment, place: house});
+  // Whose it was is still to be chosen.
+  expect(newCash(db, {kind: 'in'}, TODAY).start).toEqual(payment);
 });
 
 it('leaves open what a told expense was for, where it may have gone to a crew', () => {

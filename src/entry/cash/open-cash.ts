@@ -17,7 +17,7 @@ export interface CashParams {
   amount?: string;
   reportId?: string;
   date?: string;
-  /** "out" for an expense. */
+  /** "out" for an expense, "in" for a payment whose object is still to be chosen. */
   kind?: string;
   note?: string;
 }
@@ -38,7 +38,8 @@ export function newCash(
 ): OpenedCash {
   const objectId = askedPlace(db, asked);
   // An owner pays his crew by his own records.
-  const isPayment = objectId !== null && kind !== 'out' && !isBrigadeObject(db, objectId);
+  const isIncome = kind ? kind === 'in' : objectId !== null;
+  const isPayment = isIncome && !isBrigadeObject(db, objectId);
   // What was told may have been for a crew: booked as «Прочее», it would leave the debt as it was.
   const told = worksWithCrews(db) ? null : 'other';
   const expense = note && !FUEL.test(note) ? told : 'fuel';

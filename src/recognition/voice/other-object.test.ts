@@ -12,7 +12,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, payingSites, siteMeant, sitesCalled} from './other-object';
+import {moveDictation, payingSites, siteMeant, siteOf, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -160,6 +160,16 @@ test.each([
   ['на даче', [TERRACE, COTTAGE, {...FENCE, address: 'Дачная ул., 3'}], COTTAGE],
 ])('«%s», told on the first of %j, means the one that has most of it', (said, sites, meant) => {
   expect(siteMeant(said, TERRACE, sites)?.name).toBe(meant?.name);
+});
+
+test.each([
+  ['у Иванова', DACHA, null],
+  ['у Иванова', FENCE, FENCE],
+  ['на террасе у Иванова', FENCE, TERRACE],
+  ['у Петрова', FENCE, FENCE],
+  [null, FENCE, FENCE],
+])('«%s», told on %j, speaks of %j', (said, chosen, site) => {
+  expect(siteOf(said, chosen, [TERRACE, FENCE, DACHA])).toBe(site);
 });
 
 test('money that is told in passing is of a finished object only while its customer owes some', () => {

@@ -111,10 +111,10 @@ export function payingSites(db: Database): BuildingObject[] {
 const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
 
 /**
- * The one that has most of the words; of several, the one in work. «На даче» is the one that is called so, whoever has
- * an address in Дачная улица.
+ * Those that have most of the words; of several, those in work. «На даче» is the one that is called so, whoever has an
+ * address in Дачная улица.
  */
-function siteCalled<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
+function likeliest<Place extends Site>(said: string, sites: readonly Place[]): Place[] {
   const isName = (word: string) => sites.some(site => matchScore(word, namesOf(site)) > 0);
   const unnamed = words(said).filter(word => !isName(word));
   const scored = sites.map(site => {
@@ -124,25 +124,42 @@ function siteCalled<Place extends Site>(said: string, sites: readonly Place[]): 
   const most = Math.max(1, ...scored.map(({score}) => score));
   const best = scored.flatMap(({site, score}) => (score === most ? site : []));
   const inWork = best.filter(({status}) => status === 'active');
-  const [only, ...others] = inWork.length > 0 ? inWork : best;
-  return only && others.length === 0 ? [only] : [];
+  return inWork.length > 0 ? inWork : best;
 }
 
-/** «На Парковой, на Садовой»: the objects that he told of in one breath, by their names, customers or addresses. */
-export function sitesCalled<Place extends Site>(
-  said: string | null | undefined,
-  sites: readonly Place[],
-): Place[] {
-  const parts = (said ?? '').split(/,|\sи\s/);
-  return [...new Set(parts.flatMap(part => siteCalled(part, sites)))];
-}
+type Said = string | null | undefined;
+
+/** «На Парковой, на Садовой»: for each place that he told of in one breath, the objects that it may be. */
+const sitesNamed = <Place extends Site>(said: Said, sites: readonly Place[]): Place[][] =>
+  (said ?? '').split(/,|\sи\s/).map(part => likeliest(part, sites));
+
+/** Those that he has clearly named, by their names, customers or addresses. */
+export const sitesCalled = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [
+  ...new Set(sitesNamed(said, sites).flatMap(named => (named.length === 1 ? named : []))),
+];
+
+/** Which he may have meant, the chosen one among them: «у Ольги» may be her flat or her dacha. */
+export const sitesLike = <Place extends Site>(said: Said, sites: readonly Place[]): Place[] => [
+  ...new Set(sitesNamed(said, sites).flat()),
+];
 
 /** The object that he named, where it is another than the chosen one. */
 export function siteMeant<Place extends Site>(
-  said: string | null | undefined,
+  said: Said,
   chosen: {id: string},
   sites: readonly Place[],
 ): Place | null {
   const [meant, ...more] = sitesCalled(said, sites);
   return meant && more.length === 0 && meant.id !== chosen.id ? meant : null;
+}
+
+/** Of which he speaks: the chosen one, unless he names another; null where that may be one of several. */
+export function siteOf(
+  said: Said,
+  chosen: {id: string},
+  sites: readonly Site[],
+): {id: string} | null {
+  const like = sitesLike(said, sites);
+  const isHere = like.length === 0 || like.some(({id}) => id === chosen.id);
+  return siteMeant(said, chosen, sites) ?? (isHere ? chosen : null);
 }

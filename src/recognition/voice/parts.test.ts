@@ -240,11 +240,14 @@ test('material that the answer has in one line by the norm is shared among the d
 test.each([
   [[{site: 'у Петрова'}, {site: GARAGE}], ['у Петрова']],
   [[{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}], []],
+  [[{site: 'у Ольги'}, {site: GARAGE}], ['у Ольги']],
+  [[{site: 'в доме'}, {site: GARAGE}], []],
 ])(
   'an object that nobody knows is asked about where another is told beside: %j',
   (works, asked) => {
     const books = openToldDays();
-    const {db, deps, garage, socket, dictate} = books;
+    const {db, deps, garage, socket, object, dictate} = books;
+    for (const name of ['Баня', 'Дом у реки']) object(name, {customer_name: 'Ольга'});
     const told = works.map((more, i): Told[0] => [socket, i + 1, more]);
     const all = days(books, dictate(NOW, told, [])());
     expect(all.flatMap(({unknownSite}) => unknownSite ?? [])).toEqual(asked);

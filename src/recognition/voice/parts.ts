@@ -22,7 +22,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, siteMeant, sitesCalled} from './other-object';
+import {allSites, siteMeant, sitesLike} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -55,8 +55,8 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     const site = line.site ?? told.site;
     const work_date = line.work_date ?? told.work_date;
     const meant = siteMeant(site, {id: here}, sites);
-    const isKnown = !line.site || sitesCalled(line.site, sites).length > 0;
-    const unknown_site = isKnown ? undefined : line.site!;
+    const isHere = !line.site || sitesLike(line.site, sites).some(({id}) => id === here);
+    const unknown_site = isHere || meant ? undefined : line.site!;
     // What is corrected is looked for everywhere.
     const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
     const isApart = is_correction && hasPlace(line);

@@ -215,6 +215,20 @@ test.each<[string, string, 'entered' | 'like']>([
   expect(known(dacha)).toEqual({entered: undefined, like: op});
 });
 
+test('a payment by who has several objects is his on any of them, and nobody else’s', () => {
+  const {db, deps, object} = openBooks();
+  const [hotel] = ['Гостиница', 'Кафе'].map(name => object(name, {customer_name: 'Волгин'}));
+  const dacha = object('Дача', {customer_name: 'Сергеев'});
+  const paid = [{words: 'Волгин дал двадцать', sum: 20_000_00}];
+  const known = () =>
+    toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: dacha}, {})[0]!.entered?.id;
+  const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
+  createCashOp(db, {...payment, amount: 20_000_00, object_id: dacha}, deps);
+  expect(known()).toBeUndefined();
+  const his = createCashOp(db, {...payment, amount: 20_000_00, object_id: hotel}, deps);
+  expect(known()).toBe(his);
+});
+
 test.each<[string, number | null, boolean]>([
   ['купила клей и силикон', null, true],
   ['взяла мешок клея', null, true],

@@ -6,7 +6,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {allSites, siteMeant, sitesCalled} from './other-object';
+import {allSites, siteMeant, siteOf, sitesCalled} from './other-object';
 import type {ToldCard} from './useToldMoney';
 
 export interface SiteDoubt extends Pick<ToldCard, 'text'> {
@@ -24,7 +24,8 @@ export function useSiteDoubt(
   const [sites] = useDbQuery(() => allSites(db), [db], {still: true});
   // Where corrected work belongs, its card says.
   const isCorrection = draft.items.length > 0 && draft.items.every(line => line.corrects);
-  const meant = siteMeant(draft.keepsRest || isCorrection ? null : site, object, sites);
+  const named = draft.keepsRest || isCorrection ? null : site;
+  const meant = siteMeant(named, object, sites);
   const finished = meant && meant.status !== 'active' ? meant.id : null;
   const [oldPrices] = useDbQuery(
     () => finished && oldPricesNote(listObjectPrice(db, finished)),
@@ -32,7 +33,8 @@ export function useSiteDoubt(
   );
   const said = `Вы сказали «${site}», а выбран «${object.name}».`;
   if (!meant) {
-    if (unknownSite && !isCorrection) return {text: said};
+    const isUnknown = unknownSite && !isCorrection;
+    if (isUnknown || !siteOf(named, object, sites)) return {text: said};
     const isWhole = !draft.keepsRest && draft.items.length === items.length;
     if (!isWhole || sitesCalled(site, sites).length < 2) return null;
     const advice =

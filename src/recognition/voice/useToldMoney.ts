@@ -8,7 +8,7 @@ import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {payingSites, siteMeant} from './other-object';
+import {payingSites, siteOf} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
 import {paidAsCorrected, toldDay, toldMoney} from './told-money';
 
@@ -97,8 +97,8 @@ export function useToldMoney(
       const sites = isPaid ? payingSites(db) : listObjects(db);
       return found.map(entry => {
         // A customer pays in passing, whatever the work of the day was.
-        const site = siteMeant(entry.words, object, sites) ?? object;
-        return {...entry, ...FORMS[formOf(entry, what)], objectId: site.id};
+        const site = siteOf(entry.words, object, sites);
+        return {...entry, ...FORMS[formOf(entry, what)], objectId: site?.id};
       });
     };
     return {entries: [...told('paid'), ...told('bought')], names: objectNames(db)};
@@ -119,7 +119,7 @@ export function useToldMoney(
     const date = toldDay(entry, said, namedDay(result.work_date, said));
     const typed = crew
       ? {crew, date, amount}
-      : {objectId, date, amount, note: words, ...(is_expense && {kind: 'out'})};
+      : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
     const params = corrects ? {editId: corrects.id, amount} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
