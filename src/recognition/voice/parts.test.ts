@@ -251,6 +251,8 @@ test.each([
     const told = works.map((more, i): Told[0] => [socket, i + 1, more]);
     const all = days(books, dictate(NOW, told, [])());
     expect(all.flatMap(({unknownSite}) => unknownSite ?? [])).toEqual(asked);
+    const next = all.flatMap(day => toldBesides(db, day)).map(({objectName}) => objectName);
+    expect(next.filter(name => name.startsWith('«'))).toEqual(asked.map(site => `«${site}»`));
     const [first] = all;
     moveDictation(db, first!, first!.start, garage, deps);
     expect(openDictation(db, first!.job.id)).toMatchObject({unknownSite: undefined});
