@@ -3,11 +3,13 @@ import {askForRates} from '#/crews/rates/changed-rates';
 import {seedDeps} from '#/db/app-db';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {formatRub} from '#/domain';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import type {AcceptanceDoubt} from '#/team/owner/inbox/acceptance-doubts';
 import {acceptanceDoubts} from '#/team/owner/inbox/acceptance-doubts';
+import {addLying} from '#/team/owner/inbox/add-lying';
 import {isUnpaid} from '#/team/owner/inbox/inbox-row';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
@@ -31,6 +33,7 @@ export function askToAccept(
 ): void {
   const {db, client, space} = session;
   let settle = () => {};
+  let lying: readonly DraftWriteoff[] = [];
 
   function ask(doubt: AcceptanceDoubt, goOn: () => void): void {
     const {text} = doubt;
@@ -44,6 +47,14 @@ export function askToAccept(
         client.team.ownerEdit(space, req.id, editWithMaterial(db, req, doubt.material));
       askDespite('Материал не списан', [text], proceed, {
         ways: [{text: 'Дописать в запись', onPress: () => run(add)}],
+      });
+    } else if (doubt.kind === 'lying') {
+      const take = () => {
+        lying = doubt.material;
+        goOn();
+      };
+      askDespite('Материал не списан', [text], proceed, {
+        ways: [{text: 'Принять и списать', onPress: take}],
       });
     } else if (doubt.kind === 'volume') {
       askDespite('Проверьте объём', [text], proceed, {advice: MISTYPED});
@@ -90,8 +101,9 @@ export function askToAccept(
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
-          await acceptNow(session, req, choices, rates);
+          const records = await acceptNow(session, req, choices, rates);
           settle();
+          addLying(db, req, records, lying, seedDeps);
         }),
       );
     }

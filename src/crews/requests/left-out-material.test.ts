@@ -18,6 +18,12 @@ const CABLE = {name: 'Кабель', unit: 'м', is_consumable: false};
 const uses = ({work, membersCable: material_id}: HandingOver, qty: number, work_date?: string) =>
   work(1, {writeoffs: [{material_id, qty}], ...(work_date && {work_date})});
 
+const byHand = (
+  {db, deps, site: object_id, membersCable: material_id}: HandingOver,
+  qty: number,
+  for_date: string,
+) => createManualWriteoff(db, {material_id, object_id, qty, for_date}, deps);
+
 /** By the owner's norm a metre of chasing takes a quarter of a metre of his cable; the crew has no norms. */
 async function withNorm() {
   const world = await handingOver();
@@ -78,16 +84,20 @@ test.each<[what: string, held: number, before: (world: HandingOver) => unknown, 
   [
     'nothing that it has written off by hand for that day',
     20,
-    ({db, deps, site: object_id, membersCable: material_id}) =>
-      createManualWriteoff(db, {material_id, object_id, qty: 3, for_date: '2026-03-10'}, deps),
+    world => byHand(world, 3, '2026-03-10'),
     [],
   ],
   [
-    'nothing that it writes off by hand, if for several days at once',
+    'nothing that it writes off by hand every week',
     20,
-    ({db, deps, site: object_id, membersCable: material_id}) =>
-      createManualWriteoff(db, {material_id, object_id, qty: 8, for_date: '2026-03-09'}, deps),
+    world => ['2026-02-27', '2026-03-06'].map(day => byHand(world, 4, day)),
     [],
+  ],
+  [
+    'what it has written off by hand once, for the days before',
+    20,
+    w => byHand(w, 8, '2026-03-09'),
+    [10],
   ],
   [
     'what it was handed in place of the norm’s material, once',

@@ -1,5 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {RecordRef} from '#/ledger/crews/origins';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
 import {scopedKeloClient} from '#/server/clients';
@@ -36,7 +37,7 @@ export function acceptNow(
   request: OwnerRequest,
   choices: MaterialChoices,
   rates: AcceptedRates,
-): Promise<unknown> {
+): Promise<RecordRef[]> {
   const context = deviceApplyDeps(client.razu, space);
   noteChoices(db, request, choices, seedDeps);
   return teamExclusive(() =>

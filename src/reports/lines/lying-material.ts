@@ -101,7 +101,7 @@ function freeMaterial(db: Database, objectId: string, period: Period): LyingMate
   }
   const bought = boughtHere(db, objectId, lying);
   const params = {lying: objectId, date: dayOfUse(db, objectId, period, bought)};
-  const ofCrews = boughtByCrews(db, bought, lying).map(({name}) => name);
+  const ofCrews = boughtByCrews(db, objectId, lying, bought).map(({name}) => name);
   const advice =
     ofCrews.length > 0
       ? `Купленное бригадой (${ofCrews.join(', ')}) спишет она сама: спросите её. Остальное спишите, если оно израсходовано.`
@@ -118,7 +118,11 @@ interface Bought {
   day: string;
 }
 
-function boughtHere(db: Database, objectId: string, lying: readonly StockLine[]): Bought[] {
+function boughtHere(
+  db: Database,
+  objectId: string,
+  lying: readonly Pick<StockLine, 'material_id'>[],
+): Bought[] {
   const {material_id, purchase_id} = purchaseItems;
   const ids = lying.map(line => line.material_id);
   return db
@@ -136,11 +140,12 @@ function boughtHere(db: Database, objectId: string, lying: readonly StockLine[])
 }
 
 /** A crew that has bought material writes off itself what it uses of it: the owner would do so a second time. */
-function boughtByCrews(
+export function boughtByCrews<Lying extends Pick<StockLine, 'material_id'>>(
   db: Database,
-  bought: readonly Bought[],
-  lying: readonly StockLine[],
-): StockLine[] {
+  objectId: string,
+  lying: readonly Lying[],
+  bought = boughtHere(db, objectId, lying),
+): Lying[] {
   const origins = recordOrigins(
     db,
     bought.map(line => line.purchase_id),

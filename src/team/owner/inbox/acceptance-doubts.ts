@@ -23,6 +23,7 @@ import {sentElsewhere} from './sent-elsewhere';
 export type AcceptanceDoubt = {text: string} & (
   | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
   | {kind: 'left_out'; material: ReturnType<typeof leftOutMaterial>}
+  | {kind: 'lying'; material: ReturnType<typeof leftOutMaterial>}
   | {kind: 'volume'}
   | {kind: 'price'}
   | {kind: 'recorded'; recorded: RecordedWork}
@@ -63,15 +64,19 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     const work = works.find(isIt) ?? workSent(db, request);
     if (work) {
       doubt('volume', volumesOf(work));
-      const material = isWaiting ? leftOutMaterial(db, request, work.items) : [];
-      if (material.length > 0) {
-        const named = material.map(({name, qty, unit, needed}) => {
-          const held = needed > qty ? `, а у бригады осталось ${qtyWithUnit(qty, unit)}` : '';
-          return `«${name}», ${qtyWithUnit(needed, unit)}${held}`;
+      const material = leftOutMaterial(db, request, work.items);
+      const leftOut = (kind: 'left_out' | 'lying', where: string, rest: string) => {
+        const there = material.filter(({isLying}) => isLying === (kind === 'lying'));
+        if (there.length === 0) return;
+        const named = there.map(({name, qty, unit, needed}) => {
+          const left = needed > qty ? `, а ${rest} ${qtyWithUnit(qty, unit)}` : '';
+          return `«${name}», ${qtyWithUnit(needed, unit)}${left}`;
         });
-        const text = `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он выдан бригаде, а в записи его нет.`;
-        doubts.push({kind: 'left_out', text, material});
-      }
+        const text = `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он ${where}, а в записи его нет.`;
+        doubts.push({kind, text, material: there});
+      };
+      if (isWaiting) leftOut('left_out', 'выдан бригаде', 'у бригады осталось');
+      leftOut('lying', 'лежит на объекте', 'там осталось');
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;

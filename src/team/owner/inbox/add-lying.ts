@@ -1,0 +1,30 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {RecordRef} from '#/ledger/crews/origins';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {appliedGen} from '#/team/owner/apply/journal';
+import {standingRecords} from '#/team/owner/apply/standing-records';
+
+/**
+ * The owner's own correction of the accepted work: the crew's books have nothing of what lies there. What an earlier
+ * acceptance of it had taken may have come back with it, and is taken once.
+ */
+export function addLying(
+  db: Database,
+  {id}: OwnerRequest,
+  records: readonly RecordRef[],
+  material: readonly DraftWriteoff[],
+  deps: ServiceDeps,
+): void {
+  if (material.length === 0) return;
+  const [work] = standingRecords(db, records, {id, gen: (appliedGen(db, id) ?? 0) + 1});
+  const saved = work && getOutputForEdit(db, work.id);
+  if (!saved) return;
+  const isAdded = (line: Pick<DraftWriteoff, 'material_id'>) =>
+    material.some(({material_id}) => material_id === line.material_id);
+  const accepted = asSaved(saved);
+  const writeoffs = [...accepted.writeoffs.filter(line => !isAdded(line)), ...material];
+  updateOutput(db, saved.output.id, {...accepted, writeoffs}, deps);
+}

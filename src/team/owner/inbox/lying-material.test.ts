@@ -1,0 +1,87 @@
+import {expect, it} from 'vitest';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {OwnerBooks} from '../../../../tests/team/owner-books';
+import {itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
+import {acceptanceDoubts} from './acceptance-doubts';
+import {addLying} from './add-lying';
+import {finishUnaccept} from './unaccept';
+
+/** By the owner's norm ten metres of chasing take 15 m of the cable, of which 100 m lie on the house. */
+function withNorm() {
+  const books = openOwnerBooks();
+  const {db, deps, cable: material_id, work} = books;
+  const [line] = work().lines as {work_type_id: string}[];
+  const {work_type_id} = line!;
+  upsertNorm(db, {work_type_id, material_id, qty_per_unit: 1.5}, deps);
+  const asked = (request: OwnerRequest) =>
+    acceptanceDoubts(db)(request).flatMap(doubt => (doubt.kind === 'lying' ? doubt : []));
+  return {...books, asked};
+}
+
+const pending = {status: 'pending'} as const;
+
+it('writes off with a crew’s work what lies on the object, and once only if it is accepted anew', async () => {
+  const {db, deps, work, apply, asked, figures, at, cable, house} = withNorm();
+  const request = work(pending);
+  const accept = async (next: OwnerRequest) => {
+    const [doubt] = asked(next);
+    expect(doubt!.text).toMatch(/«Кабель», 15\sм\. Он лежит на объекте/);
+    const records = await apply({...next, status: 'approved'});
+    addLying(db, next, records, doubt!.material, deps);
+    expect([figures().material, at(cable, house)]).toEqual([750_00, [85, 0]]);
+  };
+  await accept(request);
+
+  const undone = {...request, unaccept_phase: 'requested'} as OwnerRequest;
+  const unacceptConfirm = () => Promise.resolve(request);
+  const api = {unacceptConfirm, unacceptFailed: unacceptConfirm};
+  await finishUnaccept(db, api, SPACE, undone, deps);
+  expect(at(cable, house)).toEqual([100, 0]);
+  await accept({...request, apply_gen: 1, unaccepted_at: deps.now()});
+});
+
+const byHand = ({db, deps, house: object_id, cable: material_id}: OwnerBooks, for_date: string) =>
+  createManualWriteoff(db, {material_id, object_id, qty: 5, for_date}, deps);
+
+it.each<
+  [
+    what: string,
+    before: (books: OwnerBooks) => unknown,
+    sent: Partial<OwnerRequest>,
+    asked: number[],
+  ]
+>([
+  ['all that the norm asks for', () => {}, {}, [15]],
+  ['no more than no crew holds', ({hand}) => hand(90, 'own', SPACE), {}, [10]],
+  ['it before the books have what is accepted', () => {}, {status: 'approved'}, [15]],
+  [
+    'nothing that the crew has used',
+    () => {},
+    {materials: [{name: 'Кабель', unit: 'м', qty: 3}]},
+    [],
+  ],
+  ['nothing of a crew that brings its own', () => {}, {material_terms: 'member'}, []],
+  ['nothing where a crew has bought it', ({apply, purchase}) => apply(purchase()), {}, []],
+  ['nothing that was written off by hand since', books => byHand(books, '2026-03-12'), {}, []],
+  ['it again after that', books => byHand(books, '2026-03-08'), {}, [15]],
+  [
+    'nothing that is written off by hand every week',
+    books => ['2026-02-27', '2026-03-06'].map(day => byHand(books, day)),
+    {},
+    [],
+  ],
+  [
+    'nothing that the crew writes off by hand',
+    ({db, writeoff}) =>
+      storeFeed(db, [writeoff({...pending, date: '2026-03-11', lines: [itemLine()]})]),
+    {},
+    [],
+  ],
+])('asks about %s', async (_, before, sent, expected) => {
+  const books = withNorm();
+  await before(books);
+  const [doubt] = books.asked(books.work({...pending, ...sent}));
+  expect(doubt?.material.map(({qty}) => qty) ?? []).toEqual(expected);
+});
