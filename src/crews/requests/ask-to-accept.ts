@@ -15,7 +15,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {askAboutBought, purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutRecorded} from '#/widgets/forms/useWorkQuestion';
-import {editInPacks, editWithMaterial} from './edit-form';
+import {editInPacks, editMaterials, editWithMaterial} from './edit-form';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import type {Decisions} from './useDecisions';
@@ -42,6 +42,12 @@ export function askToAccept(
       const edit = () => client.team.ownerEdit(space, req.id, editInPacks(db, req, doubt.lines));
       const correct = {text: 'Исправить: это упаковки', onPress: () => run(edit)};
       askDespite('Проверьте списание', [text], proceed, {ways: [correct]});
+    } else if (doubt.kind === 'stale') {
+      const edit = () =>
+        client.team.ownerEdit(space, req.id, editMaterials(db, req, doubt.materials));
+      askDespite('Проверьте списание', [text], proceed, {
+        ways: [{text: 'Исправить списание', onPress: () => run(edit)}],
+      });
     } else if (doubt.kind === 'left_out') {
       const add = () =>
         client.team.ownerEdit(space, req.id, editWithMaterial(db, req, doubt.material));

@@ -4,14 +4,14 @@ import {formatDate, kopecksToInput, roundQty, toIsoDate} from '#/domain';
 import {lineAmountToStore} from '#/ledger/limits';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
-import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
 import type {RequestLine} from '#/team/owner/apply/request-terms';
 import {isWorkLine, MATERIAL_LINE} from '#/team/owner/apply/request-terms';
+import {editedMaterial} from '#/team/owner/inbox/edited-material';
 import type {packedLines} from '#/team/owner/inbox/packed-lines';
 import {FormError} from '#/ui/errors/form-error';
 import {followed, keyedAs} from '#/ui/forms/follow';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
-import {editedMaterial} from './edit-material';
 
 export interface LineTexts {
   qty: string;
@@ -92,7 +92,7 @@ export function editBody(
     date,
     note: note.trim(),
     items,
-    materials: materials.map(({ref, ...material}) => (ref ? {...material, ref} : material)),
+    materials: materials.map(sentMaterial),
   };
 }
 
@@ -126,10 +126,20 @@ export function editWithMaterial(
   req: OwnerRequest,
   further: readonly DraftWriteoff[],
 ): OwnerEdit {
-  const edit = editInPacks(db, req, new Map());
   const added = further.map(({material_id: ref, name, unit, qty}) => ({ref, name, unit, qty}));
-  return {...edit, materials: [...(edit.materials ?? []), ...added]};
+  return editMaterials(db, req, [...(req.materials ?? []), ...added]);
 }
+
+/** The request with this material in place of what it has. */
+export function editMaterials(
+  db: Database,
+  req: OwnerRequest,
+  materials: readonly RequestMaterial[],
+): OwnerEdit {
+  return {...editInPacks(db, req, new Map()), materials: materials.map(sentMaterial)};
+}
+
+const sentMaterial = ({ref, ...material}: RequestMaterial) => (ref ? {...material, ref} : material);
 
 /** The material of a work, for the volumes as they are typed. */
 export const materialNow = (db: Database, req: OwnerRequest, lines: readonly LineTexts[]) =>

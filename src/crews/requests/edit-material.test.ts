@@ -11,9 +11,9 @@ import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {applyDepsInMemory} from '../../../tests/team/applying';
 import {workingMember} from '../../../tests/team/member-books';
 import {requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
+import {editedMaterial} from '#/team/owner/inbox/edited-material';
 import {packedLines} from '#/team/owner/inbox/packed-lines';
 import {editBody, editInPacks} from './edit-form';
-import {editedMaterial} from './edit-material';
 
 const BOX = {name: 'Подрозетник', unit: 'шт', is_consumable: false};
 

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {createMaterial} from '#/ledger/stock/materials';
@@ -11,7 +11,7 @@ import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {applyDepsInMemory} from '../../../tests/team/applying';
 import type {HandingOver} from '../../../tests/team/handing-over';
 import {handingOver} from '../../../tests/team/handing-over';
-import {editWithMaterial} from './edit-form';
+import {editBody, editMaterials, editWithMaterial} from './edit-form';
 
 const CABLE = {name: 'Кабель', unit: 'м', is_consumable: false};
 
@@ -66,6 +66,54 @@ test('what the owner adds of the material that he has handed over leaves both bo
     expect(used.map(({qty}) => qty)).toEqual([10]);
   }
   expect(metres()).toEqual([80, 10, 10, 10]);
+});
+
+test.each([
+  ['as much as the norm asks for', 10, 2.5],
+  ['all of it, where that is still less', 30, 4],
+])('corrected work takes %s of what the crew was handed', async (_, metres, expected) => {
+  const {owner, db, space, received, work, exchange, asked, pass} = await withNorm();
+  await received(4);
+  work(40);
+  await exchange();
+  const {request, material} = await asked();
+  await owner.team.ownerEdit(space, request.id, editWithMaterial(owner.db, request, material));
+  await exchange();
+
+  const {date, ...edited} = (await asked()).request;
+  const lines = [{qty: String(metres), price: ''}];
+  const body = editBody(owner.db, {...edited, date}, {date, note: '', lines});
+  await owner.team.ownerEdit(space, request.id, body);
+  await pass();
+  const used = listOutputs(db).flatMap(({id}) => getOutputForEdit(db, id)!.writeoffs);
+  expect(used.map(({qty}) => qty)).toEqual([expected]);
+});
+
+test('material that stayed as it was when the crew corrected its volume is asked about', async () => {
+  const {owner, db, deps, space, received, work, exchange, asked} = await withNorm();
+  await received(4);
+  work(40);
+  await exchange();
+  const {request, material} = await asked();
+  await owner.team.ownerEdit(space, request.id, editWithMaterial(owner.db, request, material));
+  await exchange();
+  const [saved] = listOutputs(db);
+  const {items, ...others} = asSaved(getOutputForEdit(db, saved!.id)!);
+  updateOutput(db, saved!.id, {...others, items: items.map(line => ({...line, qty: 4}))}, deps);
+  await exchange();
+
+  const staleNow = async () => {
+    const [waiting] = await owner.team.requests(space, {status: 'pending'});
+    const doubts = acceptanceDoubts(owner.db)(waiting!);
+    return {waiting: waiting!, stale: doubts.find(doubt => doubt.kind === 'stale')};
+  };
+  const {waiting, stale} = await staleNow();
+  expect(stale!.text).toMatch(
+    /прежним: «Кабель», 4\sм\. По вашим нормам теперь нужно: «Кабель», 1\sм/,
+  );
+  await owner.team.ownerEdit(space, waiting.id, editMaterials(owner.db, waiting, stale!.materials));
+  await exchange();
+  expect((await staleNow()).stale).toBeUndefined();
 });
 
 test('a volume that takes more than the crew was handed shows as such', async () => {

@@ -5,7 +5,7 @@ import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
-import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
 import {knownChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {
@@ -15,6 +15,7 @@ import {
   workSent,
 } from '#/team/owner/apply/recorded-before';
 import {purchaseHead} from '#/widgets/forms/ask-about-bought';
+import {materialOfOldVolume} from './edited-material';
 import {leftOutMaterial} from './left-out-material';
 import {packedLines} from './packed-lines';
 import {sentElsewhere} from './sent-elsewhere';
@@ -22,6 +23,7 @@ import {sentElsewhere} from './sent-elsewhere';
 /** Why a crew's record may be wrong, or not to be booked. */
 export type AcceptanceDoubt = {text: string} & (
   | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
+  | {kind: 'stale'; materials: RequestMaterial[]}
   | {kind: 'left_out'; material: ReturnType<typeof leftOutMaterial>}
   | {kind: 'lying'; material: ReturnType<typeof leftOutMaterial>}
   | {kind: 'volume'}
@@ -64,6 +66,8 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     const work = works.find(isIt) ?? workSent(db, request);
     if (work) {
       doubt('volume', volumesOf(work));
+      const stale = isWaiting && materialOfOldVolume(db, request);
+      if (stale) doubts.push({kind: 'stale', ...stale});
       const material = leftOutMaterial(db, request, work.items);
       const leftOut = (kind: 'left_out' | 'lying', where: string, rest: string) => {
         const there = material.filter(({isLying}) => isLying === (kind === 'lying'));

@@ -1,11 +1,16 @@
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {teamInbox} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {groupBy, roundQty, summedQty} from '#/domain';
+import {groupBy, qtyWithUnit, roundQty, summedQty} from '#/domain';
 import {normedWork, staleQtyText, usedForVolumes} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
+import {revisionId} from '#/sync/name-ids';
 import {cardsOfLines} from '#/team/owner/apply/material-choice';
 import {workLines} from '#/team/owner/apply/request-terms';
+import {leftOutMaterial} from './left-out-material';
+import {viewsWhere} from './stored-requests';
 
 interface EditedMaterial {
   materials: RequestMaterial[];
@@ -34,6 +39,14 @@ export function editedMaterial(
     [...byCard].flatMap(([id, own]) => own.map(({qty}) => [id, qty] as const)),
   );
   const now = usedForVolumes(db, used, before, volumes);
+  // All that the crew had went to the work where the norm asked for more: it follows the volume, too.
+  const [asked, next] = [before, volumes].map(works =>
+    leftOutMaterial(db, {...req, materials: []}, works).filter(({isLying}) => !isLying),
+  );
+  for (const {material_id: id, qty, needed} of asked!) {
+    const line = next!.find(({material_id}) => material_id === id);
+    if (line && qty < needed && qty === used.get(id)) now.set(id, line.qty);
+  }
   const [work, changed] = [normedWork(db, before), normedWork(db, volumes)];
   return {
     materials: [...byCard].flatMap(([id, own]) => spread(own, now.get(id)!)),
@@ -53,4 +66,32 @@ function spread(lines: readonly RequestMaterial[], total: Quantity): RequestMate
     left = roundQty(left - qty);
     return qty > 0 ? {...line, qty} : [];
   });
+}
+
+const usedText = ({name, unit, qty}: RequestMaterial) => `«${name}», ${qtyWithUnit(qty, unit)}`;
+
+/**
+ * What the work takes by now, where the crew has corrected its volumes and sent the same material again: the owner may
+ * have added that, and the crew's phone doesn't know his norms.
+ */
+export function materialOfOldVolume(
+  db: Database,
+  req: OwnerRequest,
+): {text: string; materials: RequestMaterial[]} | null {
+  const {record_id, rev, materials = []} = req;
+  if (!record_id || !rev || materials.length === 0) return null;
+  const used = materials.map(usedText);
+  const earlier = Array.from({length: rev - 1}, (_, index) => revisionId(record_id, index + 1));
+  const now = new Map(workLines(req).map(({ref, qty}) => [ref, qty]));
+  for (const {lines, ...sent} of viewsWhere(db, isOneOf(teamInbox.request_id, earlier))) {
+    const before = {...req, lines};
+    const qtys = workLines(before).map(({ref}) => now.get(ref) ?? 0);
+    if (sent.materials?.map(usedText).join() !== used.join()) continue;
+    const corrected = editedMaterial(db, before, qtys).materials;
+    const others = corrected.map(usedText).filter(text => !used.includes(text));
+    if (others.length === 0) continue;
+    const text = `Бригада исправила объём работ, а списание осталось прежним: ${used.join('; ')}. По вашим нормам теперь нужно: ${others.join('; ')}.`;
+    return {text, materials: corrected};
+  }
+  return null;
 }
