@@ -21,3 +21,18 @@ test.each<[string, object, boolean]>([
     isAsked ? 'Школа · 10 марта · Спальня\nЛаминат: 15\u00a0м' : null,
   );
 });
+
+test.each<[string, boolean, boolean, RegExp]>([
+  ['between his own', false, false, /смените его/],
+  ['away from a crew’s', true, false, /удалите ту запись/],
+  ['over to a crew’s', false, true, /удалите ту запись/],
+])('advises only what can be done with the record: %s', (_, isThereCrews, isHereCrews, advice) => {
+  const {db, object, crewObject, workType, priced, work} = openWorkBooks();
+  const place = (isCrews: boolean) => (isCrews ? crewObject() : object('Квартира'));
+  const [school, flat, door] = [place(isThereCrews), place(isHereCrews), workType('Дверь')];
+  const [there, here] = [priced(school, 450_00, door), priced(flat, 500_00, door)];
+  work(school, there, {note: 'Спальня'});
+  const items = [{object_work_id: here, qty: 1}];
+  const entered = {object_id: flat, work_date: '2026-03-10', note: 'Спальня', items};
+  expect(onOtherObject(db, entered)?.advice).toMatch(advice);
+});

@@ -2,6 +2,7 @@ import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
 import {crewInNote, dayInWords, inLine, qtyWithUnit, roomKey, volumesKey} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -21,7 +22,7 @@ function volumes(db: Database, items: readonly WorkVolume[]): string {
 export function onOtherObject(
   db: Database,
   {object_id, work_date, note, items}: Pick<NewWork, 'object_id' | 'work_date' | 'note' | 'items'>,
-): {id: string; text: string} | null {
+): {id: string; text: string; advice: string} | null {
   if (items.length === 0 || (items.length === 1 && !roomKey(note))) return null;
   const {object_id: place, deleted_at} = outputs;
   const ofDay = db
@@ -42,5 +43,11 @@ export function onOtherObject(
   const works = detailsOf(id).items.map(
     ({name, qty, unit}) => `${name}: ${qtyWithUnit(qty, unit)}`,
   );
-  return {id, text: [head, ...works].join('\n')};
+  const isCrews = [there, object_id].some(one => isBrigadeObject(db, one));
+  return {
+    id,
+    text: [head, ...works].join('\n'),
+    // No record goes over to a crew object or away from it.
+    advice: `Если объект там выбран по ошибке, ${isCrews ? 'удалите ту запись и проведите эту' : 'откройте ту запись и смените его'}.`,
+  };
 }

@@ -110,7 +110,7 @@ export function useWorkQuestion(): (booking: Booking) => void {
       there.map(({text}) => text),
       {text: 'Провести и здесь', onPress: () => askAboutRepeats(entered, book), ...refusal},
       {
-        advice: 'Если объект там выбран по ошибке, откройте ту запись и смените его.',
+        advice: there[0]?.advice,
         ways: [openRecord(there[0]?.id)],
       },
     );
