@@ -356,6 +356,18 @@ describe('a purchase', () => {
       expect(books.left()).toEqual(left);
     });
 
+    it('brings what the user was to buy once it is no longer the customer’s', () => {
+      const {db, deps, cable, places, wish, bring, later, left} = openWishes();
+      wish('house', 10);
+      const {id} = bring('house', 10, undefined, {is_customer_supplied: true});
+      expect(left()).toEqual([['house', 10]]);
+      later();
+      const items = [{material_id: cable, qty: 10, price: 100}];
+      const input = {doc_date: '2026-03-10', object_id: places.house, items};
+      updatePurchase(db, id, {...input, is_customer_supplied: false}, deps);
+      expect(left()).toEqual([]);
+    });
+
     it('serves no further items when it is made one with another', () => {
       const {db, deps, material, places, cable, wish, add, bring, later, buy} = openWishes();
       const pipe = material({name: 'Труба'});

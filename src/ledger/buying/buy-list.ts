@@ -383,7 +383,10 @@ function reopen(tx: Database, purchaseId: string, deps: ServiceDeps): void {
   }
 }
 
-type EarlierPurchase = Pick<typeof purchases.$inferSelect, 'id' | 'created_at' | 'object_id'>;
+type EarlierPurchase = Pick<
+  typeof purchases.$inferSelect,
+  'id' | 'created_at' | 'object_id' | 'is_customer_supplied'
+>;
 
 /** An edit has put new purchases in the place of old ones: only what they bring anew is given out anew. */
 export function followInBuy(
@@ -407,7 +410,11 @@ export function followInBuy(
 }
 
 function bringsSame(tx: Database, old: EarlierPurchase, newId: string): boolean {
-  const isThere = and(eq(purchases.id, newId), sql`${purchases.object_id} IS ${old.object_id}`);
+  const isThere = and(
+    eq(purchases.id, newId),
+    sql`${purchases.object_id} IS ${old.object_id}`,
+    eq(purchases.is_customer_supplied, old.is_customer_supplied),
+  );
   const [before, now] = [boughtQty(tx, old.id), boughtQty(tx, newId)];
   const isAsMuch = [...now].every(([material, qty]) => before.get(material) === qty);
   return isAsMuch && now.size === before.size && hasAny(tx, purchases, isThere);
@@ -419,7 +426,7 @@ function bringsSame(tx: Database, old: EarlierPurchase, newId: string): boolean 
  */
 export function closeBuyAgain(
   tx: Database,
-  olds: readonly Omit<EarlierPurchase, 'object_id'>[],
+  olds: readonly Pick<EarlierPurchase, 'id' | 'created_at'>[],
   newIds: readonly string[],
   deps: ServiceDeps,
 ): void {
