@@ -30,7 +30,7 @@ export type Step = Entry | {day: number; site: number; how: keyof typeof PAPERWO
 
 const NAMES = [
   ...(['work', 'work', 'work', 'work', 'purchase', 'purchase'] as const),
-  ...(['payment', 'used', 'wish', 'price', 'norm', 'markup'] as const),
+  ...(['payment', 'used', 'wish', 'wish', 'price', 'norm', 'markup'] as const),
 ];
 const HOW = ['mistyped', 'mistyped', 'anew', 'twice', 'deleted', 'forgotten'] as const;
 const BILLING = ['bill', 'bill', 'draft', 'accept', 'withdraw'] as const;
@@ -50,9 +50,9 @@ export function anyMonth(seed: number): Step[] {
       typed: wrong(dice, said),
       until: Math.min(DAYS, day + 1 + dice.upTo(20)),
     };
-    const entry = {day, name, said, ...(mistake && dice.chance(0.4) && {mistake})};
+    const entry = {day, name, said, ...(mistake && dice.chance(0.6) && {mistake})};
     const billing = {day, site: dice.upTo(1), how: dice.pick(BILLING)};
-    return dice.chance(0.25) ? [entry, billing] : [entry];
+    return dice.chance(0.35) ? [entry, billing] : [entry];
   }).flat();
 }
 
@@ -114,8 +114,8 @@ export function tellMonth(steps: readonly Step[], withMistakes: boolean): unknow
 
   function mendOn(day: number, isDue: (name: Name) => boolean): void {
     const isNow = ({until, name}: (typeof mistakes)[number]) => until <= day || isDue(name);
-    const prices = mistakes.filter(one => one.name === 'price' && isNow(one));
-    // What lies in the trash keeps the price that was wrong.
+    const prices = mistakes.filter(one => ['price', 'norm'].includes(one.name) && isNow(one));
+    // What lies in the trash keeps the price that was wrong, and what it took by a wrong norm.
     const isBack = ({how}: (typeof mistakes)[number]) => how === 'deleted' && prices.length > 0;
     const others = mistakes.filter(one => !prices.includes(one) && (isNow(one) || isBack(one)));
     const due = [...others, ...prices];
