@@ -1,4 +1,5 @@
 import {afterEach, expect, it, vi} from 'vitest';
+import {createCashOp} from '#/ledger/money/cash';
 import {listOutputs, getOutputDetails} from '#/ledger/output/outputs';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -14,7 +15,7 @@ afterEach(() => {
 });
 
 /** Five boxes took 1 kg of gypsum each, for 0.1, and were billed; eight more were not. */
-function openSlip({isBilled = true, isMore = true} = {}) {
+function openSlip({isBilled = true, isPaid = false, isMore = true} = {}) {
   const {db, deps, object, material, buy, workType, priced, work} = openWorkBooks();
   const [shop, gypsum, box] = [
     object('Магазин'),
@@ -36,6 +37,10 @@ function openSlip({isBilled = true, isMore = true} = {}) {
     const period = {from: '2026-03-10', to: '2026-03-10'};
     const id = createReport(db, shop, days => startLines(db, shop, days), deps);
     sendReport(db, id, {period, lines: startLines(db, shop, period), format: 'pdf'}, deps);
+  }
+  if (isPaid) {
+    const paid = {kind: 'in', category: 'customer_payment', op_date: '2026-03-11'} as const;
+    createCashOp(db, {...paid, amount: 1371_00, object_id: shop}, deps);
   }
   if (isMore) fit(8, '2026-03-11');
   deps.at('2026-03-12T09:00:00.000Z');
@@ -87,6 +92,12 @@ it.each([
     expect(changedReports(slip.db, slip.shop)).toHaveLength(opened);
   },
 );
+
+it('leaves alone what a customer has paid for', () => {
+  expect(openSlip({isPaid: true}).correct(0.1).message).not.toContain('отчёт');
+  closeDialog(currentDialog()!.id);
+  expect(openSlip({isPaid: true, isMore: false}).correct(0.1)).toBeNull();
+});
 
 it('a slip in the new norm leads back to it', () => {
   const {correct, used, open} = openSlip({isBilled: false});

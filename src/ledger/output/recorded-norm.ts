@@ -6,6 +6,7 @@ import {objectWorks, outputItems, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {isFarOff, roundQty, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
+import {hasAgreedTo} from '#/ledger/bills/billing';
 import {recordedLines} from '#/ledger/bills/held-work';
 import {sentReportOf} from '#/ledger/bills/sent-report-warning';
 import {crewRefusal} from '#/ledger/crews/guards';
@@ -22,7 +23,7 @@ export interface TakenByNorm {
   report: CountedReport | null;
 }
 
-/** After a slip in a norm was mended: what nobody has typed otherwise. */
+/** After a slip in a norm was mended: what no customer has agreed to yet, and nobody has typed otherwise. */
 export function takenByOldNorm(
   db: Database,
   {work_type_id, material_id, qty_per_unit}: Norm,
@@ -42,7 +43,15 @@ export function takenByOldNorm(
     .innerJoin(writeoffs, eq(writeoffs.output_id, outputs.id))
     .where(and(isOfWork, eq(writeoffs.material_id, material_id), isNull(outputs.deleted_at)))
     .all();
+  const agreed = new Map<string, boolean>();
+  const hasAgreed = ({id, objectId}: CountedReport): boolean => {
+    const known = agreed.get(id) ?? hasAgreedTo(db, objectId, id);
+    agreed.set(id, known);
+    return known;
+  };
   return records.flatMap(({id, object_id, date}) => {
+    const report = sentReportOf(db, object_id, date);
+    if (report && hasAgreed(report)) return [];
     // One that its owner has accepted, or closed, would have all others refused with it.
     if (crewRefusal(db, {entity: 'outputs', id}, object_id)) return [];
     const {items, writeoffs: used} = getOutputForEdit(db, id)!;
@@ -53,7 +62,6 @@ export function takenByOldNorm(
     const volume = totalQty(items.filter(line => typeOf.get(line.object_work_id) === work_type_id));
     // Other works of the record may take some by norms of their own.
     const isByNorm = was === roundQty(now + volume * (before - qty_per_unit));
-    const report = sentReportOf(db, object_id, date);
     return isByNorm ? [{id, was, now, report: report && bills(report) ? report : null}] : [];
   });
 }
