@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {CashCategory} from '#/domain';
-import {CASH_KINDS, formatPeriod, formatRub, parseRubles} from '#/domain';
+import {CASH_KINDS, formatPeriod, parseRubles} from '#/domain';
 import {useNewObject} from '#/entry/object/created-object';
 import {ReturnedGoods} from '#/entry/purchase/ReturnedGoods';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -11,8 +11,6 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
 import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, updateCashOp} from '#/ledger/money/cash';
-import {owedInstead} from '#/ledger/money/refunds';
-import {unlikelySum} from '#/ledger/money/unlikely-sum';
 import {owedOnOther, unsettledObjects} from '#/ledger/money/unsettled';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
@@ -35,7 +33,7 @@ import {categoriesOf, categoryOn, readCash, turned} from './cash-form';
 import {MaterialViaPurchase, PayoutViaReports} from './EnteredElsewhere';
 import type {OpenedCash} from './open-cash';
 import {billsToPay} from './open-cash';
-import {useBookCash} from './useBookCash';
+import {askAboutSum, useBookCash} from './useBookCash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
 
@@ -71,22 +69,12 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const book = useBookCash();
   const correct = useSave((id: string, op: CashInput) => void updateCashOp(db, id, op, seedDeps));
   const save = (op: CashInput) => {
-    const proceed = {
-      text: 'Сохранить всё равно',
-      onPress: () => (edited ? correct(edited.id, op) : book(op)),
-    };
-    const other = edited ? null : owedOnOther(db, op);
-    if (other) {
-      const doubt = `Ровно столько вам должны на объекте «${other}».`;
-      const advice = 'Если деньги всё же за этот объект, сохраните как есть.';
-      return askDespite('Проверьте объект', [doubt], proceed, {advice, mend: 'Исправить'});
-    }
-    const owed = owedInstead(db, op, edited);
-    const slip = owed && `Заказчик должен ${formatRub(owed)}, а вписано ${formatRub(op.amount)}.`;
-    const advice = owed && op.amount > owed ? 'Если это аванс, сохраните как есть.' : undefined;
-    // A new one is compared once nothing else is to be asked of it.
-    const doubt = slip || (edited && unlikelySum(db, op, edited));
-    askDespite('Проверьте сумму', doubt ? [doubt] : [], proceed, {advice, mend: 'Исправить'});
+    if (edited) return askAboutSum(db, op, edited, () => correct(edited.id, op));
+    const other = owedOnOther(db, op);
+    const doubt = `Ровно столько вам должны на объекте «${other}».`;
+    const proceed = {text: 'Сохранить всё равно', onPress: () => book(op)};
+    const advice = 'Если деньги всё же за этот объект, сохраните как есть.';
+    askDespite('Проверьте объект', other ? [doubt] : [], proceed, {advice, mend: 'Исправить'});
   };
   return (
     <Screen>

@@ -18,7 +18,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
-import {forgivenBill, refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
+import {forgivenBill, owedInstead, refundsAmong, returnToCustomer} from '#/ledger/money/refunds';
 import {opLike, paidBefore} from '#/ledger/money/repeated';
 import {loweredBy} from '#/ledger/money/returned-goods';
 import {unlikelySum} from '#/ledger/money/unlikely-sum';
@@ -145,9 +145,7 @@ export function useBookCash(): (input: CashInput) => void {
           tx => hideFinding(tx, refundId(entry), seedDeps),
         );
 
-      const doubt = unlikelySum(db, input);
-      const proceed = {text: 'Сохранить всё равно', onPress: () => book(create)};
-      askDespite('Проверьте сумму', doubt ? [doubt] : [], proceed, {mend: 'Исправить'});
+      askAboutSum(db, input, null, () => book(create));
     });
   return enter;
 }
@@ -155,6 +153,21 @@ export function useBookCash(): (input: CashInput) => void {
 /** «Вернула краску в магазин»: the first answer is the one that fits. */
 const isOfShop = ({note}: Pick<CashInput, 'note'>): boolean =>
   /возвра|верну|магазин/i.test(note ?? '');
+
+/** Goes on at once, or after a question where the sum seems to have a digit too many. */
+export function askAboutSum(
+  db: Database,
+  op: CashInput,
+  edited: CashOp | null,
+  onPress: () => void,
+): void {
+  const owed = owedInstead(db, op, edited);
+  const slip = owed && `Заказчик должен ${formatRub(owed)}, а вписано ${formatRub(op.amount)}.`;
+  const doubt = slip || unlikelySum(db, op, edited);
+  const advice = owed && op.amount > owed ? 'Если это аванс, сохраните как есть.' : undefined;
+  const proceed = {text: 'Сохранить всё равно', onPress};
+  askDespite('Проверьте сумму', doubt ? [doubt] : [], proceed, {advice, mend: 'Исправить'});
+}
 
 /** What to do about an operation whose like stands in the books already. */
 export function askAboutPaid(db: Database, like: CashOp, again: DialogButton): void {
