@@ -18,7 +18,7 @@ import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {allSites, sitesCalled} from './other-object';
 import type {Entered} from './told-money';
-import {toldMoney} from './told-money';
+import {paidAsCorrected, toldMoney} from './told-money';
 
 /** A payment, a purchase or a wish that was told with work. */
 interface Told {
@@ -53,9 +53,10 @@ function toldBeside(
   const result = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
   const isOfTelling = and(eq(outputs.llm_raw, llm_raw ?? ''), eq(outputs.object_id, object_id));
   if (!result || hasLive(db, outputs, isOfTelling)) return [];
+  const answer = {...result, paid: paidAsCorrected(db, {job, result})};
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
-    .flatMap(what => toldMoney(db, result, what, at, {}))
+    .flatMap(what => toldMoney(db, answer, what, at, {}))
     // «Хозяин дома отдал»: that stands where he has said.
     .filter(({words}) => !sitesCalled(words, allSites(db)).some(({id}) => id === object_id))
     .flatMap(({entered}) => (entered?.object_id === object_id ? entered : []))

@@ -2,7 +2,7 @@ import {expect, test} from 'vitest';
 import {teamPayouts} from '#/db/schema/team';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {createCashOp} from '#/ledger/money/cash';
+import {createCashOp, updateCashOp} from '#/ledger/money/cash';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
@@ -149,17 +149,27 @@ test('a payment that a later telling has corrected is told as it was right', () 
   const {db, deps, house, socket, dictate} = openToldDays();
   const tell = (day: string, ...paid: object[]) =>
     dictate(`${day}T17:00:00.000Z`, [[socket, 1]], [], {paid})();
-  const ten = {words: 'дала десять', sum: 10_000_00};
-  const before = tell('2026-03-08', ten);
-  const first = tell('2026-03-09', ten, {words: 'и три', sum: 3000_00});
-  tell('2026-03-10', {words: 'не десять', sum: 12_000_00, was_sum: 10_000_00, day: '2026-03-09'});
+  const [other, ten] = ['Ольга дала десять', 'Марина дала десять'].map(words => {
+    return {words, sum: 10_000_00};
+  });
+  const before = tell('2026-03-08', ten!);
+  const first = tell('2026-03-09', other!, ten!, {words: 'и три', sum: 3000_00});
+  const right = {sum: 12_000_00, was_sum: 10_000_00, day: '2026-03-09'};
+  tell('2026-03-10', {...right, words: 'Марина вчера дала не десять'});
   const sums = (day: Dictation) => paidAsCorrected(db, day)!.map(({sum}) => sum);
-  expect([before, first].map(sums)).toEqual([[10_000_00], [12_000_00, 3000_00]]);
+  expect([before, first].map(sums)).toEqual([[10_000_00], [10_000_00, 12_000_00, 3000_00]]);
+  const known = () => {
+    const at = {day: '2026-03-09', objectId: house};
+    const paid = [paidAsCorrected(db, first)![1]!];
+    const {entered, corrects} = toldMoney(db, {...first.result, paid}, 'paid', at, {})[0]!;
+    return [entered?.id, corrects?.id];
+  };
   const payment = {kind: 'in', category: 'customer_payment', object_id: house} as const;
-  createCashOp(db, {...payment, amount: 12_000_00, op_date: '2026-03-09'}, deps);
-  const at = {day: '2026-03-09', objectId: house};
-  const [told] = toldMoney(db, {...first.result, paid: paidAsCorrected(db, first)}, 'paid', at, {});
-  expect(told!.entered?.amount).toBe(12_000_00);
+  const entry = {...payment, amount: 10_000_00, op_date: '2026-03-09'};
+  const wrong = createCashOp(db, entry, deps);
+  expect(known()).toEqual([undefined, wrong]);
+  const mended = updateCashOp(db, wrong, {...entry, amount: 12_000_00}, deps);
+  expect(known()).toEqual([mended, undefined]);
 });
 
 test('a payment that is corrected weeks later leads to the nearest of its sum', () => {

@@ -14,7 +14,7 @@ import {capturedOn, jobResult, namedDay} from '#/ledger/jobs/jobs';
 import type {ToldSum, VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {boughtPack} from '#/recognition/bought-pack';
-import {namesThing} from '#/recognition/matching';
+import {matchScore, namesThing} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
 import {allSites, siteOf, sitesCalled, sitesLike} from './other-object';
@@ -211,18 +211,20 @@ export function paidAsCorrected(
   if (!paid?.length) return paid;
   const {kind, created_at} = llmJobs;
   const isLater = and(eq(kind, job.kind), gt(created_at, job.created_at));
-  const later = db.select().from(llmJobs).where(isLater).all();
-  const corrected = later.flatMap(one => {
+  const later = db.select().from(llmJobs).where(isLater).orderBy(created_at).all();
+  const corrections = later.flatMap(one => {
     const told = VoiceOutputResultSchema.safeParse(jobResult(one)).data?.paid ?? [];
-    return told.map(sum => ({...sum, day: toldDay(sum, capturedOn(one))}));
+    return told.flatMap(sum => (sum.was_sum ? {...sum, day: toldDay(sum, capturedOn(one))} : []));
   });
-  return paid.map(one => {
-    const day = toldDay(one, capturedOn(job));
-    const right = corrected.find(
-      ({was_sum, day: on}) => was_sum && was_sum === one.sum && on === day,
-    );
-    return right ? {...one, sum: right.sum} : one;
-  });
+  return corrections.reduce((sums, {words, sum, was_sum, day}) => {
+    const likeness = (one: ToldSum) => matchScore(words, one.words);
+    // Of several that were paid as much that day, he names the one.
+    const [meant] = sums
+      .filter(one => one.sum === was_sum && toldDay(one, capturedOn(job)) === day)
+      .sort((a, b) => likeness(b) - likeness(a));
+    const right = meant && {...meant, sum, was_sum, words: `${meant.words}, потом: ${words}`};
+    return sums.map(one => (right && one === meant ? right : one));
+  }, paid);
 }
 
 /** What was told of payments or purchases, without what was entered from here. */
