@@ -438,3 +438,32 @@ test('sacks that a crew has sent as kilos are corrected where they are accepted'
   const used = () => owner.evaluate(() => app.expoDb.getAllSync('SELECT qty FROM writeoffs'));
   await expect.poll(used).toEqual([{qty: 75}]);
 });
+
+test('a crew’s work takes what lies on the object, once the owner says so', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await openCrewAtWork(owner, worker, standIn);
+  await owner.evaluate(() => {
+    const {appDb: db, seedDeps: deps, expoDb, ledger} = app;
+    const [work, cable] = ['work_types', 'materials'].map(
+      table => expoDb.getAllSync<{id: string}>(`SELECT id FROM ${table}`)[0]!.id,
+    );
+    const norm = {work_type_id: work!, material_id: cable!, qty_per_unit: 1.05};
+    ledger.upsertNorm(db, norm, deps);
+  });
+  await openHouse(worker);
+  await button(worker, 'Выработка вручную').first().click();
+  await volume(worker).fill('10');
+  await button(worker, 'Провести выработку').click();
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 1/).click();
+  await button(owner, 'Принять').click();
+  await answer(owner, '«Кабель», 10,5 м. Он лежит на объекте', 'Принять и списать');
+  await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+  expect(await books(owner)).toMatchObject({work: 900, material: 493.5, labor: 540, stock: 89.5});
+});

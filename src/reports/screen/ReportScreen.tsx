@@ -82,9 +82,11 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   );
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
   const isOpen = isDraft(session);
+  // What was forgotten the first time can still go into a new version.
+  const mayGrow = isOpen || around.change !== null;
   const [lying] = useDbQuery(
-    () => (isOpen && period ? lyingMaterial(db, objectId, period) : []),
-    [db, objectId, isOpen, period?.from, period?.to],
+    () => (mayGrow && period ? lyingMaterial(db, objectId, period) : []),
+    [db, objectId, mayGrow, period?.from, period?.to],
   );
   const [delivery] = useDbQuery(
     () => (isOpen && period ? unbilledDelivery(db, objectId, period, lines) : 0),
