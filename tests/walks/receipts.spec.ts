@@ -276,6 +276,7 @@ test('sacks are counted as kilos, and whoever goes back to count is asked once w
   await button(page, 'Разобрать сейчас').click();
   await expect(line(page, 1)).toContainText('в одной упаковке 25 кг');
   await expect(line(page, 1).getByLabel('Кол-во, кг')).toHaveValue('100');
+  await expect(line(page, 1).getByLabel('Цена упаковки, ₽')).toHaveValue('440');
   await button(page, 'Провести приход').click();
   await answer(page, 'Похожая закупка уже проведена', 'Провести ещё раз');
   await answer(page, /«Грунтовка», 1 л: в чеке «шт»/, 'Пересчитать');

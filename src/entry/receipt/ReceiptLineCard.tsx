@@ -144,7 +144,7 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
             onChangeText={packs => change(withPacks(line, packs))}
             parse={parseQty}
           />
-          {!countedIn && <PackPrice line={line} change={change} />}
+          <PackPrice line={line} change={change} />
           <Muted>
             {`в одной упаковке ${qtyWithUnit(perPack, countedIn || unit)} · правка количества ниже отключит пересчёт`}
           </Muted>
@@ -160,7 +160,7 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
       <Field
         label="Цена за ед., ₽"
         value={line.price}
-        onChangeText={price => change({price})}
+        onChangeText={price => change({price, paid: 0})}
         parse={text => readAmount(text).value}
       />
     </>

@@ -357,3 +357,11 @@ test.each<[string, Partial<ReceiptItem>, total: number | null, [qty: string, pri
   const elsewhere = onCard(line!, 'sacks', CARDS);
   expect([elsewhere.qty, paidFor([elsewhere], total)]).toEqual(['6', paid]);
 }); // prettier-ignore
+
+test('the price that is typed for a sack holds for any number of them, whatever sum was told', () => {
+  const told = {name: 'Клей плиточный 25 кг', unit: 'мешок', qty: 16, price: null, amount: 2840_00};
+  let [line] = receiptLines([receiptItem({...told, material_match: 'glue'})], CARDS, false);
+  line = {...line!, ...atPackPrice(line!, 440_00)};
+  line = {...line, ...withPacks(line, '6')};
+  expect([line.qty, line.price, paidFor([line], null)]).toEqual(['150', '17,6', 2640_00]);
+});

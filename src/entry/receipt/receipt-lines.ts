@@ -42,7 +42,7 @@ export interface ReceiptLine {
   price: string;
   /** The line's sum on the document. */
   amount: Money;
-  /** The line's sum, where the total has it in it or it came without a price: paid, however many they were. */
+  /** What was paid for the line, however many they were: its total or nothing but its sum says so. 0 once he types a price. */
   paid?: Money;
   confidence: number;
   /** "new", "skip", "expense" or the id of a material. */
@@ -370,7 +370,7 @@ export const packPrice = (line: ReceiptLine): Money =>
 
 export function atPackPrice(line: ReceiptLine, price: Money): Partial<ReceiptLine> {
   const qty = readQty(line.qty).value ?? 0;
-  return qty > 0 ? spread(line, qty, nearestKopeck(price * packsIn(line))) : {};
+  return qty > 0 ? {...spread(line, qty, nearestKopeck(price * packsIn(line))), paid: 0} : {};
 }
 
 /** Another number of packages: each costs as before, unless what was paid for all of them is known. */
