@@ -226,6 +226,18 @@ test.each<[string, object]>([
   ]);
 });
 
+test('what is wanted for an object that nobody knows waits with its work', () => {
+  const books = openToldDays();
+  const site = 'у Петрова';
+  const buys = [{material_match: null, qty: 1, unit: 'м', who: 'self', name: 'Щит', site}];
+  const works: Told = [[books.socket, 1], [books.socket, 2, {site}]]; // prettier-ignore
+  const wanted = days(books, books.dictate(NOW, works, [], {buys})());
+  expect(wanted.map(({unknownSite, start}) => [unknownSite, start.buys.length])).toEqual([
+    [undefined, 0],
+    [site, 1],
+  ]);
+});
+
 test('material that the answer has in one line by the norm is shared among the days that take it', () => {
   const books = openToldDays();
   const {db, deps, socket, breaker, cable, dictate} = books;

@@ -105,9 +105,10 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
   }
   // A wish has no day: that of another object goes with whatever was done there.
   for (const line of told.buys.filter(one => one.site)) {
-    const {object_id} = placeOf({site: line.site});
-    const there = [...parts.values()].find(part => part.object_id === object_id);
-    (there ?? partOf({site: line.site})).buys.push(line);
+    const {object_id, unknown_site} = placeOf({site: line.site});
+    const there = [...parts.values()].filter(part => part.object_id === object_id);
+    const part = there.find(one => one.unknown_site === unknown_site) ?? there[0];
+    (part ?? partOf({site: line.site})).buys.push(line);
   }
   const sorted = [...parts.values()].sort((a, b) => (a.order < b.order ? -1 : 1));
   sorted[0]?.buys.push(...told.buys.filter(one => !one.site));
