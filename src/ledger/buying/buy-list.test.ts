@@ -356,6 +356,18 @@ describe('a purchase', () => {
       expect(books.left()).toEqual(left);
     });
 
+    it('leaves open what was wanted once more after an earlier one had brought it', () => {
+      const {db, deps, wish, bring, later, left} = openWishes();
+      const item = wish('house', 10);
+      bring('house', 10);
+      later();
+      setBuyDone(db, item, false, deps);
+      const {id} = bring('house', 10);
+      later();
+      deletePurchase(db, id, deps);
+      expect(left()).toEqual([['house', 10]]);
+    });
+
     it('brings what the user was to buy once it is no longer the customer’s', () => {
       const {db, deps, cable, places, wish, bring, later, left} = openWishes();
       wish('house', 10);

@@ -1,5 +1,20 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, gt, isNotNull, isNull, lt, not, notExists, or, sql} from 'drizzle-orm';
+import {
+  and,
+  asc,
+  desc,
+  eq,
+  exists,
+  gt,
+  gte,
+  isNotNull,
+  isNull,
+  lt,
+  not,
+  notExists,
+  or,
+  sql,
+} from 'drizzle-orm';
 import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -268,18 +283,29 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
   if (wanted.length > 0) serveByLater(tx, wanted, deps);
 }
 
-/** Gives the items what was bought since they were written, or told. */
+/** Gives the items what was bought since they were written, or told; `since`: only what was entered from then on. */
 export function serveByLater(
   tx: Database,
   wanted: readonly {id: string; updated_at: string}[],
   deps: ServiceDeps,
+  since = wanted.map(item => item.updated_at).sort()[0] ?? '',
 ): void {
   const {id, created_at, llm_raw, deleted_at} = purchases;
-  const [first = ''] = wanted.map(item => item.updated_at).sort();
+  const isWanted = isOneOf(
+    buyItems.id,
+    wanted.map(item => item.id),
+  );
+  const {material_id, purchase_id} = purchaseItems;
+  // Books of years have thousands of purchases, of which few brought the material.
+  const mayServe = tx
+    .select({id: purchase_id})
+    .from(purchaseItems)
+    .innerJoin(buyItems, or(isNull(buyItems.material_id), eq(buyItems.material_id, material_id)))
+    .where(and(eq(purchase_id, id), isWanted));
   const later = tx
     .select({id, created_at, llm_raw})
     .from(purchases)
-    .where(and(gt(created_at, first), isNull(deleted_at)))
+    .where(and(gte(created_at, since), isNull(deleted_at), exists(mayServe)))
     .orderBy(created_at)
     .all();
   const jobs = jobsAnswered(tx, later);
@@ -353,7 +379,10 @@ export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): 
   serveByOthers(tx, purchaseId, deps);
 }
 
-/** As if the purchase had never brought it: what was entered twice isn't wanted once one of the two is deleted. */
+/**
+ * What was entered twice isn't wanted once one of the two is deleted. Earlier purchases had their turn: the user may have
+ * opened the item again since.
+ */
 function serveByOthers(tx: Database, purchaseId: string, deps: ServiceDeps): void {
   const {id, created_at, done_purchase_id} = buyItems;
   const open = tx
@@ -361,7 +390,7 @@ function serveByOthers(tx: Database, purchaseId: string, deps: ServiceDeps): voi
     .from(buyItems)
     .where(and(isOpen, eq(done_purchase_id, purchaseId)))
     .all();
-  if (open.length > 0) serveByLater(tx, open, deps);
+  if (open.length > 0) serveByLater(tx, open, deps, purchaseOf(tx, purchaseId).created_at);
 }
 
 function reopen(tx: Database, purchaseId: string, deps: ServiceDeps): void {
