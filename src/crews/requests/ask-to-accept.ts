@@ -107,9 +107,10 @@ export function askToAccept(
       askForRates(req, rates =>
         run(async () => {
           if (consent !== req.consent) await client.team.consent(space, req.id, true);
-          const records = await acceptNow(session, req, choices, rates);
+          await acceptNow(session, req, choices, rates, records =>
+            addLying(db, req, records, lying, seedDeps),
+          );
           settle();
-          addLying(db, req, records, lying, seedDeps);
         }),
       );
     }

@@ -1,6 +1,5 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import type {RecordRef} from '#/ledger/crews/origins';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {AcceptedRates} from '#/server/client/team/request-calls';
 import {scopedKeloClient} from '#/server/clients';
@@ -10,6 +9,7 @@ import {deviceApplyDeps} from '#/sync/files/attachments';
 import {errorText} from '#/sync/pass/failures';
 import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
+import type {ApplyContext} from '#/team/owner/apply/application';
 import {noteChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {atPricesOfDay} from '#/team/owner/apply/prices-of-day';
@@ -37,8 +37,9 @@ export function acceptNow(
   request: OwnerRequest,
   choices: MaterialChoices,
   rates: AcceptedRates,
-): Promise<RecordRef[]> {
-  const context = deviceApplyDeps(client.razu, space);
+  onBooked?: ApplyContext['onBooked'],
+): Promise<unknown> {
+  const context = {...deviceApplyDeps(client.razu, space), onBooked};
   noteChoices(db, request, choices, seedDeps);
   return teamExclusive(() =>
     acceptRequest(db, client.team, space, request, context, choices, rates),

@@ -43,6 +43,7 @@ export function acceptRequest(
       storeAnswer(db, request);
       if (shown.status === 'pending' && isOnItsWay(db, request, context.now())) return [];
       const records = await applyNow(db, request, context, choices);
+      context.onBooked?.(records);
       if (await report(api, space, request, records)) {
         // The server was not asked about one that it had as applied: the next pass tests that.
         if (shown.status !== 'applied') markReported(db, request, context.now());

@@ -6,6 +6,7 @@ import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
+import {appliedGen} from '#/team/owner/apply/journal';
 import {knownChoices} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {
@@ -14,6 +15,7 @@ import {
   recordedBefore,
   workSent,
 } from '#/team/owner/apply/recorded-before';
+import {genOf} from '#/team/owner/apply/request-terms';
 import {purchaseHead} from '#/widgets/forms/ask-about-bought';
 import {materialOfOldVolume} from './edited-material';
 import {leftOutMaterial} from './left-out-material';
@@ -68,7 +70,7 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       doubt('volume', volumesOf(work));
       const stale = isWaiting && materialOfOldVolume(db, request);
       if (stale) doubts.push({kind: 'stale', ...stale});
-      const material = leftOutMaterial(db, request, work.items);
+      const material = leftOutMaterial(db, request, work.items, choices);
       const leftOut = (kind: 'left_out' | 'lying', where: string, rest: string) => {
         const there = material.filter(({isLying}) => isLying === (kind === 'lying'));
         if (there.length === 0) return;
@@ -80,7 +82,9 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
         doubts.push({kind, text, material: there});
       };
       if (isWaiting) leftOut('left_out', 'выдан бригаде', 'у бригады осталось');
-      leftOut('lying', 'лежит на объекте', 'там осталось');
+      // Accepted, it may be in the books already, with all that it took.
+      const isBooked = !isWaiting && appliedGen(db, request.id) === genOf(request);
+      if (!isBooked) leftOut('lying', 'лежит на объекте', 'там осталось');
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;

@@ -25,6 +25,9 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {objectPlaceStock} from '#/ledger/stock/places';
 import {boughtByCrews} from '#/reports/lines/lying-material';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {chosenCard} from '#/team/owner/apply/known-choices';
+import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {cardsOfLines} from '#/team/owner/apply/material-choice';
 import {materialLines, termsOf} from '#/team/owner/apply/request-terms';
 import {listHandovers} from '#/team/owner/handovers/handover-rows';
 import {viewsWhere} from './stored-requests';
@@ -52,6 +55,7 @@ export function leftOutMaterial(
   db: Database,
   request: OwnerRequest,
   volumes: readonly WorkVolume[],
+  choices: MaterialChoices = {},
 ): LeftOut[] {
   const {id, member_id, object_id, date} = request;
   const asked = object_id && date ? draftWriteoffs(db, volumes) : [];
@@ -98,9 +102,15 @@ export function leftOutMaterial(
       boughtByCrews(db, object_id, [{material_id}]).length > 0;
     return {...card, material_id, left: card.is_reusable || isCrews ? 0 : roundQty(customer + own)};
   };
+  const cardOf = cardsOfLines(db, member_id);
+  const usedCards = used.flatMap(line => {
+    const chosen = line.record === request ? chosenCard(choices, line.key) : null;
+    const card = cards.get(chosen ?? cardOf(line) ?? '');
+    return card ? {...line, name: card.name} : [];
+  });
   const ownByHand = writtenOffByHand(db, object_id);
   const isUsed = (name: string, isLying: boolean) => {
-    const alike = similarMaterials(name, used);
+    const alike = [used, usedCards].flatMap(lines => similarMaterials(name, lines));
     const byHand = alike.flatMap(({record}) => (record.kind === 'writeoff' && record.date) || []);
     const own = isLying ? similarMaterials(name, ownByHand).map(writeoffDay) : [];
     return alike.some(({record}) => record.date === date) || isCovered(date, [...byHand, ...own]);

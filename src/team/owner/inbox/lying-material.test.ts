@@ -1,9 +1,13 @@
 import {expect, it} from 'vitest';
+import {noteMeaning} from '#/ledger/crews/material-names';
+import type {RecordRef} from '#/ledger/crews/origins';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {MATERIAL_LINE} from '#/team/owner/apply/request-terms';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
-import {itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
+import {CREW, itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
 import {acceptanceDoubts} from './acceptance-doubts';
 import {addLying} from './add-lying';
 import {finishUnaccept} from './unaccept';
@@ -40,6 +44,33 @@ it('writes off with a crew’s work what lies on the object, and once only if it
   await finishUnaccept(db, api, SPACE, undone, deps);
   expect(at(cable, house)).toEqual([100, 0]);
   await accept({...request, apply_gen: 1, unaccepted_at: deps.now()});
+});
+
+it('writes it off though the server can’t be told of the acceptance, and doesn’t ask again', async () => {
+  const {db, deps, work, context, asked, at, cable, house} = withNorm();
+  const request = work(pending);
+  const approved = {...request, status: 'approved'} as const;
+  const api = {
+    approve: () => Promise.resolve(approved),
+    applied: () => Promise.reject(new Error('Нет сети')),
+  };
+  const {material} = asked(request)[0]!;
+  const onBooked = (records: readonly RecordRef[]) =>
+    addLying(db, request, records, material, deps);
+  const accepted = acceptRequest(db, api, SPACE, request, {...context, onBooked});
+  await expect(accepted).rejects.toThrow('Нет сети');
+  expect(at(cable, house)).toEqual([85, 0]);
+  expect(asked(approved)).toEqual([]);
+});
+
+it('knows the material that the owner has chosen for a name of the crew', () => {
+  const {db, deps, work, cable, asked} = withNorm();
+  const named = {name: 'ВВГ 3×2,5', unit: 'м'};
+  const request = work({...pending, materials: [{...named, qty: 3}]});
+  const choices = {[MATERIAL_LINE]: {existing: cable}};
+  expect(acceptanceDoubts(db)(request, choices)).toEqual([]);
+  noteMeaning(db, CREW, named, cable, deps);
+  expect(asked(request)).toEqual([]);
 });
 
 const byHand = ({db, deps, house: object_id, cable: material_id}: OwnerBooks, for_date: string) =>
