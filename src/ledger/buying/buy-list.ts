@@ -173,12 +173,31 @@ export function wantedSince(db: Database, objectId: string, moment: string): Buy
   return buyRows(db, and(eq(object_id, objectId), isNull(deleted_at), isWanted)).all();
 }
 
-/** What the customer brings to the object; ticked off alone, it is in the books of nobody yet. */
+/**
+ * What the customer brings to the object; ticked off alone, it is in the books of nobody until a purchase of his is
+ * entered.
+ */
 export function leftToCustomer(db: Database, objectId: string): BuyRow[] {
   const {object_id, deleted_at, done_at, done_purchase_id, who} = buyItems;
   const isUnentered = or(isNull(done_at), isNull(done_purchase_id));
   const isHis = and(eq(who, 'customer'), eq(object_id, objectId));
-  return buyRows(db, and(isHis, isNull(deleted_at), isUnentered)).all();
+  const left = buyRows(db, and(isHis, isNull(deleted_at), isUnentered)).all();
+  if (left.every(item => item.done_at === null)) return left;
+  const isBrought = and(
+    eq(purchases.object_id, objectId),
+    eq(purchases.is_customer_supplied, true),
+  );
+  const brought = db
+    .select({id: materials.id, name: materials.name, at: purchases.created_at})
+    .from(purchases)
+    .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
+    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+    .where(and(isBrought, isNull(purchases.deleted_at)))
+    .all();
+  return left.filter(item => {
+    const since = brought.filter(({at}) => item.done_at !== null && at > item.done_at);
+    return !isWished(item, since);
+  });
 }
 
 const SHOWN_DONE = 10;

@@ -6,6 +6,7 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {localDay} from '#/domain';
 import {addGiven} from '#/ledger/crews/reserve';
 import {whatWaits} from '#/entry/object/what-waits';
+import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {collectInsights} from '#/notify/insights';
 import {reportChecks} from '#/reports/screen/data-checks';
@@ -152,6 +153,24 @@ test('what may be meant in the warehouse comes before another customer’s, but 
   buy(material({name: 'Подложка Tuplex 3мм', unit: 'м²'}), 0.325, 164_00, here);
   expect(said(underlay, 16)).not.toContain('один материал');
   expect(said(underlay, 0.5)).toContain('один материал');
+});
+
+test('the customer’s material that was ticked off is asked for until it is entered, and not once it is used up', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
+  const [glue, site] = [material({name: 'Клей'}), object()];
+  const said = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    return issuesOnObject(db, site, cards, [{material_id: glue, qty: 5}])[0]?.text;
+  };
+  buy(glue, 100, 500_00);
+  const wish = {name: 'Клей', who: 'customer', qty: 5, object_id: site} as const;
+  setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
+  expect(said()).toMatch(/привозит заказчик/);
+  later();
+  buy(glue, 5, 0, site, {is_customer_supplied: true});
+  createManualWriteoff(db, {material_id: glue, object_id: site, qty: 5}, deps);
+  expect(said()).toBeUndefined();
 });
 
 const TO_ENTER =
