@@ -12,7 +12,7 @@ import {openDictation} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {changedLine} from './draft';
 import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
-import {moveDictation, payingSites, siteMeant, siteOf, sitesCalled} from './other-object';
+import {moveDictation, siteMeant, siteOf, siteOfMoney, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
 function dictated(spent: readonly number[] = []) {
@@ -172,16 +172,39 @@ test.each([
   expect(siteOf(said, chosen, [TERRACE, FENCE, DACHA])).toBe(site);
 });
 
+test('the many flats of years ago are none where he works «на квартире»', () => {
+  const flats = ['Квартира Петровых', 'Квартира Сомовых'].map(name => site(name, 'Ольга', 'done'));
+  const [here, known] = [site('Мира 5'), site('Лесная 3', 'Анна')];
+  const sites = [here, known, ...flats];
+  expect(['на квартире', 'у Ольги'].map(said => siteOf(said, here, sites))).toEqual([here, here]);
+  expect(['на квартире', 'у Ольги'].map(said => siteOf(said, known, sites))).toEqual([known, null]);
+});
+
 test('money that is told in passing is of a finished object only while its customer owes some', () => {
   const {db, deps, object, priced, work} = openWorkBooks();
   const sauna = object('Баня', {customer_name: 'Ольга'});
-  const [home, fence] = [object(), object('Забор')];
+  const [home, flat, fence] = [object('Дом', {customer_name: 'Анна'}), object(), object('Забор')];
   work(fence, priced(fence, 5000_00));
   for (const id of [fence, sauna]) setObjectStatus(db, id, 'done', deps);
-  const payer = (said: string) => siteMeant(said, {id: home}, payingSites(db))?.id;
-  expect(['отдали за забор', 'отдали за баню'].map(payer)).toEqual([fence, undefined]);
-  // She has no other one that she could pay for.
-  expect(payer('Ольга перевела две тысячи')).toBe(sauna);
-  object('Дача', {customer_name: 'Ольга'});
-  expect(payer('Ольга перевела две тысячи')).not.toBe(sauna);
+  const payer = (words: string, id = home) => siteOfMoney(db, 'paid', {words}, {id})?.id;
+  expect(['отдали за забор', 'отдали за баню'].map(said => payer(said))).toEqual([fence, home]);
+  // She has no other one that she could pay for, but for that of an unknown customer.
+  const said = 'Ольга перевела две тысячи';
+  expect([payer(said), payer(said, flat)]).toEqual([sauna, flat]);
+  const dacha = object('Дача', {customer_name: 'Ольга'});
+  expect(payer(said)).toBe(dacha);
+});
+
+test('what was spent stays on the object, whoever is called like him that got it', () => {
+  const {db, deps, object} = openWorkBooks();
+  const home = object('Дом', {customer_name: 'Анна'});
+  setObjectStatus(db, object('Баня', {customer_name: 'Сергей'}), 'done', deps);
+  for (const name of ['Дача', 'Гараж']) object(name, {customer_name: 'Краснов'});
+  const spent = {words: 'Сергею за доставку', is_expense: true};
+  const places = [
+    siteOfMoney(db, 'paid', spent, {id: home}),
+    siteOfMoney(db, 'bought', {words: 'взял краску'}, {id: home}),
+    siteOfMoney(db, 'paid', {words: 'Краснов перевёл'}, {id: home}),
+  ];
+  expect(places.map(place => place?.id)).toEqual([home, home, undefined]);
 });

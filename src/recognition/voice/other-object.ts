@@ -5,6 +5,7 @@ import {hasLive} from '#/db/has-rows';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {kopecksToInput, OBJECT_STATUSES, parseRubles} from '#/domain';
 import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
+import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -18,7 +19,7 @@ import {
 import {matchScore, words} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import {storeDraft} from './dictation';
-import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
+import type {ToldMoney, VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {agreedPrices, isConfirmDraft} from './draft';
 import {withUsual} from './followed-writeoffs';
 
@@ -99,13 +100,25 @@ type Site = Pick<BuildingObject, 'id' | 'name' | 'customer_name' | 'address' | '
 /** A finished one is called about leaks, and pays late. */
 export const allSites = (db: Database): BuildingObject[] => listObjects(db, OBJECT_STATUSES);
 
+/**
+ * Of one that isn't open only the customer can be meant in passing: years of books have many flats. Where nobody knows
+ * whose the chosen one is, he may as well be its own.
+ */
+function orCustomers<Place extends Site>(
+  sites: readonly Place[],
+  chosen: {id: string},
+  isOpen: (site: Place) => boolean,
+): Place[] {
+  const isKnown = sites.some(({id, customer_name}) => id === chosen.id && customer_name);
+  const closed = (site: Place) => (isKnown ? {...site, name: '', address: null} : []);
+  return sites.flatMap(site => (isOpen(site) || site.id === chosen.id ? site : closed(site)));
+}
+
 /** Who has paid for all of a finished one pays for another, unless it is called by the customer alone. */
-export function payingSites(db: Database): BuildingObject[] {
+function payingSites(db: Database, chosen: {id: string}): BuildingObject[] {
   const unsettled = unsettledObjects(db);
-  return allSites(db).map(site => {
-    const isOpen = site.status === 'active' || unsettled.includes(site.id);
-    return isOpen ? site : {...site, name: '', address: null};
-  });
+  const isOpen = ({id, status}: Site) => status === 'active' || unsettled.includes(id);
+  return orCustomers(allSites(db), chosen, isOpen);
 }
 
 const namesOf = ({name, customer_name}: Site) => [name, customer_name].join(' ');
@@ -159,7 +172,25 @@ export function siteOf(
   chosen: {id: string},
   sites: readonly Site[],
 ): {id: string} | null {
-  const like = sitesLike(said, sites);
+  const likely = orCustomers(sites, chosen, ({status}) => status === 'active');
+  const like = sitesLike(said, likely);
   const isHere = like.length === 0 || like.some(({id}) => id === chosen.id);
   return siteMeant(said, chosen, sites) ?? (isHere ? chosen : null);
+}
+
+/**
+ * Where money that was told in passing is entered; null for a payment by who has several objects. What the user has
+ * spent stays here unless he clearly names another: «Сергею за доставку» is no customer of years ago.
+ */
+export function siteOfMoney(
+  db: Database,
+  told: ToldMoney,
+  {words, is_expense}: Pick<ToldSum, 'words' | 'is_expense'>,
+  here: {id: string},
+): {id: string} | null {
+  if (told === 'bought') return siteMeant(words, here, listObjects(db)) ?? here;
+  const sites = payingSites(db, here);
+  if (!is_expense) return siteOf(words, here, sites);
+  const open = sites.filter(({name}) => name !== '');
+  return siteMeant(words, here, open) ?? here;
 }

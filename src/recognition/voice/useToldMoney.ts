@@ -1,14 +1,13 @@
 import {router} from 'expo-router';
 import {dayInWords, formatRub, kopecksToInput} from '#/domain';
 import {capturedOn, namedDay} from '#/ledger/jobs/jobs';
-import {listObjects} from '#/ledger/objects/objects';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {IconName} from '#/ui/kit/Icon';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {payingSites, siteOf} from './other-object';
+import {siteOfMoney} from './other-object';
 import type {Entered, ToldEntry} from './told-money';
 import {paidAsCorrected, toldDay, toldMoney} from './told-money';
 
@@ -93,11 +92,8 @@ export function useToldMoney(
     const answer = {...result, paid: paidAsCorrected(db, dictation)};
     const told = (what: ToldMoney) => {
       const found = toldMoney(db, answer, what, {day: said, objectId: object.id}, {wentToEnter});
-      const isPaid = what === 'paid' && found.length > 0;
-      const sites = isPaid ? payingSites(db) : listObjects(db);
       return found.map(entry => {
-        // A customer pays in passing, whatever the work of the day was.
-        const site = siteOf(entry.words, object, sites);
+        const site = siteOfMoney(db, what, entry, object);
         return {...entry, ...FORMS[formOf(entry, what)], objectId: site?.id};
       });
     };
