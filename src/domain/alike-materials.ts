@@ -6,9 +6,9 @@ import {normalizeUnit} from './work-units';
 
 const SHORTEST_WORD = 3;
 const ADJECTIVE = /(?:[ыио]й|[ая]я|[ое]е|ые|[гкжхшщ]ие)$/;
-/** Says nothing of what a thing is for: «белая» paint may be «интерьерная». */
+/** Says nothing of what a thing is for: «белая» paint may be «интерьерная». «Черновая» filler is no black one. */
 const COLOUR =
-  /^(?:бел|сер|бежев|коричнев|ч[её]рн|красн|син|голуб|зел[её]н|ж[её]лт|прозрачн|бесцветн)/;
+  /^(?:бел|сер|бежев|коричнев|ч[её]рн|красн|син|голуб|зел[её]н|ж[её]лт|прозрачн|бесцветн)..$/;
 /** A shop calls either the other. */
 const WIRE = /^провод$/;
 /** All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster. */
