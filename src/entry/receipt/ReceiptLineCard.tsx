@@ -14,7 +14,16 @@ import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
 import {CorrectedLine} from './CorrectedLine';
 import type {ReceiptLine} from './receipt-lines';
-import {atPackPrice, canBe, onCard, packPrice, recounted, unitOf, withPacks} from './receipt-lines';
+import {
+  atPackPrice,
+  atPrice,
+  canBe,
+  onCard,
+  packPrice,
+  recounted,
+  unitOf,
+  withPacks,
+} from './receipt-lines';
 
 type ReceiptLineCardProps = {
   line: ReceiptLine;
@@ -160,7 +169,7 @@ function Figures({line, stockUnit = line.unit, isVoice, change}: FiguresProps) {
       <Field
         label="Цена за ед., ₽"
         value={line.price}
-        onChangeText={price => change({price, paid: 0})}
+        onChangeText={price => change(atPrice(price))}
         parse={text => readAmount(text).value}
       />
     </>

@@ -5,6 +5,7 @@ import type {ReceiptItem} from '#/server/formats/receipts';
 import type {ReceiptLine} from './receipt-lines';
 import {
   atPackPrice,
+  atPrice,
   canBe,
   onCard,
   packPrice,
@@ -300,6 +301,15 @@ test.each<[string, Partial<ReceiptItem>, total: number, typed: string, price: st
   expect(right.price).toBe(price);
   expect(totalDoubts([right], total)).toEqual([]);
 }); // prettier-ignore
+
+test('a quantity that is put right leaves a discount, and a price that he has typed', () => {
+  const told = [3000_00, 1000_00].map(amount => receiptItem({qty: 2, price: null, amount}));
+  const lines = receiptLines(told, [], false, 3600_00);
+  const [, second] = withDiscount(lines, 3600_00);
+  expect(paidFor([{...second!, ...recounted(second!, '4', 'шт')}], null)).toBe(900_00);
+  const priced = {...lines[1]!, ...atPrice('450')};
+  expect({...priced, ...recounted(priced, '4', 'шт')}).toMatchObject({qty: '4', price: '450'});
+});
 
 test('only a line whose material went meanwhile loses its choice', () => {
   const items = ['cable', 'film', null].map(material_match => receiptItem({material_match}));

@@ -268,7 +268,8 @@ export function withDiscount(lines: readonly ReceiptLine[], printed: Money): Rec
   const amounts = inProportion(printed, paid.map(paidForLine));
   return lines.map(line => {
     const amount = amounts[paid.indexOf(line)];
-    return amount === undefined ? line : {...line, ...spread(line, readLine(line)!.qty, amount)};
+    if (amount === undefined) return line;
+    return {...line, ...spread(line, readLine(line)!.qty, amount), paid: amount};
   });
 }
 
@@ -363,6 +364,9 @@ export function recounted(
 }
 
 const packsIn = ({qty, perPack}: ReceiptLine): number => (readQty(qty).value ?? 0) / (perPack || 1);
+
+/** Whoever types a price has another sum in mind. */
+export const atPrice = (price: string): Partial<ReceiptLine> => ({price, paid: 0});
 
 /** No price stands on a photographed package, and the user knows that of a whole one. */
 export const packPrice = (line: ReceiptLine): Money =>
