@@ -1,4 +1,7 @@
+import {and, eq, gt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasLive} from '#/db/has-rows';
+import {writeoffs} from '#/db/schema/ledger';
 import {roundQty} from '#/domain';
 import {isWished, leftToCustomer} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -11,6 +14,13 @@ import type {PlaceId} from './places';
 import {availableForObject, placeQty} from './places';
 import type {WriteoffIssue, WriteoffLine} from './writeoff-warnings';
 import {writeoffIssues} from './writeoff-warnings';
+
+/** Whoever has used his own since the customer's came was asked then, and would be every day. */
+function hasUsedOwn(db: Database, objectId: string, materialId: string, since: string): boolean {
+  const {object_id, material_id, qty, customer_qty, created_at} = writeoffs;
+  const isOwn = and(eq(material_id, materialId), gt(qty, customer_qty));
+  return hasLive(db, writeoffs, and(eq(object_id, objectId), isOwn, gt(created_at, since)));
+}
 
 /** What deserves a second look in write-offs at a place, by what lies there and behind it. */
 export function issuesOnObject(
@@ -34,7 +44,11 @@ export function issuesOnObject(
       ...material,
       stock_qty: availableForObject(db, id, objectId),
       customer_on_object: placeQty(db, id, objectId).customer,
-      awaited: awaited.some(item => isWished(item, [material])),
+      awaited: awaited.some(
+        item =>
+          isWished(item, [material]) &&
+          !(item.done_at && hasUsedOwn(db, objectId!, id, item.done_at)),
+      ),
       bought_for_nothing: bought.has(id),
       unkept: material.avg_price <= 0 && material.stock_qty < 0 && !bought.has(id),
       brigade,

@@ -12,6 +12,7 @@ import {spentByHand} from '#/ledger/output/spent-without-work';
 import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {isInUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
@@ -390,6 +391,20 @@ describe('booking', () => {
     setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
     expect(preview()).toMatchObject([{material_id: cable, isAwaited: true}]);
     bringByCustomer(db, site, open().start, cable, TODAY, deps);
+    expect(preview()).toEqual([]);
+  });
+
+  it('asks no more once his own was used all the same since the customer’s was ticked off', () => {
+    const {db, deps, site, cable, edited} = dictated();
+    const preview = () => previewWriteoffs(db, site, listMaterials(db), edited({}), TODAY).issues;
+    const use = () => createManualWriteoff(db, {material_id: cable, qty: 1, object_id: site}, deps);
+    use();
+    deps.at('2026-03-12T09:00:00.000Z');
+    const wish = {name: 'кабель', qty: 80, unit: 'м', object_id: site, who: 'customer'} as const;
+    setBuyDone(db, addBuyItem(db, wish, deps), true, deps);
+    expect(preview()).toMatchObject([{isAwaited: true}]);
+    deps.at('2026-03-13T09:00:00.000Z');
+    use();
     expect(preview()).toEqual([]);
   });
 
