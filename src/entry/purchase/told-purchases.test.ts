@@ -258,6 +258,21 @@ test('another purchase of that day stays beside the paper', () => {
   expect(photograph(bought([['cable', 100, 62_00]])).told).toEqual([own]);
 });
 
+test('what is told after its paper was booked is compared with that, and not with an earlier one of a nearer sum', () => {
+  const {db, deps, tell, bought} = openShop();
+  const photo_uris = ['file:///1.jpg'];
+  tell([['cable', 100, 62_00]], {photo_uris, doc_date: '2026-03-07'});
+  const paper = bought(
+    [
+      ['cable', 100, 62_00],
+      ['tape', 9, 90_00],
+    ],
+    {photo_uris},
+  );
+  const today = createManualPurchase(db, paper, deps);
+  expect(bookedBefore(db, bought([['cable', 100, 61_00]]))?.purchases[0].id).toBe(today);
+});
+
 test('what was used of a told purchase costs what its paper says', () => {
   const {db, deps, tell, photograph, bought, object, cards} = openShop();
   const house = object();

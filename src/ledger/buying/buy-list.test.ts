@@ -496,6 +496,24 @@ test('a purchase for the warehouse is told which objects want it', () => {
   expect(told(null, 'Клей плиточный')).toBeNull();
 });
 
+test('what a purchase brings only once it is corrected serves what was wanted by its name, too', () => {
+  const {db, deps, material, buy, add, open} = openList();
+  add({name: 'Кисть', qty: 2, unit: 'шт'});
+  deps.at('2026-03-11T12:00:00.000Z');
+  const [plaster, brush] = [
+    material({name: 'Штукатурка'}),
+    material({name: 'Кисть плоская 50 мм', unit: 'шт'}),
+  ];
+  const told = buy(plaster, 15, 490_00);
+  deps.at('2026-03-11T18:00:00.000Z');
+  const items = [
+    {material_id: plaster, qty: 15, price: 490_00},
+    {material_id: brush, qty: 2, price: 120_00},
+  ];
+  updatePurchase(db, told, {doc_date: '2026-03-11', items}, deps);
+  expect(open()).toEqual([]);
+});
+
 test('the rest of what was wanted by its name waits on, also where the purchase was entered for it', () => {
   const {db, material, buy, add} = openList();
   const item = add({name: 'Скотч', qty: 10, unit: 'шт'});

@@ -369,7 +369,7 @@ export function wantedOnObject(
  * «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. Where the card counts it
  * otherwise, whatever came to its place will do.
  */
-function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?: SQL): void {
+function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?: SQL): string[] {
   const {is_customer_supplied, object_id: place} = purchaseOf(tx, purchaseId);
   const cards = tx
     .selectDistinct({id: materials.id, name: materials.name, unit: materials.unit})
@@ -378,6 +378,7 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?:
     .where(eq(purchaseItems.purchase_id, purchaseId))
     .all();
   const nameless = buyRows(tx, and(isOpen, isNull(buyItems.material_id), among)).all();
+  const known: string[] = [];
   for (const {id, name, qty, unit, who, object_id} of nameless) {
     const isItsPlace = object_id === place;
     const isServed = is_customer_supplied
@@ -388,8 +389,10 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?:
     if (!card) continue;
     if (qty === null || unit === null || countsAs(unit, card.unit)) {
       changeRow(tx, buyItems, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
+      known.push(id);
     } else setBuyDone(tx, id, true, deps, purchaseId);
   }
+  return known;
 }
 
 /** The purchase goes, and what it brought is wanted again. */
@@ -492,7 +495,10 @@ export function closeBuyAgain(
     return served.map(item => item.id);
   });
   const [writtenBefore] = olds.map(({created_at}) => created_at).sort();
-  for (const newId of newIds) giveOut(tx, newId, deps, {first, writtenBefore});
+  for (const newId of newIds) {
+    const known = knowByName(tx, newId, deps, lt(buyItems.updated_at, writtenBefore ?? ''));
+    giveOut(tx, newId, deps, {first: [...first, ...known], writtenBefore});
+  }
 }
 
 type StoredItem = typeof buyItems.$inferSelect;

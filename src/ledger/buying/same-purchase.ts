@@ -170,12 +170,12 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
 export const daysBetween = ({day}: Bought, other: Bought) =>
   Math.abs(daysSince(day, localNoon(other.day)));
 
-/** Of those that may be the same purchase the one of the nearest sum, and of the nearest day. */
+/** Of those that may be the same purchase the one of the nearest day, and of the nearest sum. */
 export function likest<Other extends Bought>(one: Bought, others: readonly Other[]) {
   const distance = ({sums: [sum = 0]}: Other) => Math.abs(sum - (one.sums[0] ?? 0));
   const [first] = others
     .filter(other => mayBeSame(one, other))
-    .sort((a, b) => distance(a) - distance(b) || daysBetween(a, one) - daysBetween(b, one));
+    .sort((a, b) => daysBetween(a, one) - daysBetween(b, one) || distance(a) - distance(b));
   return first;
 }
 
