@@ -28,7 +28,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {chosenCard} from '#/team/owner/apply/known-choices';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {cardsOfLines} from '#/team/owner/apply/material-choice';
-import {materialLines, termsOf} from '#/team/owner/apply/request-terms';
+import {materialLines, receivedWithoutStock, termsOf} from '#/team/owner/apply/request-terms';
 import {listHandovers} from '#/team/owner/handovers/handover-rows';
 import {viewsWhere} from './stored-requests';
 
@@ -90,16 +90,24 @@ export function leftOutMaterial(
     ({name}) => similarMaterials(name, held).map(line => line.material_id),
     id => of(id)?.left ?? 0,
   );
+  const takenOver = () => {
+    const isOpen = inArray(status, ['pending', 'approved', 'applied']);
+    const purchases = viewsWhere(db, and(isTheirs, eq(kind, 'purchase'), isOpen));
+    return purchases
+      .filter(receivedWithoutStock)
+      .flatMap(purchase => materialLines(purchase).map(line => ({name: line.name ?? ''})));
+  };
   const lyingInstead = usualInstead(db, object_id, asked, cards);
   const lyingAs = (norm: DraftWriteoff) => {
     const {id: material_id, ...card} = cards.get(
       lyingInstead[norm.material_id] ?? norm.material_id,
     )!;
     const {customer, own} = freeOnObject(objectPlaceStock(db, material_id, object_id));
-    // It writes off itself what it has bought, and what it brings is not the owner's.
+    // It writes off itself what it has bought or taken over, and what it brings is not the owner's.
     const isCrews =
       termsOf(request).terms === 'member' ||
-      boughtByCrews(db, object_id, [{material_id}]).length > 0;
+      boughtByCrews(db, object_id, [{material_id}]).length > 0 ||
+      similarMaterials(card.name, takenOver()).length > 0;
     return {...card, material_id, left: card.is_reusable || isCrews ? 0 : roundQty(customer + own)};
   };
   const cardOf = cardsOfLines(db, member_id);

@@ -95,6 +95,12 @@ it.each<
   ],
   ['nothing of a crew that brings its own', () => {}, {material_terms: 'member'}, []],
   ['nothing where a crew has bought it', ({apply, purchase}) => apply(purchase()), {}, []],
+  [
+    'nothing that the crew has taken over into its own books',
+    ({db, purchase}) => storeFeed(db, [purchase({status: 'applied', customer: true})]),
+    {},
+    [],
+  ],
   ['nothing that was written off by hand since', books => byHand(books, '2026-03-12'), {}, []],
   ['it again after that', books => byHand(books, '2026-03-08'), {}, [15]],
   [
