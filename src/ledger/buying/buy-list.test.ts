@@ -356,6 +356,19 @@ describe('a purchase', () => {
       expect(books.left()).toEqual(left);
     });
 
+    it('leaves off the list what one of two brought that was deleted by mistake before the other', () => {
+      const {db, deps, wish, bring, later, left} = openWishes();
+      wish('house', 12);
+      const [first, second] = [bring('house', 12), bring('house', 12)];
+      later();
+      deletePurchase(db, first.id, deps);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+      later();
+      deletePurchase(db, second.id, deps);
+      expect(left()).toEqual([]);
+    });
+
     it('leaves open what was wanted once more after an earlier one had brought it', () => {
       const {db, deps, wish, bring, later, left} = openWishes();
       const item = wish('house', 10);

@@ -302,14 +302,14 @@ export function joinBuy(tx: Database, keepId: string, dropId: string, deps: Serv
   if (wanted.length > 0) serveByLater(tx, wanted, deps);
 }
 
-/** Gives the items what was bought since they were written, or told; `since`: only what was entered from then on. */
+/** Gives the items what was bought since they were written, or told; `since`: only what was entered or changed from then on. */
 export function serveByLater(
   tx: Database,
   wanted: readonly {id: string; updated_at: string}[],
   deps: ServiceDeps,
   since = wanted.map(item => item.updated_at).sort()[0] ?? '',
 ): void {
-  const {id, created_at, llm_raw, deleted_at} = purchases;
+  const {id, created_at, updated_at, llm_raw, deleted_at} = purchases;
   const isWanted = isOneOf(
     buyItems.id,
     wanted.map(item => item.id),
@@ -324,7 +324,7 @@ export function serveByLater(
   const later = tx
     .select({id, created_at, llm_raw})
     .from(purchases)
-    .where(and(gte(created_at, since), isNull(deleted_at), exists(mayServe)))
+    .where(and(gte(updated_at, since), isNull(deleted_at), exists(mayServe)))
     .orderBy(created_at)
     .all();
   const jobs = jobsAnswered(tx, later);
