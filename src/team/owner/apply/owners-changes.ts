@@ -21,6 +21,7 @@ import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {Purchase} from '#/ledger/buying/purchases';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
+import {usedForVolumes} from '#/ledger/output/corrected-material';
 import {
   asSaved,
   getOutputForEdit,
@@ -28,6 +29,7 @@ import {
   updateOutput,
 } from '#/ledger/output/output-edits';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {qtyByMaterial} from '#/ledger/output/outputs';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {descendants} from '#/ledger/trash/versions';
@@ -223,9 +225,17 @@ function changeWork(tx: Database, {versions, undone}: Change, deps: ServiceDeps)
   const saved = {...asSaved(record), note: now.fields.note};
   // Uses go along with the work from version to version, so that only their ids tell which the crew had sent.
   const sentTools = [...sent.tools, ...last.tools].filter(({id}) => undone.includes(id));
+  // What he had added by a norm follows the volume that the crew has corrected.
+  const isAsSent = (line: MaterialQty) => sent.used.some(before => isSame(before, line));
+  const own = qtyByMaterial(last.used.filter(line => !isAsSent(line)));
+  const ownNow = usedForVolumes(tx, own, [...last.works.values()], saved.items);
+  const lastUsed = [
+    ...last.used.filter(isAsSent),
+    ...Array.from(ownNow, ([material_id, qty]) => ({material_id, qty})),
+  ];
   const used = [
     [...sent.used, ...sentTools.map(asUsed)],
-    [...last.used, ...last.tools.map(asUsed)].filter(line => isCard(tx, line)),
+    [...lastUsed, ...last.tools.map(asUsed)].filter(line => isCard(tx, line)),
     saved.writeoffs,
   ] as const;
   const next = {

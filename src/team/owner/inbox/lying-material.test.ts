@@ -29,6 +29,16 @@ const pending = {status: 'pending'} as const;
 it('writes off with a crew’s work what lies on the object, and once only if it is accepted anew', async () => {
   const {db, deps, work, apply, asked, figures, at, cable, house} = withNorm();
   const request = work(pending);
+  const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
+  const undo = async (done: OwnerRequest) => {
+    later();
+    const undone = {...done, unaccept_phase: 'requested'} as OwnerRequest;
+    const unacceptConfirm = () => Promise.resolve(done);
+    const api = {unacceptConfirm, unacceptFailed: unacceptConfirm};
+    await finishUnaccept(db, api, SPACE, undone, deps);
+    expect(at(cable, house)).toEqual([100, 0]);
+    later();
+  };
   const accept = async (next: OwnerRequest) => {
     const [doubt] = asked(next);
     expect(doubt!.text).toMatch(/«Кабель», 15\sм\. Он лежит на объекте/);
@@ -38,12 +48,14 @@ it('writes off with a crew’s work what lies on the object, and once only if it
   };
   await accept(request);
 
-  const undone = {...request, unaccept_phase: 'requested'} as OwnerRequest;
-  const unacceptConfirm = () => Promise.resolve(request);
-  const api = {unacceptConfirm, unacceptFailed: unacceptConfirm};
-  await finishUnaccept(db, api, SPACE, undone, deps);
-  expect(at(cable, house)).toEqual([100, 0]);
-  await accept({...request, apply_gen: 1, unaccepted_at: deps.now()});
+  await undo(request);
+  const again = {...request, apply_gen: 1, unaccepted_at: deps.now()};
+  await accept(again);
+
+  await undo(again);
+  const lines = work().lines.map(line => ({...line, qty: 4}));
+  await apply({...again, lines, status: 'approved', apply_gen: 2});
+  expect(at(cable, house)).toEqual([94, 0]);
 });
 
 it('writes it off though the server can’t be told of the acceptance, and doesn’t ask again', async () => {
