@@ -52,6 +52,7 @@ it.each<[string, (line: ReportLine) => ReportLine, number | null]>([
   ['of the price list', asListed, null],
   ['typed as it stands on the list', at(1_500_00), null],
   ['that made a gift of it', at(0), null],
+  ['for the whole of it', line => ({...at(15_000_00)(line), qty_billed: 1}), null],
   ['before the list was raised', at(2_000_00), 1_800_00],
   ['of one room only', line => (line.zone === 'Кухня' ? at(2_000_00)(line) : line), null],
 ])('asks nothing after a price %s', (_, agree, raised) => {

@@ -26,7 +26,11 @@ export function atLastPrices<Line extends ReportLine>(
   const priced = lines.map(line => {
     if (line.kind !== 'work' || line.qty_billed === 0 || line.price_overridden) return line;
     const before = last.filter(
-      ({source_id, price_fact}) => source_id === line.source_id && price_fact === line.price_fact,
+      ({source_id, price_fact, qty_fact, qty_billed}) =>
+        source_id === line.source_id &&
+        price_fact === line.price_fact &&
+        // «1 × 15 000 ₽» was agreed for all that was done then.
+        qty_billed === qty_fact,
     );
     const {price_billed: price} = carryAdjustments<ReportLine>([line], before)[0]!;
     // What was given away once is to be paid for the next time.
