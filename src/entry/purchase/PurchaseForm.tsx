@@ -54,6 +54,7 @@ import {useBookOnce} from './useBookOnce';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import {
   countedAsBefore,
+  isGone,
   customerOff,
   purchaseInput,
   purchaseLines,
@@ -122,9 +123,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     [db, edited],
   );
   const left = edited ? withoutReturned(lines) : lines;
-  const gone = materials.filter(({id}) =>
-    lines.some(line => line.material_id === id && !left.includes(line)),
-  );
+  const gone = materials.filter(({id}) => isGone(id, lines, left));
   const items = purchaseLines(left, fromCustomer);
   const total = purchaseTotal(lines, fromCustomer);
   const wanted = useMemo(() => {

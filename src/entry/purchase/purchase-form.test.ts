@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {
+  isGone,
   canSplit,
   customerOff,
   purchaseInput,
@@ -63,6 +64,12 @@ test.each<[string, qtys: string[], left: number[] | null]>([
   const lines = qtys.map((qty, key) => ({...line(qty, '100'), key}));
   const saved = purchaseLines(withoutReturned(lines), false);
   expect(saved && saved.map(({qty}) => qty)).toEqual(left);
+});
+
+test('a card of which another line has some left isn’t called gone', () => {
+  const lines = [line('0', '500'), line('3', '450'), line('0', '90', 'tape')];
+  const left = withoutReturned(lines);
+  expect(['cable', 'tape', 'glue'].filter(id => isGone(id, lines, left))).toEqual(['tape']);
 });
 
 test.each<[string, materials: (string | null)[], asking: number | null, filled: string[]]>([

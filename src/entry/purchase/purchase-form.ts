@@ -71,6 +71,16 @@ export function withoutReturned(lines: readonly PurchaseEntryLine[]): readonly P
   return left.length > 0 ? left : lines;
 }
 
+/** Whether the purchase loses the card: another of its lines may still have some of it. */
+export function isGone(
+  id: string,
+  lines: readonly PurchaseEntryLine[],
+  left: readonly PurchaseEntryLine[],
+): boolean {
+  const isIn = (some: readonly PurchaseEntryLine[]) => some.some(line => line.material_id === id);
+  return isIn(lines) && !isIn(left);
+}
+
 /** Corrected lines: one that went to another card counts as before until its quantity is typed anew. */
 export function countedAsBefore(
   items: readonly PurchaseLine[],
