@@ -165,6 +165,18 @@ describe('a job', () => {
     expect(getJob(db, id)!.deleted_at !== null).toBe(isOver);
   });
 
+  test('that corrects a purchase yet to be entered waits for it, though an older one is like that', () => {
+    const books = openBooks();
+    const {db, deps, material, buy} = books;
+    const id = recognised(books, captured(books, {photos: ['1']}), {doc_date: '2026-03-09'});
+    const paper = material({name: 'Обои', unit: 'шт'});
+    buy(paper, 3, 900_00, null, {doc_date: '2026-03-05'});
+    const {docDate, ...fields} = entry([{target: paper, qty: '3', price: '0', corrects: {was: 5}}]);
+    keepCorrections(db, id, {...fields, date: docDate!}, deps);
+    closeCorrected(db, id, deps);
+    expect(getJob(db, id)!.deleted_at).toBeNull();
+  });
+
   test('is booked once with its photos, which a later discard leaves alone', () => {
     const books = openBooks();
     const {db, deps} = books;

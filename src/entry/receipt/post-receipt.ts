@@ -138,8 +138,12 @@ export function postJobReceipt(
 export function closeCorrected(db: Database, jobId: string, deps: ServiceDeps): void {
   const opened = openJobReceipt(getJob(db, jobId));
   const lines = opened?.draft?.fields.lines ?? [];
+  // What he hasn't gone to correct may only look like it: its purchase is yet to be entered.
+  const isSettled = lines.every(({target, corrects}) => target === 'skip' || corrects?.purchase);
   const isDone =
-    isCorrection(lines) && openCorrections(db, lines, listMaterials(db), opened!.day).length === 0;
+    isSettled &&
+    isCorrection(lines) &&
+    openCorrections(db, lines, listMaterials(db), opened!.day).length === 0;
   if (isDone) discardJob(db, jobId, deps);
 }
 
