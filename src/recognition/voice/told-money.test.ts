@@ -3,6 +3,7 @@ import {teamPayouts} from '#/db/schema/team';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {buildBrigadeMap, saveBrigadeMap} from '#/ledger/crews/brigade-map';
@@ -237,6 +238,17 @@ test('a payment by who has several objects is his on any of them, and nobody els
   expect(known()).toBeUndefined();
   const his = createCashOp(db, {...payment, amount: 20_000_00, object_id: hotel}, deps);
   expect(known()).toBe(his);
+});
+
+test('a payment is known on the object of the telling, though a customer of years ago is called like its own', () => {
+  const {db, deps, object} = openBooks();
+  setObjectStatus(db, object('Баня', {customer_name: 'Ольга Сомова'}), 'done', deps);
+  const home = object('Мира 5');
+  const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
+  const id = createCashOp(db, {...payment, amount: 20_000_00, object_id: home}, deps);
+  const paid = [{words: 'Ольга дала двадцать', sum: 20_000_00}];
+  const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId: home}, {});
+  expect(told!.entered?.id).toBe(id);
 });
 
 test.each<[string, number | null, boolean]>([

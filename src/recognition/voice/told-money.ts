@@ -17,7 +17,7 @@ import {boughtPack} from '#/recognition/bought-pack';
 import {matchScore, namesThing} from '#/recognition/matching';
 import type {Dictation} from './dictation';
 import type {ToldMoney, VoiceConfirmDraft} from './draft';
-import {allSites, siteOf, sitesCalled, sitesLike} from './other-object';
+import {allSites, siteOfMoney, sitesCalled, sitesLike} from './other-object';
 
 /** Who names the sum that was wrong may have seen that on the next payment only. */
 const CORRECTED_WITHIN = 60;
@@ -191,7 +191,7 @@ function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
 function isPaidBy(db: Database, words: string, objectId: string, {object_id}: Entered): boolean {
   const sites = allSites(db);
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
-  const site = siteOf(words, {id: objectId}, sites);
+  const site = siteOfMoney(db, 'paid', {words}, {id: objectId});
   const payers = site ? [site] : sitesLike(words, sites);
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
