@@ -267,7 +267,8 @@ test.each(EVERY)('%s, corrected by %s, takes its material along', async (_, way,
   const site = openSite();
   const said = await WAYS[way](site, before, used, after);
   expect(site.booked()).toEqual({used: then, bill});
-  if (said) expect(said.sort()).toEqual(named);
+  // Who dictates names what he has used, however much work is heard.
+  if (said) expect(said.sort()).toEqual(way === 'dictation' ? [] : named);
 });
 
 describe('a corrected record', () => {

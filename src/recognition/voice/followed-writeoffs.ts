@@ -1,6 +1,14 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {alikeMaterials, mapById, roomKey, roundQty, summedQty, unitsAgree} from '#/domain';
+import {
+  alikeMaterials,
+  isAboutSame,
+  mapById,
+  roomKey,
+  roundQty,
+  summedQty,
+  unitsAgree,
+} from '#/domain';
 import {isByNorm, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
@@ -244,6 +252,9 @@ export function staleWriteoffs(
     const material = materials.find(({id}) => id === material_id);
     if (!material || !qtyFor || normOf) return [];
     const before = normedWork(db, qtyFor);
+    const [old, norm] = [before, now].map(({norms}) => norms.get(material.id)?.qty);
+    // What he has used is as he says, whatever was misheard of the work; what is near the norm may be worked out.
+    if (old && norm && !isAboutSame(qtyOf(line), old)) return [];
     const text = staleQtyText(material, {qty: qtyOf(line), normOf: material.id}, before, now);
     return text ? {material_id: material.id, text} : [];
   });

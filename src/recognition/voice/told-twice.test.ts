@@ -460,16 +460,17 @@ test.each([
 });
 
 test.each([
-  ['sheets', 'лист', []],
-  ['what the price list counts', 'м', [expect.stringMatching(/нужно 27/)]],
+  ['told in sheets and counted anew', 'лист', 3, []],
+  ['misheard', 'м', 9, []],
+  ['misheard, and near the norm', 'м', 3, [expect.stringMatching(/по норме нужно 9,45/)]],
 ])(
-  'a volume that was told in %s and counted anew leaves the material that was told: %s',
-  (_, unit, asked) => {
+  'the material that was told for a volume stays, and is asked about if the volume was %s',
+  (_, unit, used, asked) => {
     const {db, deps, house, workType, priced, dictate, cable: board} = openToldDays();
     const lining = workType('Обшивка ГКЛ');
     upsertNorm(db, {work_type_id: lining, material_id: board, qty_per_unit: 1.05}, deps);
     const works: Told = [[priced(house, 300_00, lining), 3, {unit}]];
-    const {start, heard} = dictate('2026-03-10T17:00:00.000Z', works, [[board, 9]])();
+    const {start, heard} = dictate('2026-03-10T17:00:00.000Z', works, [[board, used]])();
     const draft = withWorks(db, start, changedLine(start.items, 0, {qty: '9'}), heard);
     const texts = staleWriteoffs(db, listMaterials(db), draft).map(({text}) => text);
     expect(texts).toEqual(asked);
