@@ -5,7 +5,6 @@ import {rehearse} from '#/db/immediately';
 import {formatRub, inQuotes, isFarOff, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
-import {listMaterials} from '#/ledger/stock/materials';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
@@ -28,7 +27,6 @@ import type {previewWriteoffs} from './booking';
 import {postDictation, saidWork, lineDoubts} from './booking';
 import {openCorrections} from './corrections';
 import type {Dictation} from './dictation';
-import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {hasUnbooked, hasWork, included, mainButton, spokenText, unheededPrices} from './draft';
 import type {VoiceEntry} from './parts';
@@ -103,7 +101,7 @@ export function FinishDictation({
     askToBook({
       day: workDate,
       work: saidWork(db, dictation, said, workDate),
-      doubts: lineDoubts(said, pricedWorks(db, dictation.object.id), listMaterials(db)),
+      doubts: lineDoubts(db, dictation.object.id, said),
       warnings,
       advice: 'Можно уйти на склад - черновик сохранится.',
       record: issues.find(issue => issue.record)?.record,

@@ -34,12 +34,12 @@ import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {countDoubt, readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
-import type {Dictation, PricedWork} from './dictation';
+import type {Dictation, PricedWork, ToldLine} from './dictation';
 import {openCorrections} from './corrections';
 import {cardOf, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {agreedPrices, hasWork, included, liveId, switchedOff, writtenOff} from './draft';
-import {withWorks, workOf} from './followed-writeoffs';
+import {toldMaterial, withWorks, workOf} from './followed-writeoffs';
 import {shareMaterial} from './shared-material';
 
 type Live = readonly {id: string}[];
@@ -210,15 +210,12 @@ export function bringByCustomer(
   createManualPurchase(db, {object_id, doc_date, items, is_customer_supplied: true}, deps);
 }
 
-/** Names what is counted in another unit than it was said in, and was not counted anew; and work that stands twice. */
-export function lineDoubts(
-  draft: VoiceConfirmDraft,
-  works: readonly PricedWork[],
-  materials: readonly Material[],
-): string[] {
-  const byId = mapById([...works, ...materials]);
+/** Names what is counted in another unit than it was said in, and was not counted anew; and what stands twice. */
+export function lineDoubts(db: Database, objectId: string, draft: VoiceConfirmDraft): string[] {
+  const byId = mapById([...pricedWorks(db, objectId), ...listMaterials(db)]);
+  const worked = included(draft.items);
   const lines = [
-    ...included(draft.items).map(line => [line, line.work_match, 'в прайсе'] as const),
+    ...worked.map(line => [line, line.work_match, 'в прайсе'] as const),
     ...writtenOff(draft).map(line => [line, line.material_id, 'на складе'] as const),
   ];
   const doubts = lines.flatMap(([{said: name, qty, unit: written}, id, list]) => {
@@ -226,19 +223,19 @@ export function lineDoubts(
     return (counted && countDoubt({name, qty, written, counted}, 'вы сказали', list)) || [];
   });
   // «Обои сорок… и грунт, и обои, значит, сорок» is heard as two.
-  const sameKey = ({work_match, qty}: VoiceWorkLine) => [work_match, qty].join();
-  const roomOf = ({room = draft.note}: VoiceWorkLine) => room;
-  const ofWork = included(draft.items).filter(line => line.work_match && !line.isFurther);
-  const twice = [...groupBy(ofWork, sameKey).values()].filter(same =>
+  const told: ToldLine[] = [...worked.filter(line => !line.isFurther), ...toldMaterial(db, draft)];
+  const sameKey = (line: ToldLine) => [cardOf(line), line.qty].join();
+  const roomOf = ({room = draft.note}: ToldLine) => room;
+  const twice = [...groupBy(told.filter(cardOf), sameKey).values()].filter(same =>
     same.some((line, i) =>
       same.slice(i + 1).some(other => !isOtherRoom(roomOf(line), roomOf(other))),
     ),
   );
   return [
     ...doubts,
-    ...twice.map(([{said, qty, work_match}]) => {
-      const {name, unit} = byId.get(work_match!) ?? {name: said, unit: ''};
-      return `«${name}»: ${qty} ${unit} стоит здесь дважды. Если это одно и то же, снимите галку с одной строки.`;
+    ...twice.map(([line]) => {
+      const {name, unit} = byId.get(cardOf(line)) ?? {name: line.said, unit: ''};
+      return `«${name}»: ${line.qty} ${unit} стоит здесь дважды. Если это одно и то же, снимите галку с одной строки.`;
     }),
   ];
 }

@@ -9,7 +9,12 @@ import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
 import {spentByHand} from '#/ledger/output/spent-without-work';
-import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {
+  objectWorksByIds,
+  removeObjectWork,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {isInUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -18,10 +23,12 @@ import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {linesTotal, unitDoubt} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
+import type {Told} from '../../../tests/books/told-days';
+import {openToldDays} from '../../../tests/books/told-days';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
-import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, chosenWork, mainButton, unheededPrices, unitToAdd} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
@@ -337,8 +344,7 @@ describe('booking', () => {
 
   it('names what was said in another unit than the books count in, and is booked', () => {
     const {db, site, edited} = dictated();
-    const doubts = (edits: Edits) =>
-      lineDoubts(edited(edits), pricedWorks(db, site), listMaterials(db));
+    const doubts = (edits: Edits) => lineDoubts(db, site, edited(edits));
     const sacks = {qty: '2', unit: 'мешка'};
     expect(doubts({work: {unit: 'кг'}, used: sacks})).toEqual([
       '«Штробил», 2,5 м: вы сказали «кг», в прайсе «м» - пересчитайте количество в м.',
@@ -347,18 +353,32 @@ describe('booking', () => {
     expect(doubts({used: {...sacks, include: false}})).toEqual([]);
   });
 
-  it('asks of a work that stands in a room twice alike', () => {
+  it.each(['items', 'writeoffs'] as const)('asks of %s that stand in a room twice alike', lines => {
     const {db, site, edited} = dictated();
-    const [work] = edited({}).items;
-    const doubts = (note: string, ...more: Partial<typeof work>[]) => {
-      const items = [work!, ...more.map((other, i) => ({...work!, key: 9 + i, ...other}))];
-      const draft = {...edited({}), note, items};
-      return lineDoubts(draft, pricedWorks(db, site), listMaterials(db)).length;
+    const start = edited({});
+    const [line] = start[lines];
+    const doubts = (note: string, ...more: Partial<VoiceLine>[]) => {
+      const all = [line, ...more.map((other, i) => ({...line, key: 9 + i, ...other}))];
+      return lineDoubts(db, site, {...start, note, [lines]: all}).length;
     };
     expect(doubts('')).toBe(0);
     expect(doubts('', {})).toBe(1);
     expect(doubts('', {room: 'Кухня'})).toBe(1);
     expect(doubts('Ванная', {room: 'Кухня'}, {qty: '7'}, {include: false})).toBe(0);
+  });
+
+  it('asks nothing of two works that take as much of a material by its norm', () => {
+    const {db, deps, house, socket, breaker, cable, dictate} = openToldDays();
+    for (const {work_type_id} of objectWorksByIds(db, [socket, breaker])) {
+      upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 2}, deps);
+    }
+    const doubts = (each: number) => {
+      const works: Told = [[socket, 5], [breaker, 5]]; // prettier-ignore
+      const used: Told = [[cable, each], [cable, each]]; // prettier-ignore
+      return lineDoubts(db, house, dictate(`${TODAY}T17:00:00.000Z`, works, used)().start);
+    };
+    expect(doubts(10)).toEqual([]);
+    expect(doubts(30)).toEqual([expect.stringMatching(/^«Кабель»: 30 м стоит здесь дважды/)]);
   });
 
   it('asks for nothing of the customer on a crew’s object, where it could not be entered', () => {

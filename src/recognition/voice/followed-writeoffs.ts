@@ -231,13 +231,17 @@ export function withWriteoff(
   return changedLine(lines, key, {...changed, ...typed}).filter(line => !isDoubled(line));
 }
 
-/** Names what was said or typed and may count sacks. */
-export function toldInPacks(db: Database, draft: VoiceConfirmDraft): WriteoffIssue[] {
+/** What is written off in a quantity that he has said or typed. */
+export function toldMaterial(db: Database, draft: VoiceConfirmDraft): VoiceWriteoffLine[] {
   const norms = normMaterials(db, workOf(draft.items));
-  const told = writtenOff(draft).flatMap(line => {
-    const isTold = line.material_id && !normBehind(line, draft.writeoffs, norms);
-    return isTold ? {material_id: line.material_id!, qty: qtyOf(line)} : [];
-  });
+  return writtenOff(draft).filter(line => !normBehind(line, draft.writeoffs, norms));
+}
+
+/** Names what may count sacks. */
+export function toldInPacks(db: Database, draft: VoiceConfirmDraft): WriteoffIssue[] {
+  const told = toldMaterial(db, draft).flatMap(({material_id, ...line}) =>
+    material_id ? {material_id, qty: qtyOf(line)} : [],
+  );
   return packDoubts(db, told);
 }
 
