@@ -652,6 +652,11 @@ test('a work goes to its right object with its told price, and with the material
     ['Гараж', 2200_00, 5],
     ['Дом', 3500_00, null],
   ]);
+  // Nothing is left to do with it, «Готово» or not.
+  await page.goBack();
+  const waiting = () =>
+    app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE deleted_at IS NULL').length;
+  await expect.poll(() => page.evaluate(waiting)).toBe(0);
 });
 
 test('a day that was dictated on the wrong object is booked on the right one', async ({

@@ -33,7 +33,8 @@ import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {bringByCustomer, previewWriteoffs, usedMaterial, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import {CorrectionCard} from './CorrectionCard';
-import type {Dictation} from './dictation';
+import {openCorrections} from './corrections';
+import type {Dictation, ToldLine} from './dictation';
 import {openDictation, pricedWorks, waitingBefore} from './dictation';
 import type {VoiceConfirmDraft, VoiceWriteoffLine} from './draft';
 import {hasRest, included, isIdle, leadsToRecord, liveId} from './draft';
@@ -268,13 +269,12 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
 function EarlierTelling({dictation, draft}: {dictation: Dictation; draft: VoiceConfirmDraft}) {
   const db = useWorkspaceDb();
   const {paid = [], bought = []} = dictation.result;
-  const isCorrecting =
-    [...draft.items, ...draft.writeoffs].some(line => line.corrects) ||
-    [...paid, ...bought].some(one => one.was_sum);
-  const [earlier] = useDbQuery(
-    () => (isCorrecting ? (waitingBefore(db, dictation.job)[0] ?? null) : null),
-    [db, dictation, isCorrecting],
-  );
+  const [earlier] = useDbQuery(() => {
+    const isCorrecting =
+      openCorrections<ToldLine>(db, [...draft.items, ...draft.writeoffs]).length > 0 ||
+      [...paid, ...bought].some(one => one.was_sum);
+    return isCorrecting ? (waitingBefore(db, dictation.job)[0] ?? null) : null;
+  }, [db, dictation, draft]);
   if (!earlier) return null;
   return (
     <WarnCard>

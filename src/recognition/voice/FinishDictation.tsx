@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {useEffect} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {rehearse} from '#/db/immediately';
@@ -6,6 +7,7 @@ import {formatRub, inQuotes, isFarOff, parseRubles} from '#/domain';
 import {discardJob} from '#/ledger/jobs/jobs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {WriteoffIssue, WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {onBackground} from '#/platform/app-state';
 import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -25,7 +27,7 @@ import {correctedSince} from '#/widgets/prices/old-price';
 import {useOldPriceQuestion} from '#/widgets/prices/useOldPriceQuestion';
 import type {previewWriteoffs} from './booking';
 import {postDictation, saidWork, lineDoubts} from './booking';
-import {openCorrections} from './corrections';
+import {closeCorrected, openCorrections} from './corrections';
 import type {Dictation} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine} from './draft';
 import {hasUnbooked, hasWork, included, mainButton, spokenText, unheededPrices} from './draft';
@@ -82,6 +84,18 @@ export function FinishDictation({
     () => openCorrections(db, [...draft.items, ...draft.writeoffs]).length,
     [db, dictation, draft, deleting],
   );
+
+  const {id} = dictation.job;
+  useEffect(() => {
+    const close = () => {
+      if (attempt(() => closeCorrected(db, id, seedDeps))) refreshQueueCounts();
+    };
+    const stopListening = onBackground(close);
+    return () => {
+      stopListening();
+      close();
+    };
+  }, [db, id, refreshQueueCounts]);
 
   const askToBook = useWorkQuestion();
   const book = (tx: Database, said: VoiceConfirmDraft, taken?: readonly WriteoffLine[]) =>

@@ -5,7 +5,7 @@ import type {Quantity} from '#/domain';
 import {groupBy, kopecksToInput, mapById, roomKey, roundQty, totalQty} from '#/domain';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {confirmJob, jobFiles} from '#/ledger/jobs/jobs';
+import {confirmJob, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import {beyondStock} from '#/ledger/output/corrected-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
@@ -38,7 +38,15 @@ import type {Dictation, PricedWork, ToldLine} from './dictation';
 import {openCorrections} from './corrections';
 import {cardOf, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {agreedPrices, hasWork, included, liveId, switchedOff, writtenOff} from './draft';
+import {
+  agreedPrices,
+  hasWork,
+  included,
+  isDoneElsewhere,
+  liveId,
+  switchedOff,
+  writtenOff,
+} from './draft';
 import {toldMaterial, withWorks, workOf} from './followed-writeoffs';
 import {shareMaterial} from './shared-material';
 
@@ -254,6 +262,8 @@ export function postDictation(
   spent?: readonly WriteoffLine[],
 ): readonly string[] {
   const {job, object} = dictation;
+  // Corrections that stand have closed it by themselves.
+  if (isDoneElsewhere(draft) && !liveJob(db, job.id)) return [];
   const rest = restOf(db, dictation, draft);
   const book = (tx: Database) => {
     const materials = listMaterials(tx);

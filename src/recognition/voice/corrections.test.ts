@@ -28,6 +28,7 @@ import {uuid} from '../../../tests/server/team-replies';
 import {postDictation} from './booking';
 import type {ToldBefore} from './corrections';
 import {
+  closeCorrected,
   correctDraft,
   formToCorrect,
   goesOn,
@@ -103,6 +104,38 @@ test('a correction told with new work leads to its record, and waits until that 
   expect([openCorrections(db, begun.items), isDoneElsewhere(begun)]).toEqual([[], true]);
   postDictation(db, rest, begun, null, deps);
   expect(getJob(db, rest.job.id)?.deleted_at).not.toBeNull();
+});
+
+test.each<
+  [string, more: {works?: Told; used?: Told; told?: object}, isCorrected: boolean, isOver: boolean]
+>([
+  ['all stands corrected', {}, true, true],
+  ['nothing is corrected yet', {}, false, false],
+  ['new work was told, too', {works: [['new', 3]]}, true, false],
+  ['material was told, too', {used: [['new', 3]]}, true, false],
+  ['a payment was told, too', {told: {paid: [{words: 'дал аванс', sum: 5000_00}]}}, true, false],
+])('a telling that is left without a word is over if %s', (_, more, isCorrected, isOver) => {
+  const {db, deps, socket, breaker, tape, dictate, book} = openToldDays();
+  book(dictate('2026-03-09T17:00:00.000Z', [[socket, 30]], [])());
+  const {works = [], used = [], told} = more;
+  const day = dictate(
+    '2026-03-10T17:00:00.000Z',
+    [
+      [socket, 36, {is_correction: true, was_qty: 30}],
+      ...works.map(([, qty]): Told[0] => [breaker, qty]),
+    ],
+    used.map(([, qty]) => [tape, qty]),
+    told,
+  )();
+  const {id} = day.job;
+  if (isCorrected) {
+    const items = changedLine(day.start.items, 0, {isRecorded: true});
+    storeDraft(db, id, {...day.start, items}, deps);
+  }
+  closeCorrected(db, id, deps);
+  expect(getJob(db, id)!.deleted_at !== null).toBe(isOver);
+  // «Готово» may be pressed all the same, on the way back to the app.
+  if (isOver) expect(book(openDictation(db, id)!)).toEqual([]);
 });
 
 test('the old figure says which record is corrected, whatever room the new work is in', () => {

@@ -4,6 +4,7 @@ import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty, totalQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
+import {discardJob} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, splitOutput} from '#/ledger/output/output-edits';
 import type {OutputMaterial} from '#/ledger/output/outputs';
@@ -21,7 +22,7 @@ import {
   toldSoFar,
 } from './dictation';
 import type {RightPlace} from './draft';
-import {changedLine, included, isWholeRecord} from './draft';
+import {changedLine, included, isDoneElsewhere, isWholeRecord} from './draft';
 import {withWorks, withWriteoff} from './followed-writeoffs';
 import {allSites, siteMeant, sitesCalled} from './other-object';
 import {shareMaterial} from './shared-material';
@@ -301,6 +302,19 @@ export const openCorrections = <Line extends ToldLine>(
   db: Database,
   lines: readonly Line[],
 ): Line[] => lines.filter(line => line.corrects && !isCorrected(db, line));
+
+/** What only corrected records that stand by now is done, also for who leaves it without a word. */
+export function closeCorrected(db: Database, jobId: string, deps: ServiceDeps): void {
+  const told = openDictation(db, jobId);
+  if (!told) return;
+  const {items, writeoffs} = told.start;
+  const {paid = [], bought = []} = told.result;
+  const isDone =
+    isDoneElsewhere(told.start) &&
+    paid.length + bought.length === 0 &&
+    openCorrections<ToldLine>(db, [...items, ...writeoffs]).length === 0;
+  if (isDone) discardJob(db, jobId, deps);
+}
 
 /** The telling that isn't booked yet is told anew. */
 export function correctDraft(
