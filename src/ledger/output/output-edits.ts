@@ -14,6 +14,7 @@ import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews
 import {takeLaborAlong} from '#/ledger/crews/labor';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
+import {momentOf, placeInOrder} from '#/ledger/past/records';
 import {
   ensureObjectWork,
   listObjectPrice,
@@ -257,10 +258,12 @@ export function splitOutput(
   });
 }
 
-/** What the output hadn't taken before stands where the output does. */
+/** What the output hadn't taken before stands where the output does, be it a part of a split one. */
 function historyIn(output: Output, written: readonly Writeoff[], materialId: string): History {
-  const old = written.find(({material_id}) => material_id === materialId) ?? written[0];
-  return old ? historyOf(old, materialId) : {entered_at: output.created_at};
+  const isBeside = (line: Writeoff) => momentOf(placeInOrder(line)) === output.created_at;
+  const old = written.find(({material_id}) => material_id === materialId) ?? written.find(isBeside);
+  if (old) return historyOf(old, materialId);
+  return {entered_at: output.created_at, elsewhere: written[0]?.elsewhere};
 }
 
 /**
