@@ -173,6 +173,27 @@ test('the customer’s material that was ticked off is asked for until it is ent
   expect(said()).toBeUndefined();
 });
 
+test('what a crew holds on the object isn’t what the owner has used in place of another material', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [site, laminate] = [object(), material({name: 'Ламинат Кроностар'})];
+  const handed = material({name: 'Ламинат Эггер'});
+  buy(handed, 10, 840_00, site);
+  const said = () => {
+    const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+    const [issue] = issuesOnObject(db, site, cards, [{material_id: laminate, qty: 4}]);
+    return issue!.text.replaceAll('\u00a0', ' ');
+  };
+  const give = (qty: number) => {
+    const given = {id: deps.newId(), ref_id: deps.newId(), member_id: 'ivan', part: 'own'} as const;
+    const where = {material_id: handed, object_id: site, source: 'handover'} as const;
+    addGiven(db, {...given, ...where, qty}, deps.now());
+  };
+  give(7);
+  expect(said()).toMatch(/На объекте лежит «Ламинат Эггер», 3 м/);
+  give(3);
+  expect(said()).not.toMatch(/спишите его/);
+});
+
 const TO_ENTER =
   /не было прихода|оприходуйте|не внесён чек|[Вв]несите (приход|закупку|чек)|Заведите приход/;
 const PERHAPS_THERE = /на другом вашем устройстве|на другом устройстве/;

@@ -4,10 +4,10 @@ import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialStock, objects, purchases, writeoffs} from '#/db/schema/ledger';
 import type {Quantity, WriteoffAllocation} from '#/domain';
-import {alikeMaterials, qtyWithUnit, similarMaterials, unitsAgree} from '#/domain';
+import {alikeMaterials, qtyWithUnit, roundQty, similarMaterials, unitsAgree} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
-import {givenSummary} from '#/ledger/crews/reserve';
+import {givenSummary, reserveOf} from '#/ledger/crews/reserve';
 import {orElse} from './elsewhere';
 import type {Material} from './materials';
 import {OWN_QTY} from './materials';
@@ -60,7 +60,7 @@ interface Meant {
   isUnused?: boolean;
 }
 
-/** What else lies at the place and may be meant by the material. */
+/** What else lies at the place, where no crew holds it, and may be meant by the material. */
 export function lyingFor(
   db: Database,
   place: PlaceId,
@@ -89,7 +89,12 @@ export function lyingFor(
     )
     .all()
     .filter(card => unitsAgree(card.unit, unit));
-  return (isVery ? similarMaterials : alikeMaterials)(name, lying);
+  return (isVery ? similarMaterials : alikeMaterials)(name, lying).flatMap(card => {
+    const {own, customer} = reserveOf(db, place, card.id);
+    const held = whose ? {own, customer}[whose] : own + customer;
+    const free = roundQty(card.qty - held);
+    return free > 0 ? {...card, qty: free} : [];
+  });
 }
 
 /**
