@@ -1,4 +1,4 @@
-import {and, eq, inArray, isNull, ne, or} from 'drizzle-orm';
+import {and, eq, inArray, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, writeoffs} from '#/db/schema/ledger';
@@ -92,7 +92,8 @@ export function leftOutMaterial(
   );
   const takenOver = () => {
     const isOpen = inArray(status, ['pending', 'approved', 'applied']);
-    const purchases = viewsWhere(db, and(isTheirs, eq(kind, 'purchase'), isOpen));
+    const isCustomers = sql`iif(json_valid(${sent.view}), ${sent.view} ->> 'customer', 0)`;
+    const purchases = viewsWhere(db, and(isTheirs, eq(kind, 'purchase'), isOpen, isCustomers));
     return purchases
       .filter(receivedWithoutStock)
       .flatMap(purchase => materialLines(purchase).map(line => ({name: line.name ?? ''})));
