@@ -66,7 +66,10 @@ export function leftOutMaterial(
   const isTheirs = and(isOneOf(sent.member_id, crews), eq(sent.object_id, object_id));
   const mayHold = or(eq(sent.date, date), eq(kind, 'writeoff'));
   const counts = or(eq(status, 'pending'), and(mayHold, inArray(status, ['approved', 'applied'])));
-  const isOther = and(ne(request_id, id), ne(kind, 'purchase'));
+  // Of a month's work that waits together, each record is compared with all others.
+  const namesSome = sql`iif(json_valid(${sent.view}), json_array_length(${sent.view}, '$.materials'), 0)`;
+  const hasUsed = or(eq(kind, 'writeoff'), namesSome);
+  const isOther = and(ne(request_id, id), ne(kind, 'purchase'), hasUsed);
   const records = [request, ...viewsWhere(db, and(isTheirs, isOther, counts))];
   const used = records.flatMap(record =>
     materialLines(record).map(line => ({...line, name: line.name ?? '', record})),
