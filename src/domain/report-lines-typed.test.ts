@@ -66,6 +66,18 @@ describe('carryAdjustments', () => {
       [0, 0],
     ],
     [
+      'a part was left out, and what it was used at costs the same by now',
+      [sockets(5, {qty_billed: 0}), sockets(10, {price_fact: 40000, qty_billed: 4})],
+      [sockets(15)],
+      [4],
+    ],
+    [
+      'a part was left out, and its cost is corrected for some',
+      [sockets(10, {qty_billed: 8})],
+      [sockets(5), sockets(5, {price_fact: 40000})],
+      [5, 3],
+    ],
+    [
       'a new room comes beside one that is billed',
       [sockets(4, {zone: 'Кухня', qty_billed: 0}), sockets(6, {zone: 'Зал'})],
       [4, 6, 8].map((qty, i) => sockets(qty, {zone: ['Кухня', 'Зал', 'Холл'][i]})),
@@ -96,6 +108,12 @@ describe('carryAdjustments', () => {
     const before = [sockets(recorded, {qty_billed: typed, is_adjusted: true})];
     const met = withCorrectedRecord(before, [sockets(corrected)], [sockets(now)]);
     expect(carryAdjustments([sockets(now)], met)).toMatchObject([billedAs(billed, 35000)]);
+  });
+
+  it('takes no correction of the cost for one of the quantity', () => {
+    const before = [sockets(10, {qty_billed: 8})];
+    const recorded = [sockets(5), sockets(5, {price_fact: 40000})];
+    expect(withCorrectedRecord(before, recorded, recorded)).toEqual(before);
   });
 
   it('keeps a price typed at the fact price, which holds the markup off', () => {

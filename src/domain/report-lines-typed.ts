@@ -85,6 +85,9 @@ function priceForAll([first, ...others]: readonly ReportLine[]): Money | null {
   return others.every(own => typedOn(own).price === price) ? price : null;
 }
 
+const sumOf = (lines: readonly ReportLine[], qty: 'qty_fact' | 'qty_billed'): Quantity =>
+  roundQty(lines.reduce((sum, line) => sum + line[qty], 0));
+
 /** What the typed quantity comes to once the books have another one. */
 function typedQtyNow({qty_fact, qty_billed}: ReportLine, now: Quantity): Quantity {
   // The record was corrected to what the user had known already.
@@ -105,11 +108,16 @@ export function withCorrectedRecord(
   const recordedIn = (lines: readonly ReportLine[]) =>
     new Map([...pairLines(lines, stored)].map(([line, own]) => [own, line.qty_fact]));
   const [then, today] = [recordedIn(corrected), recordedIn(now)];
+  const recordedOf = (lines: readonly ReportLine[], own: ReportLine) =>
+    sumOf(
+      lines.filter(line => subjectKey(line) === subjectKey(own)),
+      'qty_fact',
+    );
   return stored.map(own => {
     const qty = then.get(own);
     // Work that was deleted and entered again is no correction, and what was taken off may only have moved.
     const isOpen = qty === undefined || today.get(own) === own.qty_fact || own.qty_billed === 0;
-    if (isOpen) return own;
+    if (isOpen || recordedOf(corrected, own) === recordedOf(stored, own)) return own;
     return {...own, qty_fact: qty, qty_billed: typedQtyNow(own, qty)};
   });
 }
@@ -128,11 +136,12 @@ export function carryAdjustments<Line extends ReportLine>(
     subjectKey,
   );
   const now = groupBy(fresh, subjectKey);
-  /** How much of what was taken off stands in other lines by now. */
+  /** How much of what was left out stands in other lines by now. */
   const movedOff = new Map(
-    known
-      .filter(line => line.qty_billed === 0)
-      .map(line => [line, Math.max(0, line.qty_fact - (paired.get(line)?.qty_fact ?? 0))]),
+    known.map(line => {
+      const still = Math.max(line.qty_billed, paired.get(line)?.qty_fact ?? 0);
+      return [line, Math.max(0, line.qty_fact - still)];
+    }),
   );
 
   /** Beside work at an earlier price: a list price is the user's own decision, too. */
@@ -142,7 +151,7 @@ export function carryAdjustments<Line extends ReportLine>(
     return line.kind === 'work' && isNew(line) && !now.get(subjectKey(line))!.every(isNew);
   }
 
-  /** The part of what is new in the line that had been taken off where it stood before. */
+  /** The part of what is new in the line that had been left out where it stood before. */
   function takenOff(line: Line, own: Line | undefined): Quantity {
     const added = line.qty_fact - (own?.qty_fact ?? 0);
     let off = 0;
@@ -189,9 +198,6 @@ export interface DroppedEdit extends Pick<ReportLine, 'name' | 'unit'> {
   now?: Quantity;
 }
 
-const billedQty = (lines: readonly ReportLine[]) =>
-  roundQty(lines.reduce((sum, line) => sum + line.qty_billed, 0));
-
 export function droppedEdits(
   previous: readonly ReportLine[],
   carried: readonly ReportLine[],
@@ -205,7 +211,7 @@ export function droppedEdits(
   function backInBill(subject: string): Quantity {
     const lines = now.get(subject)!.filter(line => !pairs.get(line)?.qty_billed);
     const gone = before.get(subject)!.filter(line => !became.has(line));
-    return roundQty(billedQty(lines) - billedQty(gone));
+    return roundQty(sumOf(lines, 'qty_billed') - sumOf(gone, 'qty_billed'));
   }
 
   function droppedQty(line: ReportLine, typed: Quantity): Pick<DroppedEdit, 'qty' | 'now'> | null {
@@ -216,7 +222,9 @@ export function droppedEdits(
       return back > 0 ? {qty: 0, now: back} : null;
     }
     const own = became.get(line);
-    if (own?.qty_billed === typed) return null;
+    const isBilledAsBefore =
+      sumOf(lines, 'qty_billed') === sumOf(before.get(subject)!, 'qty_billed');
+    if (own?.qty_billed === typed || isBilledAsBefore) return null;
     if (own && typedOn(own).qty !== null) return {qty: typed, now: own.qty_billed};
     return lines.some(other => typedOn(other).qty === typed) ? null : {qty: typed};
   }

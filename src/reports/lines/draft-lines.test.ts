@@ -2,6 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {writeoffs} from '#/db/schema/ledger';
 import type {ReportLine} from '#/domain';
 import {extraLine, factLines, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
@@ -14,7 +15,7 @@ import {
   setReportSplitZones,
 } from '#/reports/records/records';
 import {acceptReport, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
-import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
+import {expectRefused, livePurchases, TOO_MUCH} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
 import {getReportModel} from './period-model';
@@ -306,6 +307,36 @@ describe('changes made by hand', () => {
     use(pipe, 2);
     const now = [{qty_billed: 0}, {qty_billed: 2}];
     expect(draft(id)).toMatchObject({includeMaterials: true, lines: now});
+  });
+
+  it('leave as much material out when the price of a receipt is corrected', () => {
+    const {db, deps, material, buy, use, newReport, draft} = open();
+    const cable = material({name: 'Кабель'});
+    buy(cable, 5, 100_00);
+    use(cable, 5);
+    deps.at('2026-04-05T10:00:00.000Z');
+    buy(cable, 5, 100_00);
+    use(cable, 5);
+    const id = newReport();
+    const lines = draft(id).lines.map(line => markAdjusted({...line, qty_billed: 8}));
+    saveDraft(db, id, {period: MARCH, lines}, deps);
+    const correctTo = (price: number) => {
+      const items = [{material_id: cable, qty: 5, price}];
+      updatePurchase(db, livePurchases(db)[0]!.id, {doc_date: '2026-03-10', items}, deps);
+    };
+
+    deps.at('2026-04-06T09:00:00.000Z');
+    correctTo(120_00);
+    const now = draft(id);
+    expect(now.lines.map(short)).toEqual([
+      ['Кабель', 5, 100_00, 5, 100_00],
+      ['Кабель', 5, 120_00, 3, 120_00],
+    ]);
+    expect(now.dropped).toEqual([]);
+
+    saveDraft(db, id, {period: MARCH, lines: now.lines}, deps);
+    correctTo(100_00);
+    expect(draft(id)).toMatchObject({lines: [{qty_fact: 10, qty_billed: 8}], dropped: []});
   });
 
   it('that had nothing but material keep it out, whatever is used later', () => {
