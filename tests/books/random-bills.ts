@@ -12,25 +12,31 @@ import type {Dice} from './random-bookkeeping';
 
 const PERIOD = {from: '2026-02-01', to: '2026-03-02'};
 
+interface Look {
+  /** How much of what is recorded isn't billed. */
+  left: Quantity;
+  recorded: Quantity;
+}
+
 /** What was typed alike on all lines of a work or a material. */
 interface Typed {
   price: Money | null;
-  /** How much was left out of the bill when it was stored; what is done beyond that is billed. */
-  out: Quantity;
-  /** The same and the record at the last look: only where less is recorded after all, less is left out. */
-  last: {left: Quantity; recorded: Quantity};
+  /** When the bill was stored; what is done beyond that is billed. */
+  stored: Look;
+  /** Only where less is recorded after all, less is left out. */
+  last: Look;
   /** Work at a list price that is new since starts at that. */
   known: Money[];
 }
 
-/** How much of the recorded work or material isn't billed. */
-const leftOut = (lines: readonly ReportLine[]): Quantity =>
-  roundQty(lines.reduce((sum, line) => sum + line.qty_fact - line.qty_billed, 0));
-
-const lookAt = (lines: readonly ReportLine[]): Typed['last'] => ({
-  left: leftOut(lines),
+const lookAt = (lines: readonly ReportLine[]): Look => ({
+  left: roundQty(lines.reduce((sum, line) => sum + line.qty_fact - line.qty_billed, 0)),
   recorded: roundQty(lines.reduce((sum, line) => sum + line.qty_fact, 0)),
 });
+
+/** How much is still left out if all that went from the record since had been. */
+const leastLeft = ({left, recorded}: Look, now: Quantity): Quantity =>
+  roundQty(left - Math.max(0, recorded - now));
 
 const subjectOf = ({stock = false, source_id}: ReportLine) => `${stock} ${source_id}`;
 
@@ -68,8 +74,8 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     const known = own.map(line => line.price_fact);
     ofReport.set(subject, {
       price: price ?? before?.price ?? null,
-      out: 0,
-      last: {left: 0, recorded: 0},
+      stored: lookAt([]),
+      last: lookAt([]),
       known,
     });
     // What is typed for work that is not there goes with the next saving.
@@ -77,7 +83,7 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     for (const [key, one] of ofReport) {
       const there = stored.get(key);
       if (!there) ofReport.delete(key);
-      else Object.assign(one, {out: leftOut(there), last: lookAt(there)});
+      else one.stored = one.last = lookAt(there);
     }
   }
 
@@ -87,14 +93,15 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
       if (!head) continue;
       const {lines} = draftOf(head.object_id, id);
       for (const [subject, one] of ofReport) {
-        const {price, out, known, last} = one;
+        const {price, stored, known, last} = one;
         const own = lines.filter(line => subjectOf(line) === subject);
         const {left, recorded} = (one.last = lookAt(own));
-        expect(left).toBeLessThanOrEqual(out);
+        expect(left).toBeLessThanOrEqual(stored.left);
         // Work can move to a room where it was not left out.
         if (own[0]?.kind === 'material') {
-          const less = Math.max(0, last.recorded - recorded);
-          expect(left).toBeGreaterThanOrEqual(roundQty(last.left - less));
+          // New material counted as left out while it stood in one line with what was deleted.
+          const least = Math.min(leastLeft(last, recorded), leastLeft(stored, recorded));
+          expect(left).toBeGreaterThanOrEqual(least);
         }
         for (const line of own) {
           const holds = line.kind === 'material' || known.includes(line.price_fact);
