@@ -101,6 +101,36 @@ it.each([
   expect(objectBalances(db).get(site)?.debt).toBe(left);
 });
 
+it.each([
+  ['the work became cheaper and took more material', 500_00, 30, 2_500_00, 2_500_00],
+  ['the work became dearer and took less material', 900_00, 4, 2_000_00, 2_000_00],
+  ['both became more', 900_00, 14, 2_500_00, 2_500_00],
+  ['it comes to less: the old version holds until then', 500_00, 14, 1_900_00, 1_700_00],
+])('is due as the new version will say when %s', (_, price, cable, due, anew) => {
+  const {db, deps, site, material, buy, priced, work} = openReportBooks();
+  const material_id = material();
+  buy(material_id, 100, 50_00);
+  const socket = priced('Розетка', 700_00);
+  const output = work(socket, 2, '2026-04-01', {writeoffs: [{material_id, qty: 10}]});
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {period_from: from, period_to: to} = getReportHead(db, id)!;
+  const send = () => {
+    const lines = startLines(db, site, {from, to});
+    sendReport(db, id, {period: {from, to}, lines, format: 'pdf'}, deps);
+  };
+  const dueNow = () => neverBilled(db, site, '2026-04-05').due;
+  send();
+  expect(dueNow()).toBe(1_900_00);
+
+  deps.at('2026-04-05T12:00:00.000Z');
+  const items = [{object_work_id: socket, qty: 2, price}];
+  const writeoffs = [{material_id, qty: cable}];
+  updateOutput(db, output, {object_id: site, work_date: '2026-04-01', items, writeoffs}, deps);
+  expect(dueNow()).toBe(due);
+  send();
+  expect(dueNow()).toBe(anew);
+});
+
 /** A bill for a room of 35 m² and a hall of 20 m² at 450 ₽, sent with these changes. */
 function openRooms(change: (lines: ReportLine[]) => ReportLine[]) {
   const {db, deps, site, priced, work} = openReportBooks();

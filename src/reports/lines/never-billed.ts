@@ -6,6 +6,7 @@ import type {Money, Period, ReportLine} from '#/domain';
 import {
   dayFrom,
   isWithin,
+  kopecks,
   reportTotals,
   sentTotal,
   sumKopecks,
@@ -52,8 +53,10 @@ export interface NeverBilled {
 
 const LAST_DAY = '9999-12-31';
 
-const materialIn = (lines: readonly ReportLine[]): Money =>
-  reportTotals(lines.filter(line => line.kind === 'material')).billed;
+const billedIn = (lines: readonly ReportLine[], kind: ReportLine['kind']): Money =>
+  reportTotals(lines.filter(line => line.kind === kind)).billed;
+
+const materialIn = (lines: readonly ReportLine[]): Money => billedIn(lines, 'material');
 
 const recordedWork = (lines: readonly ReportLine[]): Money =>
   reportTotals(lines.filter(line => line.kind === 'work')).fact;
@@ -66,6 +69,13 @@ const billedWork = (lines: readonly ReportLine[]): Money =>
 function hiddenWork(now: readonly ReportLine[], stored: readonly ReportLine[]): Money {
   const late = Math.max(0, recordedWork(now) - recordedWork(stored));
   return Math.max(0, billedWork(now) - billedWork(stored) - late);
+}
+
+/** What a new version would charge less for the work and more for the material, or the other way round. */
+function setOff(now: readonly ReportLine[], stored: readonly ReportLine[]): Money {
+  const work = billedIn(now, 'work') - billedIn(stored, 'work');
+  const material = materialIn(now) - materialIn(stored);
+  return work * material < 0 ? Math.min(Math.abs(work), Math.abs(material)) : 0;
 }
 
 /** From a day that no report has up to the next sent one. */
@@ -139,18 +149,20 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     const isUnbilled = work + material > 0 || parts.some(({report}) => report?.id === id);
     const report = {id, from, to};
     const takenOut = perhaps > 0 ? [report] : [];
-    return {work, perhaps, material, versions: isUnbilled ? [report] : [], takenOut};
+    const versions = isUnbilled ? [report] : [];
+    return {work, perhaps, material, setOff: isOpen ? setOff(now, stored) : 0, versions, takenOut};
   });
   const work = sumKopecks([unbilled, ...inSent.map(report => report.work)]);
   const material = sumKopecks([
     materialIn([...open.flatMap(({lines}) => lines), ...linesAhead]),
     ...inSent.map(report => report.material),
   ]);
+  const whole = wholeDue({sent: sentTotal(billedParts), work, material, received});
   return {
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),
     material,
-    due: wholeDue({sent: sentTotal(billedParts), work, material, received}),
+    due: kopecks(whole - sumKopecks(inSent.map(report => report.setOff))),
     received,
     versions: inSent.flatMap(report => report.versions),
     takenOut: inSent.flatMap(report => report.takenOut),
