@@ -311,7 +311,7 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
       await typePrice();
       await field(owner, 'Количество').fill('9');
       await goBack();
-      await answer(owner, 'То, что вы ввели, пропадёт.', 'Уйти');
+      await answer(owner, 'То, что вы ввели или изменили, пропадёт.', 'Уйти');
       await button(owner, 'Открыть запись').click();
     }
     await typePrice();

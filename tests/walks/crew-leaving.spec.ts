@@ -58,7 +58,7 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
     await button(owner, 'Сохранить доступ').click();
     await answer(owner, /без отчёта: 540\s₽/, 'Отмена');
     await button(owner, 'Назад').click();
-    await answer(owner, 'То, что вы ввели, пропадёт.', 'Остаться');
+    await answer(owner, 'То, что вы ввели или изменили, пропадёт.', 'Остаться');
     await button(owner, 'Отозвать доступ').click();
     await answer(owner, /без отчёта: 540\s₽/, 'Отозвать');
     await expect(crewRow(owner, 'Электрики \\(доступ отозван\\)')).toBeVisible();

@@ -158,7 +158,7 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await worker.getByRole('radio', {name: 'Кабель'}).click();
     await expect(worker.getByRole('radio', {name: /^Дом/})).toBeChecked();
     await button(worker, 'Назад').click();
-    await answer(worker, 'То, что вы ввели, пропадёт.', 'Уйти');
+    await answer(worker, 'То, что вы ввели или изменили, пропадёт.', 'Уйти');
   });
 
   await test.step('the rest is taken back', async () => {

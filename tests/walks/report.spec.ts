@@ -70,7 +70,7 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await page.getByLabel('Наименование').fill('Выезд');
   await price(page).last().fill('500');
   await page.evaluate(() => history.back());
-  await answer(page, 'То, что вы ввели, пропадёт.', 'Остаться');
+  await answer(page, 'То, что вы ввели или изменили, пропадёт.', 'Остаться');
   await button(page, 'Отправить PDF').click();
   await answer(page, '«Выезд» ещё не в отчёте: добавьте эту строку или закройте её');
   await button(page, 'Добавить в отчёт').click();

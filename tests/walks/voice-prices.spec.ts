@@ -129,7 +129,7 @@ test('prices dictated without a network are sent again from where they were said
   await speak(page, 'Надиктовать работы', 'Закончить');
   await answer(page, 'Нет связи с сервером');
   await button(page, 'Назад').click();
-  await answer(page, 'То, что вы ввели, пропадёт.', 'Остаться');
+  await answer(page, 'То, что вы ввели или изменили, пропадёт.', 'Остаться');
   await context.setOffline(false);
   standIn.model.script('voice_prices', heard(['Розетка', 600, 'шт', socket]));
   await button(page, 'Отправить запись ещё раз').click();

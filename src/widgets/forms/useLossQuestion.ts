@@ -9,7 +9,7 @@ interface Loss {
 
 const UNSAVED: Loss = {
   title: 'Уйти без сохранения?',
-  text: 'То, что вы ввели, пропадёт.',
+  text: 'То, что вы ввели или изменили, пропадёт.',
 };
 
 /** Asks before a screen is left that holds what is stored nowhere else. */
