@@ -60,10 +60,11 @@ export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     const subject = subjectOf(dice.pick(lines));
     const own = lines.filter(line => subjectOf(line) === subject);
     const price = dice.chance(0.5) ? dice.upTo(20_000) : null;
+    const part = dice.pick([0, 0.5]);
     const changed = lines.map(line => {
       if (!own.includes(line)) return line;
       return price === null
-        ? markAdjusted({...line, qty_billed: 0})
+        ? markAdjusted({...line, qty_billed: roundQty(line.qty_fact * part)})
         : overrideLinePrice(line, price);
     });
     saveDraft(db, id, {period: PERIOD, lines: linesToStore(changed, includeMaterials)}, deps);
