@@ -292,22 +292,28 @@ test('an object that was finished is asked about before it is taken up again', (
   ]);
 });
 
-test('work of yesterday that was on another object leads there, though today’s is told with it', () => {
-  const books = openToldDays();
-  const {db, garage, socket, garageSocket, breaker, dictate, book} = books;
-  book(dictate('2026-03-11T17:00:00.000Z', [[garageSocket, 36]], [], {}, garage)());
-  book(dictate('2026-03-12T17:00:00.000Z', [[socket, 22]], [])());
-  const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
-  const [today, correction, ...others] = days(
+test.each([
+  ['no room', {}, null],
+  ['the room of the telling, where today’s names its own', {room: 'Кухня'}, 'Кухня'],
+])(
+  'work of yesterday that was on another object leads there, told with today’s, to %s',
+  (_, own, room) => {
+    const books = openToldDays();
+    const {db, garage, socket, garageSocket, breaker, dictate, book} = books;
+    book(dictate('2026-03-11T17:00:00.000Z', [[garageSocket, 36]], [], {}, garage)());
+    book(dictate('2026-03-12T17:00:00.000Z', [[socket, 22]], [])());
+    const wrong = {is_correction: true, was_qty: null, site: GARAGE, work_date: THURSDAY};
+    const [today, correction, ...others] = days(
     books,
-    dictate(NOW, [[socket, 0, wrong], [breaker, 22]], [], {room: 'Кухня'})(),
+    dictate(NOW, [[socket, 0, wrong], [breaker, 22, own]], [], {room: 'Кухня'})(),
   ); // prettier-ignore
-  expect(others).toEqual([]);
-  expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
-  expect(toldBesides(db, today!).map(({objectName}) => objectName)).toEqual(['Поправка']);
-  const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
-  expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22, room: null}});
-});
+    expect(others).toEqual([]);
+    expect(included(today!.start.items)).toMatchObject([{work_match: breaker}]);
+    expect(toldBesides(db, today!).map(({objectName}) => objectName)).toEqual(['Поправка']);
+    const {clear} = toldBefore(db, correction!, correction!.start.items[0]!);
+    expect(clear).toMatchObject({object: 'Дом', qty: 22, is: {object: 'Гараж', qty: 22, room}});
+  },
+);
 
 test.each<[string, correction: object, today: object, told: object]>([
   ['each line', {room: 'Спальня'}, {room: 'Спальня'}, {}],

@@ -168,7 +168,8 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     const mark = isSeveral ? ` (${index + 1}/${parts.length})` : '';
     // The room of today's work says nothing of yesterday's that is corrected, unless another one was wrong.
     const isOfRoom =
-      part.items.every(isCorrection) === told.items.every(isCorrection) ||
+      !part.items.every(isCorrection) ||
+      told.items.every(line => isCorrection(line) || line.room) ||
       part.items.some(({was_room}) => was_room);
     const room = isOfRoom ? told.room : null;
     const whole = {...told, ...money, room};
