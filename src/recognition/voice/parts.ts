@@ -156,6 +156,12 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const isSeveral = parts.length > 1;
   // The day of the first is none of the payment's.
   const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
+  // Whose paint or discount it is, the answer doesn't say.
+  const places = allSites(db).filter(({id}) => parts.some(part => part.object_id === id));
+  const names = places.map(({name}) => name).join(', ');
+  const warnings = told.warnings.map(text =>
+    places.length > 1 ? `${text} (об одном из объектов: ${names})` : text,
+  );
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
@@ -172,7 +178,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       told.items.every(line => isCorrection(line) || line.room) ||
       part.items.some(({was_room}) => was_room);
     const room = isOfRoom ? told.room : null;
-    const whole = {...told, ...money, room};
+    const whole = {...told, ...money, room, warnings};
     const result = {...whole, ...part, items, transcript: told.transcript + mark};
     return {object_id, result, unknown_site: isSeveral ? unknown_site : undefined};
   });
