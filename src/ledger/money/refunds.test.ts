@@ -86,6 +86,21 @@ test('a slip in a payment is told by what the bills ask for, or by the work wher
   expect(owedInstead(db, tenfold)).toBe(18_000_00);
 });
 
+test('so is a digit too many in the sum of one of several bills', () => {
+  const {db, work, report, object} = openOverpaid();
+  const object_id = object();
+  for (const [day, total_billed] of [
+    ['2026-03-10', 28_000_00],
+    ['2026-03-11', 14_000_00],
+  ] as const) {
+    report(object_id, [day, day], {total_billed, sent_at: `${day}T16:00:00.000Z`});
+  }
+  work(object_id, '2026-03-12', 19_000_00);
+  const op = {kind: 'in', category: 'customer_payment', op_date: '2026-03-12', object_id} as const;
+  expect(owedInstead(db, {...op, amount: 280_000_00})).toBe(42_000_00);
+  expect(owedInstead(db, {...op, amount: 100_000_00})).toBeNull();
+});
+
 test('money given back is no advance any more, and the payment tells of it', () => {
   const {db, deps, site, debt} = openOverpaid();
   const refund = {...EXPENSE, object_id: site, note: 'отдал сыну'};

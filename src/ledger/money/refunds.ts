@@ -17,7 +17,7 @@ import {
   objectFinanceBilled,
 } from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
-import {billedReportsByObject, readReportsInForce} from '#/ledger/bills/billing';
+import {billedReportsByObject, openBills, readReportsInForce} from '#/ledger/bills/billing';
 import {isOwnObject} from '#/ledger/crews/links';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {CashInput, CashOp} from './cash';
@@ -110,7 +110,10 @@ export function owedInstead(
   const owed = kopecks(due - received + before);
   // What his bills ask of him is the figure that he and the object's card know.
   const asked = debt > 0 ? kopecks(debt + before) : owed;
-  const isTenfold = [owed, asked].some(sum => isSmallRest(Math.abs(amount - 10 * sum), amount));
+  const rests = (openBills(db, [object_id]).get(object_id) ?? []).map(({rest}) => rest);
+  const isTenfold = [owed, asked, ...rests].some(sum =>
+    isSmallRest(Math.abs(amount - 10 * sum), amount),
+  );
   const isMore = isTenfold || (amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;

@@ -10,7 +10,7 @@ test.each<[string, price: number, fromCustomer: boolean, used: number, said: Reg
   ['bought for nothing, but less of it', 0, false, 60, [/склад уйдёт в минус/]],
   ['bought', 10_00, false, 30, []],
   ['brought by the customer', 0, true, 30, []],
-  ['brought by the customer, but less of it', 0, true, 60, [/не было прихода/]],
+  ['brought by the customer, but less of it', 0, true, 60, [/50\sкг.* если привёз ещё, внесите/]],
 ])('a write-off of material that was %s', (_, price, fromCustomer, qty, said) => {
   const {db, deps, site, material} = openReportBooks();
   const material_id = material({name: 'Шпаклёвка', unit: 'кг'});

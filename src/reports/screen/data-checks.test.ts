@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, it} from 'vitest';
 import {stamp} from '#/db/deps';
-import {materials, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {Period, ReportLine} from '#/domain';
 import {extraLine} from '#/domain';
@@ -139,7 +139,7 @@ it('says that a price billed before the work began stands beside the work', () =
 });
 
 it('repeats in the draft what was told of the customer on its days, until that is sent', () => {
-  const {db, deps, site, object, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
+  const {db, deps, site, priced, work} = openReportBooks('2026-03-10T09:00:00.000Z');
   const tiles = priced('Плитка', 1_500_00, 'м²');
   const [days, discount] = [{from: '2026-03-09', to: TODAY}, 'Обещана скидка 5 %'];
   const tell = (day: string, llm_raw: string | null) => work(tiles, 1, day, {llm_raw});
@@ -153,17 +153,6 @@ it('repeats in the draft what was told of the customer on its days, until that i
   const told = () =>
     reportChecks(db, site, days, TODAY).filter(text => text.includes('надиктовано'));
   expect(told()).toEqual([`За 09.03.2026 надиктовано: ${discount}`]);
-  db.insert(outputs)
-    .values({
-      ...stamp(deps),
-      object_id: object('Дача'),
-      work_date: TODAY,
-      source: 'voice_llm',
-      total: 0,
-      llm_raw: answer(discount),
-    })
-    .run();
-  expect(told()[0]).toContain(`${discount}. Рассказано вместе с «Дача»`);
   const lines = startLines(db, site, days);
   const id = createReport(db, site, () => lines, deps, days);
   sendReport(db, id, {period: days, lines, format: 'pdf'}, deps);

@@ -104,24 +104,16 @@ function chargedBefore(db: Database, objectId: string, {from}: Period): string[]
 
 /** A promised discount stands in no record: once its day is booked, only what was told of it knows. */
 function toldOfCustomer(db: Database, objectId: string, {from, to}: Period): string[] {
-  const told = db
-    .all<{object: string; name: string; day: string; text: string}>(
-      sql`SELECT object_id AS object, objects.name, min(work_date) AS day, value AS text
-        FROM outputs JOIN objects ON objects.id = object_id,
-          json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
-        WHERE outputs.deleted_at IS NULL AND work_date BETWEEN ${from} AND ${to} AND type = 'text'
-        GROUP BY object_id, value ORDER BY day`,
+  return db
+    .all<{day: string; text: string}>(
+      sql`SELECT min(work_date) AS day, value AS text
+        FROM outputs, json_each(iif(json_valid(llm_raw), llm_raw, '{}'), '$.warnings')
+        WHERE object_id = ${objectId} AND deleted_at IS NULL AND work_date BETWEEN ${from} AND ${to}
+          AND type = 'text'
+        GROUP BY value ORDER BY day`,
     )
-    .filter(({text}) => /скидк|заказчи/i.test(text));
-  return told
-    .filter(({object}) => object === objectId)
-    .map(({day, text}) => {
-      // One telling of two customers has its remarks in the work of both.
-      const others = told.filter(one => one.text === text && one.object !== objectId);
-      const beside = others.map(({name}) => `«${name}»`).join(', ');
-      const whose = beside && `. Рассказано вместе с ${beside}: проверьте, о ком это`;
-      return `За ${formatDate(day)} надиктовано: ${text}${whose}`;
-    });
+    .filter(({text}) => /скидк|заказчи/i.test(text))
+    .map(({day, text}) => `За ${formatDate(day)} надиктовано: ${text}`);
 }
 
 /** Of this object, or not assigned to any yet. */
