@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
-import {openTabs, shown} from './opening';
+import {expectShown, openTabs, shown} from './opening';
 import {answer} from './steps';
 
 const button = (page: Page, name: string | RegExp) =>
@@ -160,10 +160,17 @@ test('a new report with nothing new leads to the bill of the late work, and the 
   await expect(button(page, /^Отчёт /)).toHaveCount(1);
 
   await work(page, 2, 0, '2026-03-20');
+  await page.evaluate(object_id => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const card = {name: 'Плинтус', unit: 'м', is_consumable: false};
+    const items = [{material_id: ledger.createMaterial(db, card, deps), qty: 30, price: 120_00}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-20', object_id, items}, deps);
+  }, id);
   await page.goto(`/report/${id}`);
   await button(page, 'Новый отчёт').click();
   await answer(page, 'ещё на 800 ₽', 'Открыть за 10.03.2026 - 31.03.2026');
   await expect(shown(page, /в отчёте 4\s000\s₽, по учёту сейчас 4\s800\s₽/)).toBeVisible();
+  await expectShown(page, 'На объекте лежит материал на 3 600 ₽');
 
   await work(page, 3, 0, '2026-04-01');
   await page.goto(`/report/${id}`);

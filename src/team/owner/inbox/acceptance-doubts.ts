@@ -82,14 +82,15 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
         doubts.push({kind, text, material: there});
       };
       if (isWaiting) leftOut('left_out', 'выдан бригаде', 'у бригады осталось');
-      // Accepted, it may be in the books already, with all that it took.
-      const isBooked = !isWaiting && appliedGen(db, request.id) === genOf(request);
-      if (!isBooked) leftOut('lying', 'лежит на объекте', 'там осталось');
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;
         doubts.push({kind: 'recorded', text, recorded});
       }
+      // What he has entered himself may have taken it, and gives it back once he deletes that.
+      // Accepted, it may be in the books already, with all that it took.
+      const isBooked = !isWaiting && appliedGen(db, request.id) === genOf(request);
+      if (!isBooked) leftOut('lying', 'лежит на объекте', 'там осталось');
       // The owner may have moved the other one here himself, and is asked about it above.
       const elsewhere = isWaiting && !recorded && sentElsewhere(db, request);
       if (elsewhere) doubts.push({kind: 'elsewhere', ...elsewhere});
