@@ -219,6 +219,8 @@ it.each(Object.entries(FORMS))(
     await press('button', save);
     // Its material was entered for another volume.
     if (screen.queryByText('Проверьте списание')) await press('button', 'Провести всё равно');
+    // One of its lines stands there twice.
+    if (screen.queryByText('Проверьте сумму')) await press('button', 'Провести всё равно');
     // Something of it was bought that day already.
     if (screen.queryByText('Провести отдельно')) await press('button', 'Провести отдельно');
     // It counts in pieces what the books have in metres.
