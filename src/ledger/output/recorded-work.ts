@@ -325,13 +325,17 @@ export function repeatedWork(db: Database, which?: SQL): RepeatedEntry[] {
     .where(isWanted)
     .groupBy(object_id, date, amount)
     .having(gt(count(), 1));
+  // Read once for all that ask for it below.
   const ofTwoDays = db
     .select({object_id, amount})
     .from(outputs)
     .where(and(isWanted, HAD_OTHER_DEVICE))
     .groupBy(object_id, amount)
-    .having(sql`count(*) = 2 AND julianday(max(${date})) - julianday(min(${date})) = 1`);
-  const isOfTwoDays = sql`(${object_id}, ${amount}) in ${ofTwoDays}`;
+    .having(sql`count(*) = 2 AND julianday(max(${date})) - julianday(min(${date})) = 1`)
+    .all()
+    .map(pair => [pair.object_id, pair.amount]);
+  const isOfTwoDays = sql`(${object_id}, ${amount}) in (
+    select value ->> 0, value ->> 1 from json_each(${JSON.stringify(ofTwoDays)}))`;
   const {output_id, object_work_id, qty} = outputItems;
   const lines = db
     .select({packed: sql`json_group_array(json_array(${object_work_id}, ${qty}))`})
