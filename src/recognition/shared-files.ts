@@ -1,4 +1,5 @@
 import {Listeners} from '#/domain/waiting/listeners';
+
 /** A file that another app shared into this one. */
 export interface SharedFile {
   uri: string;

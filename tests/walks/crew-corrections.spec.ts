@@ -1,4 +1,4 @@
-import {giveShare, openCrewAtWork, openHouse, output, sendReport, volume, waitingOf} from './crews';
+import {giveShare, openCrewAtWork, openHouse, output, sendReport, typeWork, volume} from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown, startAt} from './opening';
 import {answer, button, field} from './steps';
@@ -12,11 +12,7 @@ test('a digit too many in accepted work is mended where the crew is paid for it'
   await openCrewAtWork(owner, worker, standIn);
 
   await test.step('90 m instead of 9 are accepted', async () => {
-    await openHouse(worker);
-    await button(worker, 'Выработка вручную').first().click();
-    await volume(worker).fill('90');
-    await button(worker, 'Провести выработку').click();
-    await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+    await typeWork(worker, 90);
     await openHouse(owner);
     await output(owner, 90).click();
     await button(owner, 'Принять').click();
@@ -124,11 +120,7 @@ test('after a new rate the owner says which one an older record is paid by', asy
 }) => {
   const worker = await anotherPhone();
   await openCrewAtWork(owner, worker, standIn);
-  await openHouse(worker);
-  await button(worker, 'Выработка вручную').first().click();
-  await volume(worker).fill('12');
-  await button(worker, 'Провести выработку').click();
-  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await typeWork(worker, 12);
   await giveShare(owner, 70);
 
   await openHouse(owner);

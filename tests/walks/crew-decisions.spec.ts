@@ -11,6 +11,7 @@ import {
   openOwner,
   openWorker,
   output,
+  typeWork,
   volume,
   waitingOf,
 } from './crews';
@@ -203,11 +204,7 @@ test('a record of a crew without rates leads to them, and then tells what it ear
   const worker = await anotherPhone();
   await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
   await joinByLink(worker, await inviteCrew(owner));
-  await openHouse(worker);
-  await button(worker, 'Выработка вручную').first().click();
-  await volume(worker).fill('10');
-  await button(worker, 'Провести выработку').click();
-  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await typeWork(worker, 10);
   await openHouse(owner);
   await output(owner, 10).click();
   await expectShown(owner, 'Ставка бригады не задана: Штроба');
@@ -454,11 +451,7 @@ test('a crew’s work takes what lies on the object, once the owner says so', as
     const norm = {work_type_id: work!, material_id: cable!, qty_per_unit: 1.05};
     ledger.upsertNorm(db, norm, deps);
   });
-  await openHouse(worker);
-  await button(worker, 'Выработка вручную').first().click();
-  await volume(worker).fill('10');
-  await button(worker, 'Провести выработку').click();
-  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await typeWork(worker, 10);
 
   await openHouse(owner);
   await shown(owner, /^От бригад: 1/).click();

@@ -110,6 +110,15 @@ export async function openHouse(page: Page): Promise<void> {
   await shown(page, 'Дом', {exact: true}).click();
 }
 
+/** A crew's first record, entered on its phone. */
+export async function typeWork(worker: Page, metres: number): Promise<void> {
+  await openHouse(worker);
+  await button(worker, 'Выработка вручную').first().click();
+  await volume(worker).fill(String(metres));
+  await button(worker, 'Провести выработку').click();
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+}
+
 export async function addPhoto(worker: Page): Promise<void> {
   const chosen = worker.waitForEvent('filechooser');
   await button(worker, 'Из галереи').click();

@@ -43,7 +43,16 @@ async function withNorm() {
     const leftOut = doubts.filter(doubt => doubt.kind === 'left_out');
     return {request, material: leftOut.flatMap(({material}) => material), said: leftOut[0]?.text};
   }
-  return {...world, exchange, asked};
+  /** Of the ten metres that the norm asks for the crew holds four, and the owner adds these. */
+  async function addAllThereIs() {
+    await world.received(4);
+    world.work(40);
+    await exchange();
+    const {request, material} = await asked();
+    await owner.team.ownerEdit(space, request.id, editWithMaterial(owner.db, request, material));
+    await exchange();
+  }
+  return {...world, exchange, asked, addAllThereIs};
 }
 
 test('what the owner adds of the material that he has handed over leaves both books', async () => {
@@ -72,31 +81,21 @@ test.each([
   ['as much as the norm asks for', 10, 2.5],
   ['all of it, where that is still less', 30, 4],
 ])('corrected work takes %s of what the crew was handed', async (_, metres, expected) => {
-  const {owner, db, space, received, work, exchange, asked, pass} = await withNorm();
-  await received(4);
-  work(40);
-  await exchange();
-  const {request, material} = await asked();
-  await owner.team.ownerEdit(space, request.id, editWithMaterial(owner.db, request, material));
-  await exchange();
+  const {owner, db, space, asked, pass, addAllThereIs} = await withNorm();
+  await addAllThereIs();
 
   const {date, ...edited} = (await asked()).request;
   const lines = [{qty: String(metres), price: ''}];
   const body = editBody(owner.db, {...edited, date}, {date, note: '', lines});
-  await owner.team.ownerEdit(space, request.id, body);
+  await owner.team.ownerEdit(space, edited.id, body);
   await pass();
   const used = listOutputs(db).flatMap(({id}) => getOutputForEdit(db, id)!.writeoffs);
   expect(used.map(({qty}) => qty)).toEqual([expected]);
 });
 
 test('material that stayed as it was when the crew corrected its volume is asked about', async () => {
-  const {owner, db, deps, space, received, work, exchange, asked} = await withNorm();
-  await received(4);
-  work(40);
-  await exchange();
-  const {request, material} = await asked();
-  await owner.team.ownerEdit(space, request.id, editWithMaterial(owner.db, request, material));
-  await exchange();
+  const {owner, db, deps, space, exchange, addAllThereIs} = await withNorm();
+  await addAllThereIs();
   const [saved] = listOutputs(db);
   const {items, ...others} = asSaved(getOutputForEdit(db, saved!.id)!);
   updateOutput(db, saved!.id, {...others, items: items.map(line => ({...line, qty: 4}))}, deps);

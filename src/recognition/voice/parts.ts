@@ -30,7 +30,7 @@ type Material = VoiceOutputResult['writeoffs'][number];
 /** What was done on one day on one object. */
 interface Part extends Pick<VoiceOutputResult, 'site' | 'work_date'> {
   object_id: string;
-  /** He named it an object of its own that nobody knows. */
+  /** How he called an object that nobody knows. */
   unknown_site?: string;
   /** The first of all is the work of the object that he spoke on. */
   order: string;

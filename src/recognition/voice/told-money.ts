@@ -209,8 +209,12 @@ export function paidAsCorrected(
   {job, result: {paid}}: Pick<Dictation, 'job' | 'result'>,
 ): VoiceOutputResult['paid'] {
   if (!paid?.length) return paid;
-  const {kind, created_at} = llmJobs;
-  const isLater = and(eq(kind, job.kind), gt(created_at, job.created_at));
+  const {kind, created_at, result_json} = llmJobs;
+  // Years may have been dictated since, of which few corrected a payment.
+  const corrects = sql`EXISTS (
+    SELECT 1 FROM json_each(iif(json_valid(${result_json}), ${result_json}, '{}'), '$.paid')
+    WHERE iif(type = 'object', value ->> 'was_sum', NULL) IS NOT NULL)`;
+  const isLater = and(eq(kind, job.kind), gt(created_at, job.created_at), corrects);
   const later = db.select().from(llmJobs).where(isLater).orderBy(created_at).all();
   const corrections = later.flatMap(one => {
     const told = VoiceOutputResultSchema.safeParse(jobResult(one)).data?.paid ?? [];

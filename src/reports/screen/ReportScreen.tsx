@@ -120,6 +120,8 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const [lastBilled] = useDbQuery(
     () => (isOpen && period ? lastBilledWork(db, objectId, period) : []),
     [db, objectId, isOpen, period?.from],
+    // Earlier bills don't change with each line that is typed in this one.
+    {still: true},
   );
   const agreed = atLastPrices(lines, lastBilled);
   if (agreed) {

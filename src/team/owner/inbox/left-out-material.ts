@@ -107,12 +107,13 @@ export function leftOutMaterial(
       lyingInstead[norm.material_id] ?? norm.material_id,
     )!;
     const {customer, own} = freeOnObject(objectPlaceStock(db, material_id, object_id));
+    const lies = card.is_reusable ? 0 : roundQty(customer + own);
     // It writes off itself what it has bought or taken over, and what it brings is not the owner's.
-    const isCrews =
+    const isCrews = () =>
       termsOf(request).terms === 'member' ||
       boughtByCrews(db, object_id, [{material_id}]).length > 0 ||
       similarMaterials(card.name, takenOver()).length > 0;
-    return {...card, material_id, left: card.is_reusable || isCrews ? 0 : roundQty(customer + own)};
+    return {...card, material_id, left: lies > 0 && isCrews() ? 0 : lies};
   };
   const cardOf = cardsOfLines(db, member_id);
   const usedCards = used.flatMap(line => {
