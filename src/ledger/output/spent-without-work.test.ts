@@ -48,16 +48,13 @@ test.each([
     ['used', {name: 'Труба ППР 25 мм', unit: 'м'}],
     ['norm', {name, unit}],
   ]);
-  const asked = (by: 'вручную' | 'с работой') =>
-    takenTwice(new Map([['used', 18]]), cards, [{material_id: 'norm', qty: 17.85}], by);
+  const asked = takenTwice(new Map([['used', 18]]), cards, [{material_id: 'norm', qty: 17.85}]);
   const text =
     '«Труба ППР 25 мм»: 18\u00a0м за этот день уже списано вручную. Не спишите второй раз.';
   const again = {material_id: 'norm', qty: 18, text, isOther: true};
-  expect(asked('вручную')).toEqual(asks ? [again] : []);
+  expect(asked).toEqual(asks ? [again] : []);
   // Both sizes may have been used.
-  expect(surelySpent(asked('вручную'))).toEqual([]);
-  // What comes on top of the work is rightly another one.
-  expect(asked('с работой')).toEqual([]);
+  expect(surelySpent(asked)).toEqual([]);
 });
 
 it('asks about material that the work of the day has taken, too', () => {
@@ -79,6 +76,27 @@ it('asks about material that the work of the day has taken, too', () => {
       record,
     },
   ]);
+});
+
+test.each([
+  ['as much', 32, 'вместо него взяли «Кабель 3×2,5»'],
+  ['a few metres', 8, undefined],
+])('asks whether %s of another cable was laid in place of the one of the norm', (_, qty, asks) => {
+  const {db, object, material, priced, work} = openWorkBooks();
+  const house = object();
+  const [thin, thick] = ['Кабель 3×1,5', 'Кабель 3×2,5'].map(name => material({name, unit: 'м'}));
+  const record = work(house, priced(house), {
+    work_date: DAY,
+    writeoffs: [{material_id: thin!, qty: 31.5}],
+  });
+  const cards = new Map([
+    [thin!, {name: 'Кабель 3×1,5', unit: 'м'}],
+    [thick!, {name: 'Кабель 3×2,5', unit: 'м'}],
+  ]);
+  const issues = takenByWork(db, house, DAY, cards, [{material_id: thick!, qty}]);
+  expect(issues).toEqual(
+    asks ? [{material_id: thick, text: expect.stringContaining(asks) as string, record}] : [],
+  );
 });
 
 test.each([

@@ -55,6 +55,11 @@ type Card = Pick<Material, 'name' | 'unit'>;
 const isAlike = (a: Card | undefined, b: Card) =>
   a !== undefined && unitsAgree(a.unit, b.unit) && alikeMaterials(a.name, [b]).length > 0;
 
+const isAbout = (a: Quantity, b: Quantity) => Math.abs(a - b) <= Math.max(a, b) / 10;
+
+const spentToday = ({name, unit}: Card, qty: Quantity, by: 'вручную' | 'с работой') =>
+  `«${name}»: ${qtyWithUnit(qty, unit)} за этот день уже списано ${by}.`;
+
 interface TakenTwice extends WriteoffIssue, WriteoffLine {
   /** The record would take it from another card, which may be another material. */
   isOther: boolean;
@@ -68,17 +73,15 @@ export function takenTwice(
   spent: ReadonlyMap<string, Quantity>,
   cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
-  by: 'вручную' | 'с работой' = 'вручную',
 ): TakenTwice[] {
   const taken = lines.filter(line => line.qty > 0).map(line => line.material_id);
   return [...spent].flatMap(([id, qty]) => {
     const card = cards.get(id);
     if (!card) return [];
     const again =
-      taken.find(other => other === id) ??
-      (by === 'вручную' ? taken.find(other => isAlike(cards.get(other), card)) : undefined);
+      taken.find(other => other === id) ?? taken.find(other => isAlike(cards.get(other), card));
     if (!again) return [];
-    const text = `«${card.name}»: ${qtyWithUnit(qty, card.unit)} за этот день уже списано ${by}. Не спишите второй раз.`;
+    const text = `${spentToday(card, qty, 'вручную')} Не спишите второй раз.`;
     return [{material_id: again, qty, text, isOther: again !== id}];
   });
 }
@@ -101,7 +104,10 @@ export function beyondSpent(
   });
 }
 
-/** The same for what the work of a day has taken, each with the record that holds it. */
+/**
+ * Names what the work of the day has taken already, with the record that holds it. About as much of another size
+ * was used in place of what the norm names; anything else came on top.
+ */
 export function takenByWork(
   db: Database,
   objectId: string,
@@ -118,12 +124,24 @@ export function takenByWork(
     .where(and(workOf(objectId, day), isNull(outputs.deleted_at)))
     .all();
   const byMaterial = qtyByMaterial(spent);
-  const recordOf = new Map(spent.map(line => [line.material_id, line.record]));
-  const entered = qtyByMaterial(lines);
-  return takenTwice(byMaterial, cards, lines, 'с работой').map(({material_id: id, text}) => {
+  return [...qtyByMaterial(lines)].flatMap(([id, qty]) => {
+    const card = cards.get(id);
+    if (!card || qty <= 0) return [];
+    const same = byMaterial.get(id);
     // Whoever goes to correct the record takes the figure along.
-    const here = qtyWithUnit(entered.get(id)!, cards.get(id)!.unit);
-    return {material_id: id, text: `${text} Здесь - ${here}.`, record: recordOf.get(id)};
+    const here = `Здесь - ${qtyWithUnit(qty, card.unit)}.`;
+    if (same !== undefined) {
+      const record = spent.find(line => line.material_id === id)?.record;
+      const text = `${spentToday(card, same, 'с работой')} Не спишите второй раз. ${here}`;
+      return {material_id: id, text, record};
+    }
+    const instead = spent.find(
+      line => isAlike(cards.get(line.material_id), card) && isAbout(line.qty, qty),
+    );
+    if (!instead) return [];
+    const taken = spentToday(cards.get(instead.material_id)!, instead.qty, 'с работой');
+    const text = `${taken} Если вместо него взяли «${card.name}», замените материал в записи работы. ${here}`;
+    return {material_id: id, text, record: instead.record};
   });
 }
 
