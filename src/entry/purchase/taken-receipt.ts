@@ -28,6 +28,7 @@ import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
   amountOf,
   boughtMaterials,
+  hasDigitsTooMany,
   isOfOneSum,
   isPrintedAs,
   materialKey,
@@ -327,10 +328,3 @@ function isAboutAsMuch(told: Bought, printed: Bought, isOfPlace: boolean): boole
   );
   return farOff.length * 2 <= onBoth.length;
 }
-
-/** At one price, ten or a hundred times as much is a slip, but after ten buckets one more is bought. */
-const hasDigitsTooMany = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
-  printed.qty >= 10 &&
-  [10, 100].some(
-    times => told.qty === roundQty(printed.qty * times) && told.amount === printed.amount * times,
-  );

@@ -151,11 +151,11 @@ interface Paper {
 }
 
 function boughtBy(
-  {doc_date, supplier: shop, items, photo_uris}: PurchaseInput,
+  {doc_date, supplier: shop, items, photo_uris, object_id = null}: PurchaseInput,
   job: Job | null,
 ): Bought {
   const supplier = shop?.trim() || null;
-  return compared({doc_date, supplier, total: totalToStore(items)}, items, {
+  return compared({doc_date, supplier, object_id, total: totalToStore(items)}, items, {
     isReceipt: job?.kind === 'receipt',
     hasPhoto: Boolean(photo_uris?.length),
     read: job?.result_json ?? null,
@@ -167,7 +167,12 @@ function boughtBy(
 const Printed = z.object({total: Read.moneyOrNone, doc_date: Read.day});
 
 function compared(
-  {doc_date, supplier, total}: Pick<Purchase, 'doc_date' | 'supplier' | 'total'>,
+  {
+    doc_date,
+    supplier,
+    object_id,
+    total,
+  }: Pick<Purchase, 'doc_date' | 'supplier' | 'object_id' | 'total'>,
   lines: readonly PurchaseLine[],
   {isReceipt, hasPhoto, read, codes}: Paper,
 ): Bought {
@@ -176,6 +181,7 @@ function compared(
     day: doc_date,
     isDated: printed?.doc_date !== null,
     supplier,
+    place: object_id,
     sums: [total, printed?.total ?? 0].filter(sum => sum > 0),
     materials: boughtMaterials(lines),
     hasPaper: isReceipt || hasPhoto,

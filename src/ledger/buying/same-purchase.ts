@@ -3,12 +3,15 @@ import {
   daysSince,
   groupBy,
   isAboutSame,
+  isFarOff,
   lineAmount,
   localNoon,
   roundQty,
   sumKopecks,
   totalQty,
 } from '#/domain';
+import type {PlaceId} from '#/ledger/stock/places';
+import {samePlace} from '#/ledger/stock/places';
 import type {PurchaseLine} from './purchases';
 
 /** All that was bought of one material, which may stand on several lines, at prices a kopeck apart. */
@@ -24,6 +27,7 @@ export interface Bought {
   /** Otherwise it didn't read on the paper, and the user has entered some day. */
   isDated: boolean;
   supplier: string | null;
+  place: PlaceId;
   /** What was booked, of which some lines may have been left out or gone elsewhere, and what was printed. */
   sums: readonly Money[];
   materials: readonly BoughtMaterial[];
@@ -97,13 +101,23 @@ const printedAs = (told: BoughtMaterial, printed: readonly BoughtMaterial[]) =>
   printed.find(({key}) => key === told.key) ??
   printed.find(other => isPrintedAs(told, other) || isOfOneSum(told, other));
 
+/** At one price, ten or a hundred times as much is a slip, but after ten buckets one more is bought. */
+export const hasDigitsTooMany = (told: BoughtMaterial, printed: BoughtMaterial): boolean =>
+  printed.qty >= 10 &&
+  [10, 100].some(
+    times => told.qty === roundQty(printed.qty * times) && told.amount === printed.amount * times,
+  );
+
 /** Half of it is enough; what another day had has to be there in about its quantity. */
 function isOnPaper(told: Bought, paper: Bought): boolean {
   const shared = told.materials.filter(one => {
     const there = printedAs(one, paper.materials);
+    if (!there || there.key !== one.key) return Boolean(there);
     // A digit too many shows only by the paper of that day.
-    const isNear = told.day === paper.day || isAboutSame(one.qty, there?.qty ?? 0);
-    return there && (there.key !== one.key || isNear);
+    if (told.day !== paper.day) return isAboutSame(one.qty, there.qty);
+    // One bag for one object, and a lorry for another.
+    const isOfPlace = samePlace(told.place, paper.place);
+    return isOfPlace || !isFarOff(one.qty, there.qty) || hasDigitsTooMany(one, there);
   });
   return shared.length * 2 >= told.materials.length;
 }
