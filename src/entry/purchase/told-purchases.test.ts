@@ -153,6 +153,23 @@ test.each<[string, Told, Told]>([
   ['other material for another sum', [CABLE], [[['tape', 5, 70_00]]]],
   ['a purchase two days later', [CABLE, {doc_date: '2026-03-11'}], [[['cable', 150, 62_00]]]],
   ['a lorry for another place', [CABLE], [[['cable', 15000, 62_00]], {object_id: null}]],
+  [
+    'a can of the same from another shop for another place',
+    [
+      [
+        ['cable', 60, 62_00],
+        ['tape', 5, 70_00],
+      ],
+      {supplier: 'Магазин у дома'},
+    ],
+    [
+      [
+        ['tape', 5, 75_00],
+        ['box', 50, 18_00],
+      ],
+      {object_id: null, supplier: 'База Строй'},
+    ],
+  ],
   ['what the customer gave', [CABLE, {is_customer_supplied: true}], [CABLE]],
   ['what he bought himself', [CABLE], [CABLE, {is_customer_supplied: true}]],
 ])('the paper is another purchase: %s', (_, [lines, values], [printed, other]) => {

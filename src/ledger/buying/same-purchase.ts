@@ -147,6 +147,9 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
   one.day === other.day &&
   (isOnPaper(one, other) || isOnPaper(other, one));
 
+const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
+  one !== null && other !== null && one !== other;
+
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
  * told. Two papers, or two told ones, are one purchase for the very sum on one day, or where one has all of the other.
@@ -166,7 +169,11 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
     paper.sums.some(b => a === b || (isRounded && isAboutSame(a, b))),
   );
   const isOfMaterial = isOnPaper(told, paper) || (!isOfOneKind && isMostlyTold(paper, told));
-  if (!isOfOneKind) return [isOfDay, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+  if (!isOfOneKind) {
+    // What each shop sells for each object may be alike.
+    const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
+    return [isOfDay && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
+  }
   if (!isOfDay) return !(told.hasPaper && isDated) && isOfSum && isOfMaterial;
   if (isOfSum) return true;
   const orders: [whole: Bought, part: Bought][] = [
