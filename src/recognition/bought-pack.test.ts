@@ -27,6 +27,21 @@ test('a sack holds what was counted for it at the latest receipt', () => {
   expect(boughtPack(db, glue)).toBe(25);
 });
 
+test.each([0, 1500_00])('lines of one sum don’t tell what a coil of one of them holds: %s', sum => {
+  const {db, deps, material, object} = openBooks();
+  const [cable, box] = [material(), material()];
+  const items = [30, 100].map(qty => receiptItem({qty, price: 0, amount: sum}));
+  const llm_raw = JSON.stringify({...RECEIPT, items});
+  const lines = [
+    {material_id: cable, qty: 100, price: sum / 100},
+    {material_id: box, qty: 30, price: sum / 30},
+  ];
+  const brought = {object_id: object(), is_customer_supplied: sum === 0};
+  const input = {doc_date: '2026-03-10', items: lines, ...brought, llm_raw};
+  createManualPurchase(db, {...input, source: 'receipt_llm'}, deps);
+  expect(boughtPack(db, cable)).toBeNull();
+});
+
 test('a sack holds what it did, whatever its purchases were corrected to', () => {
   const {db, deps, material} = openBooks();
   const glue = material();

@@ -57,8 +57,9 @@ interface Counted {
 
 function packIn({answer, qty, amount}: Counted): {qty: Quantity; pack: Quantity}[] {
   const {data} = ReceiptResultSchema.safeParse(storedJson(answer));
-  const printed = data?.items.find(
-    line => line.qty > 0 && line.qty < qty && Math.abs(line.amount - amount) < MONEY_TOLERANCE,
-  );
-  return printed ? [{qty, pack: roundQty(qty / printed.qty)}] : [];
+  const ofSum = data?.items.filter(line => Math.abs(line.amount - amount) < MONEY_TOLERANCE) ?? [];
+  const [printed, ...others] = ofSum;
+  // Nothing that a customer brings has a sum, and another line's may be the same.
+  if (!printed || others.length > 0 || amount === 0) return [];
+  return printed.qty > 0 && printed.qty < qty ? [{qty, pack: roundQty(qty / printed.qty)}] : [];
 }
