@@ -57,7 +57,7 @@ export interface AuditData {
   refunds: (RefundEntry & {id: string; object_name: string})[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
   elsewhere: string | null;
-  /** What to do about material that went back to the shop after it was written off, by its id. */
+  /** What to do about material that went back to the shop after it was written off, or that customers bring, by its id. */
   returned: ReadonlyMap<string, string>;
 }
 

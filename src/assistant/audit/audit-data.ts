@@ -48,7 +48,7 @@ import {
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {workByObject} from '#/ledger/bills/billed-work';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
-import {elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {broughtByCustomer, elsewhere, hadOtherDevice} from '#/ledger/stock/elsewhere';
 import {OWN_QTY} from '#/ledger/stock/materials';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {neverBilled, objectsWithOpenLines} from '#/reports/lines/never-billed';
@@ -83,8 +83,9 @@ const READERS: Readers = {
   returned: db =>
     new Map(
       overdrawnMaterials(db, sql`1`).flatMap(material => {
-        const back = wronglyLacking(db, [material]);
-        return back ? [[material.id, back.found]] : [];
+        const found =
+          wronglyLacking(db, [material])?.found ?? broughtByCustomer(db, null, material);
+        return found ? [[material.id, found]] : [];
       }),
     ),
 };

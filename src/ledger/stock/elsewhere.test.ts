@@ -155,6 +155,24 @@ test('what may be meant in the warehouse comes before another customer’s, but 
   expect(said(underlay, 0.5)).toContain('один материал');
 });
 
+test('the customer’s tile that runs short isn’t joined with what was bought for another object', () => {
+  const {db, deps, material, object, buy} = openBooks();
+  const [cafe, studio] = [object(), object()];
+  const tile = material({name: 'Плитка кабанчик', unit: 'м²'});
+  const own = material({name: 'Плитка белая глянцевая', unit: 'м²'});
+  buy(tile, 1, 0, cafe, {is_customer_supplied: true});
+  buy(material({name: 'Плитка настенная 30х60 белая', unit: 'м²'}), 18, 890_00, studio);
+  const cards = new Map(listMaterials(db).map(card => [card.id, card]));
+  const said = (material_id: string) =>
+    issuesOnObject(db, cafe, cards, [{material_id, qty: 9.5}])[0]?.text;
+  const his = 'Его привёз заказчик: если привёз ещё, внесите приходом с отметкой';
+  expect(said(tile)).toContain(his);
+  expect(said(own)).not.toContain('один материал');
+  createManualWriteoff(db, {material_id: tile, qty: 9.5, object_id: cafe}, deps);
+  const [minus] = auditFindings(db).filter(({kind}) => kind === 'negative_stock');
+  expect(minus?.detail).toContain(his);
+});
+
 test('the customer’s material that was ticked off is asked for until it is entered, and not once it is used up', () => {
   const {db, deps, material, object, buy} = openBooks();
   const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());

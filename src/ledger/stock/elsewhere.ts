@@ -1,7 +1,7 @@
 import {and, eq, gt, inArray, isNotNull, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
-import {materials, materialStock, objects} from '#/db/schema/ledger';
+import {hasAny, hasLive} from '#/db/has-rows';
+import {materials, materialStock, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {namesakeKey, qtyWithUnit, roundQty, totalQty} from '#/domain';
@@ -10,8 +10,9 @@ import {brigadeLink, isBrigadeObject, isOwnObject} from '#/ledger/crews/links';
 import {pendingHandovers} from '#/ledger/crews/member-handovers';
 import {reserveOf, reserveOfPerson, TAKE_BACK} from '#/ledger/crews/reserve';
 import {repaidObjects} from '#/ledger/crews/terms';
+import {boughtAmong} from './bought';
 import type {Material} from './materials';
-import {isBrigadeMaterial, OWN_QTY} from './materials';
+import {isBrigadeMaterial} from './materials';
 import type {PlaceId} from './places';
 import {freeOwn} from './places';
 
@@ -52,7 +53,8 @@ function foundElsewhere(db: Database, place: PlaceId, material: Named): string |
     heldThere(db, place, material) ??
     lyingAs(db, place, material) ??
     onOtherObject(db, place, material) ??
-    underOtherName([material], ownStock(db))
+    broughtByCustomer(db, place, material) ??
+    underOtherName([material], ownStock(db, null))
   );
 }
 
@@ -152,22 +154,32 @@ export function onOtherObject(
 export const lyingAs = (db: Database, place: PlaceId, material: Named): string | null =>
   place ? underOtherName([material], ownStock(db, place)) : null;
 
-function ownStock(db: Database, place?: PlaceId) {
-  const {id, name, unit, is_reusable} = materials;
+/** Of what the user never buys himself. */
+export function broughtByCustomer(db: Database, place: PlaceId, {id}: Named): string | null {
+  const isHis = and(
+    eq(purchases.is_customer_supplied, true),
+    isNull(purchases.deleted_at),
+    place ? eq(purchases.object_id, place) : undefined,
+  );
+  const his = db.select({id: purchases.id}).from(purchases).where(isHis);
+  const isBrought = and(eq(purchaseItems.material_id, id), inArray(purchaseItems.purchase_id, his));
+  return boughtAmong(db, [id]).size === 0 && hasLive(db, purchaseItems, isBrought)
+    ? 'Его привёз заказчик: если привёз ещё, внесите приходом с отметкой «Материал заказчика»'
+    : null;
+}
+
+/** What lies at a place. What was bought for another object isn't what is missing here. */
+function ownStock(db: Database, place: PlaceId) {
+  const {id, name, unit, is_reusable, deleted_at} = materials;
   const {material_id, object_id, own_qty} = materialStock;
-  const lying = db
-    .select({id: material_id})
-    .from(materialStock)
-    .where(and(eq(object_id, place ?? ''), gt(own_qty, 0)));
   return db
-    .select({id, name, unit, is_reusable, stock_qty: OWN_QTY})
-    .from(materials)
+    .select({id, name, unit, is_reusable, stock_qty: own_qty})
+    .from(materialStock)
+    .innerJoin(materials, eq(id, material_id))
     .where(
       and(
-        isNull(materials.deleted_at),
-        eq(is_reusable, false),
-        gt(OWN_QTY, 0),
-        place ? inArray(id, lying) : undefined,
+        ...[isNull(deleted_at), eq(is_reusable, false), gt(own_qty, 0)],
+        place ? eq(object_id, place) : isNull(object_id),
       ),
     )
     .all();

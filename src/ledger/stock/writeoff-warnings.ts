@@ -66,7 +66,7 @@ export function writeoffIssues(
     const text = found
       ? foundText(material, qty, found)
       : isUnpriced && !bought_for_nothing
-        ? unpricedText(material, qty)
+        ? unpricedText(material)
         : shortText(material, qty, elsewhereOf !== undefined && !material.warehouse);
     return [{material_id, text}];
   });
@@ -76,11 +76,8 @@ function awaitedText({name}: WriteoffMaterial): string {
   return `«${name}»: по списку «Купить» такой материал привозит заказчик. Если взяли его, внесите приходом с отметкой «Материал заказчика», иначе спишется ваш.`;
 }
 
-function unpricedText(material: WriteoffMaterial, qty: Quantity): string {
-  const {name, stock_qty, customer_on_object = 0, brigade} = material;
-  return customer_on_object > 0 && qty > stock_qty && !brigade
-    ? `${lackText(material, qty)}. Его привёз заказчик: если привёз ещё, внесите приходом с отметкой «Материал заказчика».`
-    : `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.`;
+function unpricedText({name}: WriteoffMaterial): string {
+  return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽, пока не внесёте чек или приход.`;
 }
 
 function freeText({name}: WriteoffMaterial): string {
