@@ -57,6 +57,21 @@ export interface TrashRow {
   is_accepted: boolean;
 }
 
+const TABLES = {
+  output: outputs,
+  purchase: purchases,
+  cash: cashOps,
+  writeoff: writeoffs,
+  move: stockMoves,
+  use: materialUses,
+  object: objects,
+  material: materials,
+  work_type: workTypes,
+  job: llmJobs,
+} satisfies Record<TrashKind, RecordTable>;
+
+type Row<Kind extends TrashKind> = (typeof TABLES)[Kind]['$inferSelect'];
+
 /** What the trash shows of a deleted record, and others of one that is not. */
 export interface Remains {
   label: string;
@@ -79,79 +94,38 @@ function someOf(db: Database, {material_id, qty}: {material_id: string; qty: Qua
   return `${material?.name ?? MATERIAL_GONE}, ${qtyWithUnit(qty, material?.unit)}`;
 }
 
-const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> = {
-  output(db, id) {
-    const output = findRow(db, outputs, id);
-    if (!output) return null;
-    const {work_date, total, object_id} = output;
+const REMAINS: {[Kind in TrashKind]: (row: Row<Kind>, db: Database) => Remains} = {
+  output: ({work_date, total, object_id}) => {
     return {label: 'Выработка', record_date: work_date, amount: total, object_id};
   },
-  purchase(db, id) {
-    const purchase = findRow(db, purchases, id);
-    if (!purchase) return null;
-    const {
-      is_customer_supplied: fromCustomer,
-      supplier,
-      doc_date,
-      object_id,
-      deleted_at,
-    } = purchase;
-    return {
-      label: inLine(fromCustomer ? 'Материал заказчика' : 'Закупка', supplier),
-      record_date: doc_date,
-      amount: fromCustomer || !deleted_at ? null : worthOfItems(db, id, deleted_at),
-      object_id,
-    };
+  purchase: ({is_customer_supplied: fromCustomer, id, deleted_at, ...purchase}, db) => ({
+    label: inLine(fromCustomer ? 'Материал заказчика' : 'Закупка', purchase.supplier),
+    record_date: purchase.doc_date,
+    amount: fromCustomer || !deleted_at ? null : worthOfItems(db, id, deleted_at),
+    object_id: purchase.object_id,
+  }),
+  cash: ({kind, category, note, op_date, amount, object_id}) => {
+    const label = inLine(CASH_KIND_LABEL[kind], cashCategoryLabel(category), note);
+    return {label, record_date: op_date, amount, object_id};
   },
-  cash(db, id) {
-    const op = findRow(db, cashOps, id);
-    if (!op) return null;
-    const direction = op.kind === 'in' ? CASH_KIND_LABEL.in : CASH_KIND_LABEL.out;
-    return {
-      label: inLine(direction, cashCategoryLabel(op.category), op.note),
-      record_date: op.op_date,
-      amount: op.amount,
-      object_id: op.object_id,
-    };
-  },
-  writeoff(db, id) {
-    const writeoff = findRow(db, writeoffs, id);
-    if (!writeoff) return null;
+  writeoff(writeoff, db) {
     const {cost: amount, object_id} = writeoff;
     const label = inLine('Списание', someOf(db, writeoff));
     return {label, record_date: writeoffDay(writeoff), amount, object_id};
   },
-  move(db, id) {
-    const move = findRow(db, stockMoves, id);
-    if (!move) return null;
+  move(move, db) {
     const {move_date: record_date, to_object_id, from_object_id} = move;
     const label = inLine('Перемещение', someOf(db, move));
     return {label, record_date, object_id: to_object_id ?? from_object_id};
   },
-  use(db, id) {
-    const use = findRow(db, materialUses, id);
-    if (!use) return null;
-    const {material_id, use_date: record_date, cost: amount, object_id} = use;
-    const label = inLine(
-      'Использование',
-      findRow(db, materials, material_id)?.name ?? MATERIAL_GONE,
-    );
-    return {label, record_date, amount, object_id};
+  use({material_id, use_date: record_date, cost: amount, object_id}, db) {
+    const name = findRow(db, materials, material_id)?.name ?? MATERIAL_GONE;
+    return {label: inLine('Использование', name), record_date, amount, object_id};
   },
-  object(db, id) {
-    const object = findRow(db, objects, id);
-    return object ? {label: inLine('Объект', object.name)} : null;
-  },
-  material(db, id) {
-    return {label: inLine('Материал', findRow(db, materials, id)?.name ?? MATERIAL_GONE)};
-  },
-  work_type(db, id) {
-    const work = findRow(db, workTypes, id);
-    return work ? {label: inLine('Работа', work.name)} : null;
-  },
-  job(db, id) {
-    const job = findRow(db, llmJobs, id);
-    if (!job) return null;
+  object: ({name}) => ({label: inLine('Объект', name)}),
+  material: ({name}) => ({label: inLine('Материал', name)}),
+  work_type: ({name}) => ({label: inLine('Работа', name)}),
+  job(job) {
     const {object_id} = (storedJson(job.context_json) ?? {}) as {object_id?: string | null};
     const {transcript} = (storedJson(job.result_json) ?? {}) as {transcript?: string | null};
     const label = inLine(JOB_KIND_LABEL[job.kind], transcript ? inQuotes(transcript) : null);
@@ -159,8 +133,13 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
   },
 };
 
-export function remainsOf(db: Database, kind: TrashKind, recordId: string): Remains | null {
-  return REMAINS[kind](db, recordId);
+export function remainsOf<Kind extends TrashKind>(
+  db: Database,
+  kind: Kind,
+  recordId: string,
+): Remains | null {
+  const row = findRow(db, TABLES[kind], recordId);
+  return row ? REMAINS[kind](row, db) : null;
 }
 
 /**
@@ -190,19 +169,6 @@ export function leaveTrash(
     .where(and(eq(trash.record_id, recordId), isNull(trash.restored_at)))
     .run();
 }
-
-const TABLES = {
-  output: outputs,
-  purchase: purchases,
-  cash: cashOps,
-  writeoff: writeoffs,
-  move: stockMoves,
-  use: materialUses,
-  object: objects,
-  material: materials,
-  work_type: workTypes,
-  job: llmJobs,
-} satisfies Record<TrashKind, RecordTable>;
 
 /**
  * Another device or a restored copy, which know nothing of this trash, may have brought it back. And a copy
