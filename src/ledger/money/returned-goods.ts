@@ -7,7 +7,7 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Purchase} from '#/ledger/buying/purchases';
 import {lastUse} from '#/ledger/buying/used-up';
 import {perhapsRolls} from '#/ledger/stock/counted-rolls';
-import {elsewhereWith} from '#/ledger/stock/elsewhere';
+import {elsewhereWith, firstFound} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
@@ -86,30 +86,22 @@ function loweredSince(db: Database, {id, own_qty, last_use}: Lacking): Purchase 
  * What to do about material that was written off, and then went back to the shop: its purchase was lowered, and no
  * receipt is missing.
  */
-export function returnedAfterUse(db: Database, lacking: readonly Lacking[]) {
-  for (const material of lacking) {
+export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
+  firstFound(lacking, material => {
     const lowered = loweredSince(db, material);
     const use = lowered && lastUse(db, lowered, material.id);
-    if (!use) continue;
-    const found =
+    if (!use) return null;
+    return (
       `Закупка «${material.name}» от ${formatDate(lowered.doc_date)} уменьшена после списания. ` +
-      `Если товар вернули, уменьшите и списание от ${formatDate(use.day)}`;
-    return {material, found};
-  }
-  return null;
-}
-
-function boughtInRolls(db: Database, lacking: readonly Lacking[]) {
-  for (const material of lacking) {
-    const found = perhapsRolls(db, null, material);
-    if (found) return {material, found};
-  }
-  return null;
-}
+      `Если товар вернули, уменьшите и списание от ${formatDate(use.day)}`
+    );
+  });
 
 /** What to do about material of which perhaps no receipt is missing, and the one that this is said of. */
 export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
-  writtenOffTwice(db, lacking) ?? returnedAfterUse(db, lacking) ?? boughtInRolls(db, lacking);
+  firstFound(lacking, ({id}) => writtenOffTwice(db, id)) ??
+  returnedAfterUse(db, lacking) ??
+  firstFound(lacking, material => perhapsRolls(db, null, material));
 
 /** What to do about material of which more was used than came, and the one that this is said of. */
 export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>

@@ -34,15 +34,29 @@ export const elsewhere = (db: Database, place: PlaceId, ...lacking: Named[]): st
   elsewhereWith(db, place, lacking).found;
 
 /** The same with the material that it speaks of. */
-export function elsewhereWith(db: Database, place: PlaceId, lacking: readonly Named[]) {
-  for (const material of lacking) {
-    const found = foundElsewhere(db, place, material);
-    if (found) return {found, material};
-  }
+export function elsewhereWith(
+  db: Database,
+  place: PlaceId,
+  lacking: readonly Named[],
+): {found: string | null; material?: Named} {
+  const first = firstFound(lacking, material => foundElsewhere(db, place, material));
+  if (first) return first;
   if (!hasOtherDevice(db)) return {found: null};
   // Once it lies on the object, the write-off takes it from there, whichever device has entered that.
   const then = isBrigadeObject(db, place) ? '' : ', а там переместите материал на объект';
   return {found: `${PERHAPS_THERE}${then}. Если её нет и там, внесите чек`};
+}
+
+/** What there is to say of the first of the materials of which there is anything. */
+export function firstFound<Lacking>(
+  materials: readonly Lacking[],
+  find: (material: Lacking) => string | null,
+) {
+  for (const material of materials) {
+    const found = find(material);
+    if (found) return {material, found};
+  }
+  return null;
 }
 
 function foundElsewhere(db: Database, place: PlaceId, material: Named): string | null {

@@ -61,18 +61,12 @@ export function takenTwice(db: Database, which = hasOthers): Taken[] {
   return taken.filter(({id}) => !isHandoverMove(db, id) && !isCarriedForCrew(db, id));
 }
 
-/** What to do about the first of the materials that two devices have written off, where there is less than none. */
-export function writtenOffTwice<Lacking extends {id: string}>(
-  db: Database,
-  lacking: readonly Lacking[],
-) {
-  for (const material of lacking) {
-    const [twice] = takenTwice(db, sql`material_id = ${material.id} AND screen = 'writeoff'`);
-    if (!twice) continue;
-    const said = `«${twice.name}»: списание от ${formatDate(twice.date)} внесено с двух устройств`;
-    return {material, found: `${said}. Удалите лишнее, закупку не вносите`};
-  }
-  return null;
+/** What to do about a material that two devices have written off, where there is less than none. */
+export function writtenOffTwice(db: Database, materialId: string): string | null {
+  const [twice] = takenTwice(db, sql`material_id = ${materialId} AND screen = 'writeoff'`);
+  if (!twice) return null;
+  const said = `«${twice.name}»: списание от ${formatDate(twice.date)} внесено с двух устройств`;
+  return `${said}. Удалите лишнее, закупку не вносите`;
 }
 
 /** One entry for all that was taken from a place on a day. */
