@@ -23,7 +23,7 @@ import {
 } from '#/ledger/crews/reserve';
 import {deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {owedIn} from '#/ledger/past/books';
-import {changePast} from '#/ledger/past/corrections';
+import {changePast, enterInPast} from '#/ledger/past/corrections';
 import {placesBefore} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
 import {placeInOrder} from '#/ledger/past/records';
@@ -221,11 +221,10 @@ export function restorePurchase(
   deps: ServiceDeps,
 ): string {
   const {id, created_at, entered_at} = old;
-  let restored = '';
-  changePast(tx, materialsOf(input.items), deps, () => {
-    restored = postPurchase(tx, {...input, restores: id}, deps);
-    changeRow(tx, purchases, restored, {created_at, entered_at});
-    return {stands: [restored]};
+  const restored = enterInPast(tx, materialsOf(input.items), deps, () => {
+    const posted = postPurchase(tx, {...input, restores: id}, deps);
+    changeRow(tx, purchases, posted, {created_at, entered_at});
+    return posted;
   });
   settlePlaces(tx, restored, deps);
   closeBuyAgain(tx, [{id, created_at}], [restored], deps);

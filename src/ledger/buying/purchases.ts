@@ -8,14 +8,14 @@ import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/led
 import {storageOrder} from '#/db/storage-order';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
 import {groupBy, incomingCustomer, incomingOwn, isIsoDate, normalizeName, roundQty} from '#/domain';
-import {assertBrigadeWritable} from '#/ledger/crews/guards';
-import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
+import {assertPlaceWritable} from '#/ledger/crews/guards';
+import {NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {placeToStore} from '#/ledger/objects/place-to-store';
-import {changePast} from '#/ledger/past/corrections';
+import {enterInPast} from '#/ledger/past/corrections';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
@@ -166,11 +166,9 @@ export function withNewCards(
  * before it, and for what a reusable material has served. Part of the caller's transaction.
  */
 export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
-  let id = '';
-  changePast(tx, usedBefore(tx, input.items), deps, () => {
-    id = postPurchase(tx, input, deps);
-    return {stands: [id]};
-  });
+  const id = enterInPast(tx, usedBefore(tx, input.items), deps, () =>
+    postPurchase(tx, input, deps),
+  );
   settlePlaces(tx, id, deps);
   return id;
 }
@@ -182,8 +180,7 @@ export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceD
 export function postPurchase(db: Database, input: PurchaseInput, deps: ServiceDeps): string {
   if (!isIsoDate(input.doc_date)) throw new DomainError('Некорректная дата документа');
   if (input.items.length === 0) throw new DomainError('Добавьте хотя бы одну позицию');
-  const link = brigadeLink(db, input.object_id);
-  if (link) assertBrigadeWritable(db, link, deps);
+  assertPlaceWritable(db, input.object_id, deps);
   const typed = input.items.map(line => ({...line, qty: roundQty(line.qty)}));
   for (const line of typed) assertLine(db, line, deps);
   const fromCustomer = input.is_customer_supplied === true;
@@ -195,8 +192,7 @@ export function postPurchase(db: Database, input: PurchaseInput, deps: ServiceDe
     const items = lines.map(line => receiveLine(tx, purchase, line, deps));
     tx.insert(purchaseItems).values(items).run();
     if (purchase.total > 0 && input.cash_out !== false) payPurchase(tx, purchase, deps);
-    if (link)
-      brigadeRecordSaved(tx, 'purchases', purchase.id, deps, input.replaces ?? input.restores);
+    brigadeRecordSaved(tx, 'purchases', purchase.id, deps, input.replaces ?? input.restores);
     return purchase.id;
   });
 }

@@ -44,6 +44,16 @@ export function assertBrigadeWritable(
   if (memberAccount(db) !== link.account) throw new DomainError(OTHER_ACCOUNT);
 }
 
+/** Before a new record; any place but an owner's object passes. */
+export function assertPlaceWritable(
+  db: Database,
+  objectId: string | null | undefined,
+  writer: Writer = {},
+): void {
+  const link = brigadeLink(db, objectId);
+  if (link) assertBrigadeWritable(db, link, writer);
+}
+
 function linkQuery(records: typeof outputs | typeof purchases | typeof writeoffs) {
   return prepared(db =>
     db
@@ -114,9 +124,8 @@ export function crewRefusal(
   objectId: string | null | undefined,
 ): string | null {
   try {
-    const link = record ? null : brigadeLink(db, objectId);
     if (record) assertBrigadeRecordChangeable(db, record.entity, record.id);
-    else if (link) assertBrigadeWritable(db, link);
+    else assertPlaceWritable(db, objectId);
     return null;
   } catch (error) {
     if (error instanceof DomainError) return error.message;

@@ -1,8 +1,9 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {linkOfRecord} from './guards';
 import type {CrewEntity} from './links';
 
-/** What the crew engine does inside the ledger's transactions; a refusal undoes them. */
+/** What the crew engine does with a record of an owner's object inside the ledger's transactions; a refusal undoes them. */
 export interface CrewRecordHooks {
   saved(
     tx: Database,
@@ -28,7 +29,9 @@ export function brigadeRecordSaved(
   deps: ServiceDeps,
   replaces: string | null = null,
 ): void {
-  hooks?.saved(tx, entity, recordId, deps, replaces);
+  if (hooks && linkOfRecord(tx, entity, recordId)) {
+    hooks.saved(tx, entity, recordId, deps, replaces);
+  }
 }
 
 /** Before a record is deleted. */
@@ -38,5 +41,5 @@ export function brigadeRecordDeleting(
   recordId: string,
   deps: ServiceDeps,
 ): void {
-  hooks?.deleting(tx, entity, recordId, deps);
+  if (hooks && linkOfRecord(tx, entity, recordId)) hooks.deleting(tx, entity, recordId, deps);
 }

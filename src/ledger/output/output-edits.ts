@@ -12,7 +12,7 @@ import type {Money} from '#/domain';
 import {roundQty, summedQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {takeLaborAlong} from '#/ledger/crews/labor';
-import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
+import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {momentOf, placeInOrder} from '#/ledger/past/records';
 import {
@@ -27,7 +27,7 @@ import {retireWriteoffs, revertWriteoffs, useInstead} from '#/ledger/stock/write
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, revertOutputUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
-import {qtyByMaterial, reportOutput, writeOutput} from './outputs';
+import {qtyByMaterial, writeOutput} from './outputs';
 
 export interface OutputForEdit {
   output: Output;
@@ -190,7 +190,7 @@ export function updateOutput(
       .filter(line => line.qty > 0 && !isKept(line))
       .map(line => ({...line, history: historyIn(old, written, line.material_id)}));
     const recorded = sameObject ? {recorded_at: old.created_at} : {};
-    const version = {...old, ...input, ...recorded, items, writeoffs, kept, replaces: outputId};
+    const version = {...old, ...input, ...recorded, items, writeoffs, kept};
     const changed = written.filter(line => !isKept(line));
     const leaving = sameObject ? [] : written;
     const carried = carriedSoFar(tx, 'output', outputId, leaving).filter(move => !isKept(move));
@@ -207,7 +207,7 @@ export function updateOutput(
       return {...given, stands: [...taken, ...given.stands]};
     });
     handOnUses(tx, uses, old, {...input, id: newId}, deps);
-    reportOutput(tx, {...version, id: newId}, deps);
+    brigadeRecordSaved(tx, 'outputs', newId, deps, outputId);
     takeLaborAlong(tx, newId);
     return newId;
   });
@@ -253,7 +253,7 @@ export function splitOutput(
       id = writeOutput(tx, {...part, items: goes, writeoffs}, deps);
       return {stands: liveWriteoffs(tx, id).map(line => line.id)};
     });
-    reportOutput(tx, {...part, id}, deps);
+    brigadeRecordSaved(tx, 'outputs', id, deps);
     return id;
   });
 }

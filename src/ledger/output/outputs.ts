@@ -19,8 +19,8 @@ import {
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
 import {groupBy, isIsoDate, mapById, roundQty, summedQty} from '#/domain';
-import {assertBrigadeWritable} from '#/ledger/crews/guards';
-import {brigadeLink} from '#/ledger/crews/links';
+import {assertPlaceWritable} from '#/ledger/crews/guards';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {lineAmountToStore, totalToStore} from '#/ledger/limits';
 import {OBJECT_GONE, placeToStore} from '#/ledger/objects/place-to-store';
@@ -126,8 +126,8 @@ function priceLines(
   db: Database,
   {object_id, allow_removed_work_ids}: OutputInput,
   lines: readonly OutputLine[],
-  ownerPrices: boolean,
 ) {
+  const ownerPrices = isBrigadeObject(db, object_id);
   const ids = lines.map(line => line.object_work_id);
   const works = mapById(db.select().from(objectWorks).where(inArray(objectWorks.id, ids)).all());
   return lines.map(({object_work_id, qty, price: typed}) => {
@@ -146,29 +146,22 @@ function priceLines(
 export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps): string {
   return db.transaction(tx => {
     const id = writeOutput(tx, input, deps);
-    reportOutput(tx, {...input, id}, deps);
+    brigadeRecordSaved(tx, 'outputs', id, deps, input.replaces);
     return id;
   });
 }
 
-/** The last step, once it is settled where its material came from. */
-export function reportOutput(
-  tx: Database,
-  {id, object_id, replaces}: Pick<OutputInput, 'object_id' | 'replaces'> & {id: string},
-  deps: ServiceDeps,
-): void {
-  if (brigadeLink(tx, object_id)) brigadeRecordSaved(tx, 'outputs', id, deps, replaces);
-}
-
-/** The one way an output is written: by hand, dictated, edited or brought back. */
+/**
+ * The one way an output is written: by hand, dictated, edited or brought back. It is reported to the owner of a crew
+ * object once it is settled where its material came from, which is the caller's last step.
+ */
 export function writeOutput(db: Database, input: OutputInput, deps: ServiceDeps): string {
   const worked = workedLines(input);
   return db.transaction(tx => {
     const {object_id, work_date} = input;
     if (!placeToStore(tx, object_id, deps)) throw new DomainError(OBJECT_GONE);
-    const link = brigadeLink(tx, object_id);
-    if (link) assertBrigadeWritable(tx, link, deps);
-    const lines = priceLines(tx, input, worked, link !== null);
+    assertPlaceWritable(tx, object_id, deps);
+    const lines = priceLines(tx, input, worked);
 
     const output = {
       ...stamp(deps),

@@ -72,6 +72,21 @@ export function changePast(
   });
 }
 
+/** The same for an act that enters a record; gives its id. */
+export function enterInPast(
+  tx: Database,
+  materialIds: readonly string[],
+  deps: ServiceDeps,
+  enter: () => string,
+): string {
+  let id = '';
+  changePast(tx, materialIds, deps, () => {
+    id = enter();
+    return {stands: [id]};
+  });
+  return id;
+}
+
 function follow(
   tx: Database,
   before: Before,

@@ -11,7 +11,7 @@ import {reusableCapacity, reusableShare, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {isPlaceLive, placeToStore} from '#/ledger/objects/place-to-store';
-import {changePast} from '#/ledger/past/corrections';
+import {changePast, enterInPast} from '#/ledger/past/corrections';
 import {placeInOrder} from '#/ledger/past/records';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
@@ -168,11 +168,10 @@ export function useAgain(
   use.use_date = dayToStore(use.use_date);
   placeToStore(tx, use.object_id);
   if (isInUse(tx, use.material_id, use.object_id)) return null;
-  changePast(tx, [use.material_id], deps, () => {
+  return enterInPast(tx, [use.material_id], deps, () => {
     tx.insert(materialUses).values(use).run();
-    return {stands: [use.id]};
+    return use.id;
   });
-  return use.id;
 }
 
 /** Another date or object keeps the share: what was used is the same. */

@@ -14,8 +14,8 @@ import {
   summedQty,
   writeoffSplit,
 } from '#/domain';
-import {assertBrigadeWritable} from '#/ledger/crews/guards';
-import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
+import {assertPlaceWritable} from '#/ledger/crews/guards';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
@@ -241,10 +241,9 @@ export function createManualWriteoff(
   deps: ServiceDeps,
 ): string {
   return db.transaction(tx => {
-    const link = brigadeLink(tx, input.object_id);
-    if (link) assertBrigadeWritable(tx, link, deps);
+    assertPlaceWritable(tx, input.object_id, deps);
     const id = writeoffMaterial(tx, {...input, output_id: null}, deps);
-    if (link) brigadeRecordSaved(tx, 'writeoffs', id, deps, replaces);
+    brigadeRecordSaved(tx, 'writeoffs', id, deps, replaces);
     return id;
   });
 }

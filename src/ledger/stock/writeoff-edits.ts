@@ -10,14 +10,13 @@ import type {Quantity} from '#/domain';
 import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
 import {
   assertBrigadeRecordChangeable,
-  assertBrigadeWritable,
   assertNoBrigadeMove,
+  assertPlaceWritable,
 } from '#/ledger/crews/guards';
-import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {dayToStore} from '#/ledger/limits';
 import type {Past} from '#/ledger/past/corrections';
-import {changePast} from '#/ledger/past/corrections';
+import {changePast, enterInPast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {carriedSoFar, carryAlong} from './given-material';
@@ -106,15 +105,12 @@ export function revertWriteoffs(
 
 /** A deleted write-off stands again, at its place among the entries. Part of the caller's transaction. */
 export function restoreWriteoff(tx: Database, old: Writeoff, deps: ServiceDeps): string {
-  const link = brigadeLink(tx, old.object_id);
-  if (link) assertBrigadeWritable(tx, link, deps);
-  let restored = '';
-  changePast(tx, [old.material_id], deps, () => {
+  assertPlaceWritable(tx, old.object_id, deps);
+  const restored = enterInPast(tx, [old.material_id], deps, () => {
     returnWriteoffStock(tx, old, deps, -1);
-    restored = copyWriteoff(tx, old, {output_id: null, for_date: writeoffDay(old)}, deps);
-    return {stands: [restored]};
+    return copyWriteoff(tx, old, {output_id: null, for_date: writeoffDay(old)}, deps);
   });
-  if (link) brigadeRecordSaved(tx, 'writeoffs', restored, deps, old.id);
+  brigadeRecordSaved(tx, 'writeoffs', restored, deps, old.id);
   return restored;
 }
 

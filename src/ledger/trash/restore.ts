@@ -25,12 +25,13 @@ import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {expensesOf} from '#/ledger/buying/purchases';
+import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {reviveJob} from '#/ledger/jobs/jobs';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {reportOutput, writeOutput} from '#/ledger/output/outputs';
-import {changePast} from '#/ledger/past/corrections';
+import {writeOutput} from '#/ledger/output/outputs';
+import {changePast, enterInPast} from '#/ledger/past/corrections';
 import {insertMove} from '#/ledger/stock/moves';
 import {useAgain} from '#/ledger/stock/reusable';
 import {restoreWriteoff, returnWriteoffStock} from '#/ledger/stock/writeoff-edits';
@@ -104,7 +105,6 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     kept: written,
     photo_uris: photos.map(({uri}) => uri),
     allow_removed_work_ids: items.map(item => item.object_work_id),
-    replaces: outputId,
     recorded_at: old.created_at,
   };
   let restored = '';
@@ -114,7 +114,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     restored = writeOutput(tx, input, deps);
     return {stands: getOutputForEdit(tx, restored)!.writeoffs.map(({id}) => id)};
   });
-  reportOutput(tx, {...input, id: restored}, deps);
+  brigadeRecordSaved(tx, 'outputs', restored, deps, outputId);
   // Each is known for itself, or the others would pass for what another device has brought back of it.
   for (const use of used) useAgain(tx, use, {output_id: restored}, depsOfRestore(use.id, deps));
   return restored;
@@ -167,12 +167,9 @@ const restoreMove: Restorer = (tx, moveId, deps) => {
   const old = deleted(findRow(tx, stockMoves, moveId));
   assertObjectsLive(tx, old.from_object_id, old.to_object_id);
   assertMaterialsLive(tx, [old]);
-  let restored = '';
-  changePast(tx, [old.material_id], deps, () => {
-    restored = insertMove(tx, old, deps, {elsewhere: old.elsewhere});
-    return {stands: [restored]};
-  });
-  return restored;
+  return enterInPast(tx, [old.material_id], deps, () =>
+    insertMove(tx, old, deps, {elsewhere: old.elsewhere}),
+  );
 };
 
 const restoreUse: Restorer = (tx, useId, deps) => {
