@@ -5,7 +5,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {findRow} from '#/db/find-row';
+import {findLive} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -30,9 +30,9 @@ import {placeInOrder} from '#/ledger/past/records';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {leaveUsed} from '#/ledger/stock/given-material';
 import type {Material} from '#/ledger/stock/materials';
-import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
+import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
-import {addToPlace, brigadeOwnQty, placeQty, samePlace} from '#/ledger/stock/places';
+import {brigadeOwnQty, changeStock, placeQty, samePlace} from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
 import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
@@ -53,8 +53,8 @@ export interface PurchaseForEdit {
 }
 
 export function getPurchaseForEdit(db: Database, purchaseId: string): PurchaseForEdit | null {
-  const purchase = findRow(db, purchases, purchaseId);
-  if (!purchase || purchase.deleted_at) return null;
+  const purchase = findLive(db, purchases, purchaseId);
+  if (!purchase) return null;
   const items = db
     .select()
     .from(purchaseItems)
@@ -172,17 +172,8 @@ function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: 
   }
   deleteLive(tx, purchases, eq(purchases.id, purchase.id), now);
   for (const {material_id, qty} of items) {
-    const {stock_qty, customer_qty, avg_price: avgPrice} = materialForRevert(tx, material_id);
-    const customer = purchase.is_customer_supplied ? qty : 0;
-    addToPlace(
-      tx,
-      material_id,
-      purchase.object_id,
-      {own: customer - qty, customer: -customer},
-      deps,
-    );
-    const left = {qty: roundQty(stock_qty - qty), customerQty: roundQty(customer_qty - customer)};
-    saveStockBalance(tx, material_id, {...left, avgPrice});
+    const taken = purchase.is_customer_supplied ? {customer: -qty} : {own: -qty};
+    changeStock(tx, material_id, [[purchase.object_id, taken]], deps);
   }
 }
 

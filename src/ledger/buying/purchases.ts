@@ -22,11 +22,10 @@ import {
   getMaterialOrThrow,
   isBrigadeMaterial,
   NO_BRIGADE_MATERIAL_PURCHASE,
-  saveStockBalance,
   stockBalance,
   usedBefore,
 } from '#/ledger/stock/materials';
-import {addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
+import {changeStock, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
 import {closeBuyByPurchase} from './buy-list';
 import {settlePlaces} from './place-taken';
@@ -238,9 +237,9 @@ function receiveLine(
   // Read afresh for each line: two lines of one material add up.
   const stock = stockBalance(getMaterialOrThrow(tx, materialId));
   const {is_customer_supplied: fromCustomer, object_id} = purchase;
-  const next = fromCustomer ? incomingCustomer(stock, qty) : incomingOwn(stock, qty, price);
-  addToPlace(tx, materialId, object_id, fromCustomer ? {customer: qty} : {own: qty}, deps);
-  saveStockBalance(tx, materialId, next);
+  const {avgPrice} = fromCustomer ? incomingCustomer(stock, qty) : incomingOwn(stock, qty, price);
+  const came = fromCustomer ? {customer: qty} : {own: qty};
+  changeStock(tx, materialId, [[object_id, came]], deps, avgPrice);
   const line = {purchase_id: purchase.id, material_id: materialId, qty, price, merged_at};
   return {...stamp(deps), ...line};
 }

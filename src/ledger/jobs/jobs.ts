@@ -5,7 +5,7 @@ import type {Database} from '#/db/database';
 import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {findRow} from '#/db/find-row';
+import {findLive, findRow} from '#/db/find-row';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
@@ -77,10 +77,7 @@ export function getJob(db: Database, jobId: string): Job | null {
   return findRow(db, llmJobs, jobId) ?? null;
 }
 
-export function liveJob(db: Database, jobId: string): Job | null {
-  const job = getJob(db, jobId);
-  return job?.deleted_at ? null : job;
-}
+export const liveJob = (db: Database, jobId: string): Job | null => findLive(db, llmJobs, jobId);
 
 /** The oldest first. */
 export function listJobs(db: Database, statuses?: readonly LlmJobStatus[]): Job[] {

@@ -6,7 +6,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {findRow} from '#/db/find-row';
+import {findLive} from '#/db/find-row';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
@@ -94,8 +94,8 @@ export function assertCashOpOwnChangeable(db: Database, op: Pick<CashOp, 'id' | 
 
 /** The operation, when it may be changed by hand. */
 export function getCashOp(db: Database, opId: string): CashOp {
-  const op = findRow(db, cashOps, opId);
-  if (!op || op.deleted_at) throw new DomainError('Операция уже удалена');
+  const op = findLive(db, cashOps, opId);
+  if (!op) throw new DomainError('Операция уже удалена');
   if (op.purchase_id) throw new DomainError('Это расход по закупке - правьте закупку');
   if (!isKnownCategory(op.category)) {
     throw new DomainError(

@@ -4,6 +4,7 @@ import {changeRow} from '#/db/change-row';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findLive} from '#/db/find-row';
 import {cashOps, objects, outputs} from '#/db/schema/ledger';
 import type {ObjectStatus} from '#/domain';
 import {dayFrom, isIsoDate, localDay} from '#/domain';
@@ -158,14 +159,8 @@ export function setObjectStatus(
   changeRow(db, objects, objectId, {status, updated_at: deps.now()});
 }
 
-export function getObject(db: Database, objectId: string): BuildingObject | null {
-  const object = db
-    .select()
-    .from(objects)
-    .where(and(eq(objects.id, objectId), isNull(objects.deleted_at)))
-    .get();
-  return object ?? null;
-}
+export const getObject = (db: Database, objectId: string): BuildingObject | null =>
+  findLive(db, objects, objectId);
 
 /** The newest first. */
 export function listObjects(

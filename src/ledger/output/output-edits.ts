@@ -4,7 +4,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {findRow} from '#/db/find-row';
+import {findLive, findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
@@ -65,8 +65,8 @@ function liveWriteoffs(db: Database, outputId: string): Writeoff[] {
 }
 
 export function getOutputForEdit(db: Database, outputId: string): OutputForEdit | null {
-  const output = findRow(db, outputs, outputId);
-  if (!output || output.deleted_at) return null;
+  const output = findLive(db, outputs, outputId);
+  if (!output) return null;
   return {
     output,
     items: db

@@ -17,8 +17,8 @@ import {
 } from '#/ledger/crews/reserve';
 import {amountToStore} from '#/ledger/limits';
 import type {Material} from '#/ledger/stock/materials';
-import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
-import {addToPlace, placesOf} from '#/ledger/stock/places';
+import {materialForRevert} from '#/ledger/stock/materials';
+import {changeStock, placesOf} from '#/ledger/stock/places';
 import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
 import type {Moment, Places} from './books';
 import {addUp, NEVER} from './books';
@@ -96,14 +96,14 @@ function follow(
 ): Replayed['changed'] {
   const {card} = before;
   if (isAlike(left, came)) {
-    saveCard(tx, card.id, addUp([]), card.avg_price, deps);
+    changeStock(tx, card.id, addUp([]), deps, card.avg_price);
     return [];
   }
   const replayed = replayInstead(tx, before, left, came);
   if (replayed.owing) refuse(tx, card, replayed.owing, came, deps);
   const moved: Places = new Map([[null, {own: bookedForOthers(left, came), customer: 0}]]);
   saveChanged(tx, replayed, moved, deps);
-  saveCard(tx, card.id, moved, replayed.average, deps);
+  changeStock(tx, card.id, moved, deps, replayed.average);
   return replayed.changed;
 }
 
@@ -173,7 +173,7 @@ export function makeGood(tx: Database, materialId: string, deps: ServiceDeps): v
   const {start, were, are} = tell(tx, {card, places: placesOf(tx, materialId)}, '', are => are);
   const moved: Places = new Map();
   saveChanged(tx, replay(start, were, are, termsOf(card), groundOf(tx, are)), moved, deps);
-  saveCard(tx, materialId, moved, card.avg_price, deps);
+  changeStock(tx, materialId, moved, deps, card.avg_price);
 }
 
 /** The act has moved it all in this device's warehouse. */
@@ -241,7 +241,7 @@ export function paySinceMerge(
   const moved: Places = new Map();
   const used = replayed.changed.filter(([, is]) => is.kind === 'used');
   saveChanged(tx, {changed: used}, moved, deps);
-  saveCard(tx, materialId, moved, card.avg_price, deps);
+  changeStock(tx, materialId, moved, deps, card.avg_price);
 }
 
 /** As when only the supplier was corrected. */
@@ -358,22 +358,4 @@ function carried({qty, asked}: Moved, now: string): Partial<typeof stockMoves.$i
     asked_qty: qty === asked ? null : asked,
     deleted_at: qty === 0 ? now : null,
   };
-}
-
-/** The card as it is now, and what lies elsewhere than the act has left it. */
-function saveCard(
-  tx: Database,
-  materialId: string,
-  moved: Places,
-  average: number,
-  deps: ServiceDeps,
-): void {
-  const card = materialForRevert(tx, materialId);
-  let [qty, customerQty] = [card.stock_qty, card.customer_qty];
-  for (const [place, change] of moved) {
-    addToPlace(tx, materialId, place, change, deps);
-    qty = roundQty(qty + change.own + change.customer);
-    customerQty = roundQty(customerQty + change.customer);
-  }
-  saveStockBalance(tx, materialId, {qty, customerQty, avgPrice: average});
 }

@@ -7,12 +7,12 @@ import {hasAny} from '#/db/has-rows';
 import {prepared} from '#/db/prepared';
 import {materialStock, purchases} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
-import type {PlaceStock, Quantity} from '#/domain';
-import {freeOnObject, roundQty} from '#/domain';
+import type {Money, PlaceStock, Quantity} from '#/domain';
+import {freeOnObject, returnWriteoff, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {qtyToStore} from '#/ledger/limits';
-import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
+import {getMaterialOrThrow, materialForRevert, saveStockBalance, stockBalance} from './materials';
 
 /** An object; none is the warehouse. */
 export type PlaceId = string | null | undefined;
@@ -132,9 +132,26 @@ export function customerToggleAllowed(
   return !isBrigadeObject(db, place) || hasAny(db, purchases, isCustomers);
 }
 
+/** What lies at the places changes, and the card by the same amounts. Its average price stays unless another is given. */
+export function changeStock(
+  db: Database,
+  materialId: string,
+  changes: Iterable<readonly [PlaceId, Partial<PlaceQty>]>,
+  deps: ServiceDeps,
+  avgPrice?: Money,
+): void {
+  let stock = stockBalance(materialForRevert(db, materialId));
+  for (const [place, change] of changes) {
+    const {own = 0, customer = 0} = change;
+    addToPlace(db, materialId, place, change, deps);
+    stock = returnWriteoff(stock, own + customer, customer);
+  }
+  saveStockBalance(db, materialId, {...stock, ...(avgPrice !== undefined && {avgPrice})});
+}
+
 /**
- * The place's half of every stock step: the caller changes the card by the same amounts. One row
- * serves a material and a place for ever, so a deleted one comes back with what it held.
+ * The place's half of a stock step, for what only changes its place. One row serves a material and a place for ever, so
+ * a deleted one comes back with what it held.
  */
 export function addToPlace(
   db: Database,
@@ -172,12 +189,6 @@ export function moveCustomerStock(
 ): void {
   const moved = qtyToStore(roundQty(qty));
   if (moved === 0) return;
-  const stock = stockBalance(getMaterialOrThrow(db, materialId));
-  addToPlace(db, materialId, objectId, {customer: moved}, deps);
-  const next = {
-    ...stock,
-    qty: roundQty(stock.qty + moved),
-    customerQty: roundQty(stock.customerQty + moved),
-  };
-  saveStockBalance(db, materialId, next);
+  getMaterialOrThrow(db, materialId);
+  changeStock(db, materialId, [[objectId, {customer: moved}]], deps);
 }

@@ -5,6 +5,7 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findLive} from '#/db/find-row';
 import {materialUses, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare, roundQty} from '#/domain';
@@ -133,14 +134,8 @@ export function createUse(db: Database, input: UseInput, deps: ServiceDeps): Use
   return db.transaction(tx => useOnObject(tx, {material_id, object_id, use_date}, deps));
 }
 
-export function getUse(db: Database, useId: string): MaterialUse | null {
-  const use = db
-    .select()
-    .from(materialUses)
-    .where(and(eq(materialUses.id, useId), isNull(materialUses.deleted_at)))
-    .get();
-  return use ?? null;
-}
+export const getUse = (db: Database, useId: string): MaterialUse | null =>
+  findLive(db, materialUses, useId);
 
 function liveUse(db: Database, useId: string): MaterialUse {
   const use = getUse(db, useId);

@@ -22,9 +22,9 @@ import {placeToStore} from '#/ledger/objects/place-to-store';
 import {placeInOrder} from '#/ledger/past/records';
 import {elsewhere} from './elsewhere';
 import type {Material} from './materials';
-import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
+import {getMaterialOrThrow, stockBalance} from './materials';
 import type {PlaceId, PlaceQty} from './places';
-import {addToPlace, objectPlaceStock, placeQty} from './places';
+import {changeStock, objectPlaceStock, placeQty} from './places';
 
 export type Writeoff = typeof writeoffs.$inferSelect;
 
@@ -153,7 +153,7 @@ function wholly(taken: Taken, qty: Quantity): ObjectAllocation {
   return {customer, objectOwn: roundQty(qty - customer), warehouse: 0, short: 0};
 }
 
-/** Takes the material out of the card and the places; `material` must be freshly read. */
+/** Takes the material out of the card and the places. */
 function bookWriteoff(
   db: Database,
   material: Material,
@@ -173,16 +173,16 @@ function bookWriteoff(
         allowed,
         deps,
       );
-  const stock = stockBalance(material);
   // Before the split, which could not even work out a cost far beyond the limit.
-  amountToStore(nearestKopeck(roundQty(qty - customer) * stock.avgPrice));
-  const split = writeoffSplit({...stock, customerQty: customer}, qty);
-  addToPlace(db, material.id, objectId, {customer: -customer, own: -objectOwn}, deps);
-  addToPlace(db, material.id, null, {own: -warehouse}, deps);
-  const customerQty = roundQty(stock.customerQty - customer);
-  saveStockBalance(db, material.id, {...split.next, customerQty});
+  amountToStore(nearestKopeck(roundQty(qty - customer) * material.avg_price));
+  const {cost} = writeoffSplit({...stockBalance(material), customerQty: customer}, qty);
+  const places = [
+    [objectId, {customer: -customer, own: -objectOwn}],
+    [null, {own: -warehouse}],
+  ] as const;
+  changeStock(db, material.id, places, deps);
   return {
-    cost: material.is_reusable ? 0 : split.cost,
+    cost: material.is_reusable ? 0 : cost,
     customer_qty: customer,
     object_own_qty: objectOwn,
   };

@@ -3,11 +3,11 @@ import {deleteLive} from '#/db/delete-live';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {findRow} from '#/db/find-row';
+import {findLive} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
+import {roundQty, writeoffDay} from '#/domain';
 import {
   assertBrigadeRecordChangeable,
   assertNoBrigadeMove,
@@ -20,18 +20,12 @@ import {changePast, enterInPast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {carriedSoFar, carryAlong} from './given-material';
-import {materialForRevert, saveStockBalance, stockBalance} from './materials';
-import {addToPlace, samePlace} from './places';
+import {changeStock, samePlace} from './places';
 import type {FromWarehouse, Writeoff, WriteoffInput} from './writeoff-booking';
 import {copyWriteoff, fromWarehouse, historyOf, writeoffMaterial} from './writeoff-booking';
 
-function findLive(db: Database, writeoffId: string): Writeoff | null {
-  const writeoff = findRow(db, writeoffs, writeoffId);
-  return writeoff && !writeoff.deleted_at ? writeoff : null;
-}
-
 export function getWriteoff(db: Database, writeoffId: string): Writeoff {
-  const writeoff = findLive(db, writeoffId);
+  const writeoff = findLive(db, writeoffs, writeoffId);
   if (!writeoff) throw new DomainError('Списание уже удалено');
   return writeoff;
 }
@@ -52,13 +46,13 @@ export function returnWriteoffStock(
   deps: ServiceDeps,
   sign: 1 | -1 = 1,
 ): void {
-  const {material_id, object_id, customer_qty, object_own_qty} = writeoff;
-  const [qty, customer] = [sign * writeoff.qty, sign * customer_qty];
-  const stock = stockBalance(materialForRevert(tx, material_id));
-  saveStockBalance(tx, material_id, returnWriteoff(stock, qty, customer));
-  const own = object_id ? sign * object_own_qty : 0;
-  if (object_id) addToPlace(tx, material_id, object_id, {customer, own}, deps);
-  addToPlace(tx, material_id, null, {own: roundQty(qty - customer - own)}, deps);
+  const {material_id, object_id, qty, customer_qty: customer} = writeoff;
+  const own = object_id ? writeoff.object_own_qty : 0;
+  const places = [
+    [object_id, {customer: sign * customer, own: sign * own}],
+    [null, {own: sign * roundQty(qty - customer - own)}],
+  ] as const;
+  changeStock(tx, material_id, places, deps);
 }
 
 /** Its material stays where it is. */
@@ -93,7 +87,7 @@ export function revertWriteoffs(
   writeoffIds: readonly string[],
   deps: ServiceDeps,
 ): void {
-  const live = writeoffIds.flatMap(id => findLive(tx, id) ?? []);
+  const live = writeoffIds.flatMap(id => findLive(tx, writeoffs, id) ?? []);
   const gone = live.map(({id}) => id);
   const materials = live.map(writeoff => writeoff.material_id);
   changePast(tx, materials, deps, () => {

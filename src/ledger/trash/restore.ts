@@ -4,7 +4,7 @@ import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {findRow} from '#/db/find-row';
+import {findLive, findRow} from '#/db/find-row';
 import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -217,8 +217,8 @@ function whyNotBack(tx: Database, line: typeof trash.$inferSelect): string | nul
  */
 export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDeps): string {
   return db.transaction(tx => {
-    const line = findRow(tx, trash, trashId);
-    if (!line || line.deleted_at) throw new DomainError('В корзине этого уже нет');
+    const line = findLive(tx, trash, trashId);
+    if (!line) throw new DomainError('В корзине этого уже нет');
     if (line.created_at < trashCutoff(deps.now())) {
       throw new DomainError(`Прошло больше ${TRASH_DAYS} дней - вернуть нельзя`);
     }
