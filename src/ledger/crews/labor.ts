@@ -1,5 +1,6 @@
 import {and, eq, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {findRow} from '#/db/find-row';
 import {outputs} from '#/db/schema/ledger';
 import {brigadeLabor, teamApplied} from '#/db/schema/team';
 import {descendants} from '#/ledger/trash/versions';
@@ -43,7 +44,7 @@ export function placeAllLabor(db: Database): void {
 
 function placeLabor(db: Database, requestId: string, outputId: string): void {
   const {request_id, object_id, labor_date} = brigadeLabor;
-  const [work] = db.select().from(outputs).where(eq(outputs.id, outputId)).all();
+  const work = findRow(db, outputs, outputId);
   if (!work) return;
   const isElsewhere = or(ne(object_id, work.object_id), ne(labor_date, work.work_date));
   db.update(brigadeLabor)

@@ -1,6 +1,8 @@
 import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, desc, eq, gte, isNotNull, isNull, lte, or} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import type {RecordTable} from '#/db/has-rows';
 import {cashOps, materials, materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
@@ -34,6 +36,13 @@ function isAt(column: SQLWrapper, {place}: FeedScope): SQL {
   return place === null ? isNull(column) : isNotNull(column);
 }
 
+/** What stands there on the days that are asked for. */
+const isInScope = (
+  table: RecordTable & {object_id: SQLiteColumn},
+  day: SQLWrapper,
+  scope: FeedScope,
+) => and(isNull(table.deleted_at), isAt(table.object_id, scope), isDayWithin(day, scope));
+
 export function outputEvents(db: Database, scope: FeedScope, newest?: number): Placed[] {
   const rows = db
     .select({
@@ -44,13 +53,7 @@ export function outputEvents(db: Database, scope: FeedScope, newest?: number): P
       note: outputs.note,
     })
     .from(outputs)
-    .where(
-      and(
-        isNull(outputs.deleted_at),
-        isAt(outputs.object_id, scope),
-        isDayWithin(outputs.work_date, scope),
-      ),
-    )
+    .where(isInScope(outputs, outputs.work_date, scope))
     .orderBy(desc(outputs.work_date), desc(outputs.created_at))
     .limit(newest ?? ALL)
     .all();
@@ -155,14 +158,7 @@ export function outputWriteoffEvents(db: Database, scope: FeedScope): Placed[] {
     .from(outputs)
     .innerJoin(writeoffs, eq(writeoffs.output_id, outputs.id))
     .innerJoin(materials, eq(materials.id, writeoffs.material_id))
-    .where(
-      and(
-        isNull(outputs.deleted_at),
-        isNull(writeoffs.deleted_at),
-        isAt(outputs.object_id, scope),
-        isDayWithin(outputs.work_date, scope),
-      ),
-    )
+    .where(and(isNull(writeoffs.deleted_at), isInScope(outputs, outputs.work_date, scope)))
     .orderBy(storageOrder(writeoffs))
     .all()
     .map(({place, ...row}) => ({place, event: {kind: 'writeoff', ...row}}));
@@ -183,10 +179,8 @@ export function useEvents(db: Database, scope: FeedScope, materialId?: string): 
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
     .where(
       and(
-        isNull(materialUses.deleted_at),
+        isInScope(materialUses, materialUses.use_date, scope),
         materialId ? eq(materialUses.material_id, materialId) : undefined,
-        isAt(materialUses.object_id, scope),
-        isDayWithin(materialUses.use_date, scope),
       ),
     )
     .orderBy(storageOrder(materialUses))
@@ -207,14 +201,7 @@ export function cashEvents(db: Database, scope: FeedScope): Placed[] {
       note: cashOps.note,
     })
     .from(cashOps)
-    .where(
-      and(
-        isNull(cashOps.deleted_at),
-        isNull(unindexed(cashOps.purchase_id)),
-        isAt(cashOps.object_id, scope),
-        isDayWithin(cashOps.op_date, scope),
-      ),
-    )
+    .where(and(isInScope(cashOps, cashOps.op_date, scope), isNull(unindexed(cashOps.purchase_id))))
     .orderBy(storageOrder(cashOps))
     .all()
     .map(({place, ...row}) => ({place, event: {kind: 'cash', ...row}}));

@@ -135,8 +135,7 @@ export function forgivenBill(db: Database, objectId: string, amount: Money): Cou
     isNull(deleted_at),
   );
   const [line] = db.select({report_id}).from(reportLines).where(isForgiven).limit(1).all();
-  const {billedParts, received} = getObjectFinance(db, objectId);
-  const isOwed = dueTotal(billedParts) - received >= amount;
+  const isOwed = owedOn(db, objectId) >= amount;
   return (!isOwed && bills.find(({id}) => id === line?.report_id)) || null;
 }
 

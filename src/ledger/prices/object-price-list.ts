@@ -72,18 +72,14 @@ const lineColumns = {
 };
 
 export function listObjectPrice(db: Database, objectId: string): PriceLine[] {
-  const lines = db
-    .select(lineColumns)
-    .from(objectWorks)
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(and(eq(objectWorks.object_id, objectId), isNull(objectWorks.deleted_at)))
-    .orderBy(asc(workTypes.name))
-    .all();
+  const lines = listObjectPrices(db, [objectId]).get(objectId) ?? [];
   const joined = joinedNames(db, lines, 'works');
-  return lines.map(line => ({...line, other_names: joined.get(line.work_type_id)}));
+  return lines.map(({object_id: _, ...line}) => {
+    return {...line, other_names: joined.get(line.work_type_id)};
+  });
 }
 
-/** `listObjectPrice` of each of the objects, in one query. */
+/** The same of each of the objects in one query, without other names. */
 export function listObjectPrices(
   db: Database,
   objectIds: readonly string[],

@@ -5,6 +5,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {findRow} from '#/db/find-row';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {Money, WorkRef, WorkUnit} from '#/domain';
@@ -111,7 +112,7 @@ export function renameWorkType(
   if (namesake) throw new DomainError(`Работа «${namesake.name}» уже есть в прайсе`);
   const deps = atOneMoment(clock);
   db.transaction(tx => {
-    const [work] = tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).all();
+    const work = findRow(tx, workTypes, workTypeId);
     if (!work) return;
     identifyLines(tx, 'work', work, deps);
     changeRow(tx, workTypes, workTypeId, {name, updated_at: deps.now()});
