@@ -4,6 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {formatRub} from '#/domain';
 import type {DraftWriteoff} from '#/ledger/output/norm-material';
+import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {crewsShare} from '#/team/owner/apply/labor';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
@@ -38,22 +39,19 @@ export function askToAccept(
   function ask(doubt: AcceptanceDoubt, goOn: () => void): void {
     const {text} = doubt;
     const proceed = {text: 'Принять как есть', onPress: goOn};
+    const offerEdit = (title: string, way: string, edit: () => OwnerEdit) => {
+      const onPress = () => run(() => client.team.ownerEdit(space, req.id, edit()));
+      askDespite(title, [text], proceed, {ways: [{text: way, onPress}]});
+    };
     if (doubt.kind === 'packed') {
-      const edit = () => client.team.ownerEdit(space, req.id, editInPacks(db, req, doubt.lines));
-      const correct = {text: 'Исправить: это упаковки', onPress: () => run(edit)};
-      askDespite('Проверьте списание', [text], proceed, {ways: [correct]});
+      const edit = () => editInPacks(db, req, doubt.lines);
+      offerEdit('Проверьте списание', 'Исправить: это упаковки', edit);
     } else if (doubt.kind === 'stale') {
-      const edit = () =>
-        client.team.ownerEdit(space, req.id, editMaterials(db, req, doubt.materials));
-      askDespite('Проверьте списание', [text], proceed, {
-        ways: [{text: 'Исправить списание', onPress: () => run(edit)}],
-      });
+      const edit = () => editMaterials(db, req, doubt.materials);
+      offerEdit('Проверьте списание', 'Исправить списание', edit);
     } else if (doubt.kind === 'left_out') {
-      const add = () =>
-        client.team.ownerEdit(space, req.id, editWithMaterial(db, req, doubt.material));
-      askDespite('Материал не списан', [text], proceed, {
-        ways: [{text: 'Дописать в запись', onPress: () => run(add)}],
-      });
+      const edit = () => editWithMaterial(db, req, doubt.material);
+      offerEdit('Материал не списан', 'Дописать в запись', edit);
     } else if (doubt.kind === 'lying') {
       const take = () => {
         lying = doubt.material;

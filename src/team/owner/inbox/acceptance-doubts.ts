@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {qtyWithUnit} from '#/domain';
 import type {BookedBefore} from '#/ledger/buying/booked-before';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {RecordedWork} from '#/ledger/output/recorded-work';
 import {volumeDoubts} from '#/ledger/output/unlikely-volumes';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
@@ -18,6 +19,7 @@ import {
 import {genOf} from '#/team/owner/apply/request-terms';
 import {purchaseHead} from '#/widgets/forms/ask-about-bought';
 import {materialOfOldVolume} from './edited-material';
+import type {LeftOut} from './left-out-material';
 import {leftOutMaterial} from './left-out-material';
 import {packedLines} from './packed-lines';
 import {sentElsewhere} from './sent-elsewhere';
@@ -26,8 +28,8 @@ import {sentElsewhere} from './sent-elsewhere';
 export type AcceptanceDoubt = {text: string} & (
   | {kind: 'packed'; lines: ReturnType<typeof packedLines>}
   | {kind: 'stale'; materials: RequestMaterial[]}
-  | {kind: 'left_out'; material: ReturnType<typeof leftOutMaterial>}
-  | {kind: 'lying'; material: ReturnType<typeof leftOutMaterial>}
+  | {kind: 'left_out'; material: readonly DraftWriteoff[]}
+  | {kind: 'lying'; material: readonly DraftWriteoff[]}
   | {kind: 'volume'}
   | {kind: 'price'}
   | {kind: 'recorded'; recorded: RecordedWork}
@@ -70,18 +72,11 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       doubt('volume', volumesOf(work));
       const stale = isWaiting && materialOfOldVolume(db, request);
       if (stale) doubts.push({kind: 'stale', ...stale});
-      const material = leftOutMaterial(db, request, work.items, choices);
-      const leftOut = (kind: 'left_out' | 'lying', where: string, rest: string) => {
-        const there = material.filter(({isLying}) => isLying === (kind === 'lying'));
-        if (there.length === 0) return;
-        const named = there.map(({name, qty, unit, needed}) => {
-          const left = needed > qty ? `, а ${rest} ${qtyWithUnit(qty, unit)}` : '';
-          return `«${name}», ${qtyWithUnit(needed, unit)}${left}`;
-        });
-        const text = `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он ${where}, а в записи его нет.`;
-        doubts.push({kind, text, material: there});
-      };
-      if (isWaiting) leftOut('left_out', 'выдан бригаде', 'у бригады осталось');
+      const {held, lying} = leftOutMaterial(db, request, work.items, choices);
+      if (isWaiting && held.length > 0) {
+        const text = leftOutText(held, 'выдан бригаде', 'у бригады осталось');
+        doubts.push({kind: 'left_out', text, material: held});
+      }
       const recorded = recordedBefore(db, request, work, works.filter(isAhead));
       if (recorded) {
         const text = `${where(recorded.records)}: ${recorded.text}`;
@@ -90,7 +85,10 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
       // What he has entered himself may have taken it, and gives it back once he deletes that.
       // Accepted, it may be in the books already, with all that it took.
       const isBooked = !isWaiting && appliedGen(db, request.id) === genOf(request);
-      if (!isBooked) leftOut('lying', 'лежит на объекте', 'там осталось');
+      if (!isBooked && lying.length > 0) {
+        const text = leftOutText(lying, 'лежит на объекте', 'там осталось');
+        doubts.push({kind: 'lying', text, material: lying});
+      }
       // The owner may have moved the other one here himself, and is asked about it above.
       const elsewhere = isWaiting && !recorded && sentElsewhere(db, request);
       if (elsewhere) doubts.push({kind: 'elsewhere', ...elsewhere});
@@ -109,4 +107,12 @@ export function acceptanceDoubts(db: Database, together: readonly OwnerRequest[]
     }
     return doubts;
   };
+}
+
+function leftOutText(material: readonly LeftOut[], where: string, rest: string): string {
+  const named = material.map(({name, qty, unit, needed}) => {
+    const left = needed > qty ? `, а ${rest} ${qtyWithUnit(qty, unit)}` : '';
+    return `«${name}», ${qtyWithUnit(needed, unit)}${left}`;
+  });
+  return `По вашим нормам на эту работу уходит: ${named.join('; ')}. Он ${where}, а в записи его нет.`;
 }

@@ -40,8 +40,8 @@ export function editedMaterial(
   );
   const now = usedForVolumes(db, used, before, volumes);
   // All that the crew had went to the work where the norm asked for more: it follows the volume, too.
-  const [asked, next] = [before, volumes].map(works =>
-    leftOutMaterial(db, {...req, materials: []}, works).filter(({isLying}) => !isLying),
+  const [asked, next] = [before, volumes].map(
+    works => leftOutMaterial(db, {...req, materials: []}, works).held,
   );
   for (const {material_id: id, qty, needed} of asked!) {
     const line = next!.find(({material_id}) => material_id === id);
