@@ -1,11 +1,10 @@
 import {earlierPay} from '#/crews/rates/changed-rates';
 import {formatRub} from '#/domain';
-import {compensablePurchase} from '#/ledger/crews/potential';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import {isUnposted} from '#/team/owner/apply/outcomes';
-import {entersBooks, hasOpenUndo, termsOf, unratedWorks} from '#/team/owner/apply/request-terms';
+import {entersBooks, hasOpenUndo, isRepaid, unratedWorks} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {acceptedUnrated} from '#/team/owner/inbox/report-doubts';
 import {openProposals} from '#/team/proposals/proposal';
@@ -64,9 +63,7 @@ export function crewMoneyNote(req: OwnerRequest): string | null {
     return `бригаде по её ставке: ${formatRub(req.total ?? 0)}${choice ?? ''}`;
   }
   if (req.kind !== 'purchase' || req.paid_by !== 'member') return null;
-  const {terms, consent} = termsOf(req);
-  const purchase = {paid_by: req.paid_by, is_customer_supplied: req.customer};
-  return compensablePurchase(purchase, terms, consent)
+  return isRepaid(req)
     ? 'Оплатила бригада - войдёт в отчёт бригады к компенсации'
     : 'Оплатила бригада';
 }

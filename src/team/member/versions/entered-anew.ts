@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {kopecks, roundQty} from '#/domain';
+import type {PurchaseItem, PurchaseLine} from '#/ledger/buying/purchases';
 import {enterPurchase} from '#/ledger/buying/purchases';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import type {OutputMaterial} from '#/ledger/output/outputs';
@@ -77,14 +78,30 @@ function enterBought(
   {date, note, lines}: MemberRequest,
   deps: ServiceDeps,
 ): string {
-  const cards = cardsByName(tx, namedMaterial);
-  const items = lines.map(line => {
-    const card = nameOf(line);
-    const material_id = cards.named(card)[0] ?? cards.add({...card, is_consumable: false}, deps);
-    return {material_id, qty: Number(line.qty), price: kopecks(line.price ?? 0)};
-  });
+  const items = boughtItems(tx, lines, deps);
   const purchase = {object_id: link.object_id, doc_date: date ?? '', supplier: note, items};
   return enterPurchase(tx, purchase, deps);
+}
+
+/** What a request says was bought, on the member's own cards; its record has these items `before`. */
+export function boughtItems(
+  tx: Database,
+  lines: MemberRequest['lines'],
+  deps: ServiceDeps,
+  before: readonly Pick<PurchaseItem, 'material_id' | 'price'>[] = [],
+): PurchaseLine[] {
+  const cards = cardsByName(tx, namedMaterial);
+  return lines.map((line, position) => {
+    const item = before[position];
+    const card = nameOf(line);
+    const namesakes = cards.named(card);
+    const known = namesakes.find(id => id === item?.material_id) ?? namesakes[0];
+    return {
+      material_id: known ?? cards.add({...card, is_consumable: false}, deps),
+      qty: Number(line.qty),
+      price: kopecks(line.price ?? item?.price ?? 0),
+    };
+  });
 }
 
 /** What the owner handed over and the member's own part travel as two lines of one write-off. */

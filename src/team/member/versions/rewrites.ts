@@ -5,20 +5,18 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, outputItems} from '#/db/schema/ledger';
-import {kopecks} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {brigadeLink} from '#/ledger/crews/links';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
-import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {materialsOfOutput} from '#/team/member/drafts/record-body';
-import {namedMaterial, usesTheSame} from '#/team/member/drafts/request-lines';
+import {usesTheSame} from '#/team/member/drafts/request-lines';
 import {ownersLines} from '#/team/member/mirror/owners-lines';
-import {usedMaterial, writtenOff} from './entered-anew';
+import {boughtItems, usedMaterial, writtenOff} from './entered-anew';
 
 /** A request as the owner has corrected it. */
 export type OwnerVersion = Pick<
@@ -118,24 +116,11 @@ export function rewritePurchase(
   const current = getPurchaseForEdit(tx, id);
   if (!current) throw new DomainError('Закупка удалена');
   if (lines.length === 0) throw new DomainError('В версии заказчика нет позиций');
-  const {purchase} = current;
-  const cards = cardsByName(tx, namedMaterial);
-  const items = lines.map((line, position) => {
-    const item = current.items[position];
-    const card = namedMaterial({name: line.name ?? '', unit: line.unit ?? ''});
-    const namesakes = cards.named(card);
-    const known = namesakes.find(id => id === item?.material_id) ?? namesakes[0];
-    return {
-      material_id: known ?? cards.add({...card, is_consumable: false}, deps),
-      qty: Number(line.qty),
-      price: kopecks(purchase.is_customer_supplied ? 0 : (line.price ?? item?.price ?? 0)),
-    };
-  });
-
+  const {purchase, items} = current;
   const rewritten = {
     doc_date: date ?? purchase.doc_date,
     supplier: note ?? purchase.supplier,
-    items,
+    items: boughtItems(tx, lines, deps, items),
   };
   return updatePurchase(tx, id, rewritten, deps);
 }

@@ -6,9 +6,9 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import type {Sha1} from '#/sync/name-ids';
-import {revisionId, uuid5, uuidV5} from '#/sync/name-ids';
+import {uuid5, uuidV5} from '#/sync/name-ids';
 import type {Generation} from './request-terms';
-import {undoneGens} from './request-terms';
+import {earlierRequests, undoneGens} from './request-terms';
 
 export const ID_BUDGET = 120;
 
@@ -39,13 +39,9 @@ export const undoneIds = (request: OwnerRequest): string[] =>
  * withdrawn, the crew sends again in another.
  */
 export function undoneOfRecord(db: Database, request: OwnerRequest): string[] {
-  const {record_id, rev} = request;
-  const requests = Array.from({length: (record_id && rev ? rev : 1) - 1}, (_, index) =>
-    revisionId(record_id!, index + 1),
-  );
   const isBooked = (id: string, gen: number) =>
     findRecords(db, [uuid5(id, names(gen, 1)[0]!)]).length > 0;
-  const earlier = requests.flatMap(id => {
+  const earlier = earlierRequests(request).flatMap(id => {
     const ids: string[] = [];
     for (let gen = 0; isBooked(id, gen); gen++) ids.push(...idsOf({id, gen}));
     return ids;

@@ -6,12 +6,11 @@ import {outputs} from '#/db/schema/ledger';
 import {brigadeLabor, teamState} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
-import {compensablePurchase} from '#/ledger/crews/potential';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {sentLength} from '#/server/formats/team/rows';
 import {writeTeamState} from '#/sync/capture/state';
-import {termsOf, workLines} from './request-terms';
+import {isRepaid, workLines} from './request-terms';
 
 const PAGE = 100;
 const LAST_OFFSET = 10_000;
@@ -25,10 +24,7 @@ function requestLabor(request: OwnerRequest): Money {
 /** The part of a request that its crew bills. */
 export function crewsShare(request: OwnerRequest): Money {
   if (request.kind !== 'purchase') return requestLabor(request);
-  const {paid_by, customer: is_customer_supplied, total} = request;
-  const {terms, consent} = termsOf(request);
-  const isRepaid = compensablePurchase({paid_by, is_customer_supplied}, terms, consent);
-  return isRepaid ? (total ?? 0) : 0;
+  return isRepaid(request) ? (request.total ?? 0) : 0;
 }
 
 /** Says whether there was any to save. */

@@ -147,6 +147,6 @@ export function purchaseItems(
   return itemLines(request).map((line, index) => ({
     material_id: materialOf(line, index),
     qty: line.qty,
-    price: request.customer ? 0 : kopecks(line.price),
+    price: kopecks(line.price),
   }));
 }

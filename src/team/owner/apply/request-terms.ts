@@ -1,7 +1,9 @@
+import {compensablePurchase} from '#/ledger/crews/potential';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {MaterialTerms} from '#/ledger/crews/terms';
 import {materialTerms} from '#/ledger/crews/terms';
 import type {OwnerRequest, RequestItemLine, RequestWorkLine} from '#/server/formats/team/requests';
+import {revisionId} from '#/sync/name-ids';
 
 export const NO_STOCK_NOTE = 'материал заказчика - примется без прихода на ваш склад';
 
@@ -22,6 +24,15 @@ export const takesWhatThereIs = (request: OwnerRequest): boolean =>
 /** The crew says that it has got the owner's own material: nothing arrives in his stock. */
 export function receivedWithoutStock({kind, customer, record_entity}: OwnerRequest): boolean {
   return kind === 'purchase' && customer && Boolean(record_entity);
+}
+
+/** Whether the owner pays the crew back for the purchase. */
+export function isRepaid(request: OwnerRequest): boolean {
+  const {kind, paid_by, customer: is_customer_supplied} = request;
+  const {terms, consent} = termsOf(request);
+  return (
+    kind === 'purchase' && compensablePurchase({paid_by, is_customer_supplied}, terms, consent)
+  );
 }
 
 export function purchaseWithoutRecords(request: OwnerRequest): boolean {
@@ -83,6 +94,12 @@ export function materialLines(request: OwnerRequest): MaterialLine[] {
 
 export function genOf(request: OwnerRequest): number {
   return request.apply_gen ?? 0;
+}
+
+/** The requests in which the crew has sent the same record before, the first one first. */
+export function earlierRequests({record_id, rev}: OwnerRequest): string[] {
+  const count = record_id && rev ? rev - 1 : 0;
+  return Array.from({length: count}, (_, index) => revisionId(record_id!, index + 1));
 }
 
 /** The crew's wish to undo the acceptance is unanswered, or an undo has begun. */

@@ -6,9 +6,8 @@ import {groupBy, qtyWithUnit, roundQty, summedQty} from '#/domain';
 import {normedWork, staleQtyText, usedForVolumes} from '#/ledger/output/corrected-material';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
-import {revisionId} from '#/sync/name-ids';
 import {cardsOfLines} from '#/team/owner/apply/material-choice';
-import {workLines} from '#/team/owner/apply/request-terms';
+import {earlierRequests, workLines} from '#/team/owner/apply/request-terms';
 import {leftOutMaterial} from './left-out-material';
 import {viewsWhere} from './stored-requests';
 
@@ -78,10 +77,10 @@ export function materialOfOldVolume(
   db: Database,
   req: OwnerRequest,
 ): {text: string; materials: RequestMaterial[]} | null {
-  const {record_id, rev, materials = []} = req;
-  if (!record_id || !rev || materials.length === 0) return null;
+  const {materials = []} = req;
+  const earlier = earlierRequests(req);
+  if (earlier.length === 0 || materials.length === 0) return null;
   const used = materials.map(usedText);
-  const earlier = Array.from({length: rev - 1}, (_, index) => revisionId(record_id, index + 1));
   const now = new Map(workLines(req).map(({ref, qty}) => [ref, qty]));
   for (const {lines, ...sent} of viewsWhere(db, isOneOf(teamInbox.request_id, earlier))) {
     const before = {...req, lines};
