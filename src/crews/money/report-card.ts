@@ -9,6 +9,7 @@ import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote, reportPayments} from '#/ledger/bills/billing';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import {crewRefusal} from '#/ledger/crews/guards';
+import type {BrigadeLink} from '#/ledger/crews/links';
 import {brigadeLink, worksFor} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {getReportHead, sentPeriods} from '#/reports/records/records';
@@ -50,51 +51,70 @@ export function readReportCard(
 ): ReportCard | null {
   const report = getReportHead(db, id);
   if (!report) return null;
-  const row = currentBrigadeReport(db, id);
-  const isDraft = report.sent_at === null;
-  const {from, to} = isDraft ? typed : {from: report.period_from, to: report.period_to};
-  const period = from && to && from <= to ? {from, to} : null;
-  const sent = isDraft ? null : row;
   const link = brigadeLink(db, objectId);
-  // Without access neither leaves any more; what the server has will be decided all the same.
-  const isLate = Boolean(link?.revoked_at) && (isDraft || row?.status === 'queued');
-  const refusal = isDraft || isLate ? crewRefusal(db, null, objectId) : null;
-  // The answer to it goes to the account that has sent it.
-  const isOthers = Boolean(sent?.attempted) && sent?.account !== link?.account;
-  const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
-  const requests = sent ? jsonList(sent.request_ids) : (composed?.requestIds ?? []);
-  const mayChange = Boolean(composed?.unsynced) || hasUndecidedWork(db, requests);
-  const debtNotes = isLate
-    ? []
-    : [muted(mayChange ? `${NO_DEBT_YET} ${RATE_MAY_CHANGE}` : NO_DEBT_YET)];
-  return {
-    title: ['Отчёт заказчику', link && ownerDisplayName(link.space_name)]
-      .filter(Boolean)
-      .join(' · '),
-    isDraft,
-    period,
+  const title = ['Отчёт заказчику', link && ownerDisplayName(link.space_name)]
+    .filter(Boolean)
+    .join(' · ');
+  // One that has left has a submission, and a draft may have an earlier one.
+  const row = currentBrigadeReport(db, id);
+  return report.sent_at && row
+    ? {title, ...sentCard(db, link, row)}
+    : {title, ...draftCard(db, objectId, link, row, typed)};
+}
+
+type Card = Omit<ReportCard, 'title'>;
+
+function draftCard(
+  db: Database,
+  objectId: string,
+  link: BrigadeLink | null,
+  earlier: BrigadeReport | null,
+  {from, to}: {from: string | null; to: string | null},
+): Card {
+  const period = from && to && from <= to ? {from, to} : null;
+  const composed = period && composeBrigadeReport(db, objectId, period);
+  const refusal = crewRefusal(db, null, objectId);
+  const totals = composed && {
+    ...{works: composed.works, materials: composed.materials, total: composed.total},
+    label: potential(composed.materials),
     notes: [
-      ...(sent && !isLate ? [statusNote(sent)] : []),
+      ...(link?.revoked_at ? [] : [debtNote(db, composed.requestIds, composed.unsynced)]),
+      ...draftNotes(composed),
+      ...(refusal ? [] : leftBefore(db, objectId, period)),
+    ],
+  };
+  return {
+    ...{isDraft: true, period, totals},
+    notes: [...troubles(earlier), ...(refusal ? [danger(refusal)] : [])],
+    earlier: refusal ? [] : (composed?.earlier ?? []),
+    canSend: !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
+    canWithdraw: false,
+    canRetry: false,
+  };
+}
+
+function sentCard(db: Database, link: BrigadeLink | null, sent: BrigadeReport): Card {
+  const {object_id, report_id, status, period_from: from, period_to: to} = sent;
+  // Without access it doesn't leave any more; what the server has will be decided all the same.
+  const isLate = Boolean(link?.revoked_at) && status === 'queued';
+  const refusal = isLate && crewRefusal(db, null, object_id);
+  // The answer to it goes to the account that has sent it.
+  const isOthers = Boolean(sent.attempted) && sent.account !== link?.account;
+  const mayTell = link !== null && worksFor(db, link.space);
+  const payment = reportPayments(db, object_id).get(report_id);
+  const notes = isLate ? [] : [debtNote(db, jsonList(sent.request_ids))];
+  return {
+    ...{isDraft: false, period: {from, to}, earlier: [], canSend: false},
+    notes: [
+      ...(isLate ? [] : [statusNote(sent)]),
       ...(isOthers ? [muted('Отправлен с прежнего аккаунта: ответ заказчика придёт туда.')] : []),
-      ...troubles(row),
+      ...troubles(sent),
       ...(refusal ? [danger(refusal)] : []),
     ],
-    totals: sent
-      ? sentTotals(sent, debtNotes, reportPayments(db, objectId).get(id))
-      : composed &&
-        composedTotals(composed, [
-          ...debtNotes,
-          ...(isDraft ? draftNotes(composed) : []),
-          ...(isDraft && !refusal ? leftBefore(db, objectId, period!) : []),
-        ]),
-    earlier: isDraft && !refusal && composed ? composed.earlier : [],
-    canSend: isDraft && !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
+    totals: sentTotals(sent, notes, payment),
     // One that has not left needs no word to the owner.
-    canWithdraw:
-      !isOthers &&
-      (sent?.status === 'queued' ||
-        (sent?.status === 'submitted' && link !== null && worksFor(db, link.space))),
-    canRetry: Boolean(sent?.error) && !isOthers,
+    canWithdraw: !isOthers && (status === 'queued' || (status === 'submitted' && mayTell)),
+    canRetry: Boolean(sent.error) && !isOthers,
   };
 }
 
@@ -118,10 +138,12 @@ const NO_DEBT_YET = 'Долг заказчика появится после п�
 const RATE_MAY_CHANGE = 'До неё ставка может поменяться - сумма пересчитается.';
 
 /** Work keeps the rate at which the owner has accepted it. */
-function hasUndecidedWork(db: Database, requestIds: readonly unknown[]): boolean {
+function debtNote(db: Database, requestIds: readonly unknown[], unsynced = 0): CardNote {
   const {request_id, kind, status} = teamDrafts;
   const isUndecided = and(eq(kind, 'work'), eq(status, 'pending'));
-  return hasAny(db, teamDrafts, and(isUndecided, inArray(request_id, requestIds as string[])));
+  const isReported = inArray(request_id, requestIds as string[]);
+  const mayChange = unsynced > 0 || hasAny(db, teamDrafts, and(isUndecided, isReported));
+  return muted(mayChange ? `${NO_DEBT_YET} ${RATE_MAY_CHANGE}` : NO_DEBT_YET);
 }
 
 function sentTotals(
@@ -133,10 +155,6 @@ function sentTotals(
   if (status !== 'accepted') return {...figures, label: potential(materials_total), notes};
   if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
   return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment))]};
-}
-
-function composedTotals({works, materials, total}: Composition, notes: CardNote[]) {
-  return {works, materials, total, label: potential(materials), notes};
 }
 
 /** Entered late for days that no report has, it comes into no later one by itself. */
