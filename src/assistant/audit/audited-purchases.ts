@@ -192,23 +192,25 @@ interface SlipDoubt {
   earlier?: Pick<PurchaseItem, 'material_id' | 'price'> | null;
 }
 
+type StockedCard = Pick<Material, 'id' | 'name' | 'unit'> & {stock_qty?: Quantity};
+
 /** What to ask before the price of a coil is booked for each of its metres, or three sacks as three kilos. */
 export function slipDoubts(
   items: readonly PurchaseLine[],
-  materials: readonly (Pick<Material, 'id' | 'name' | 'unit'> & {stock_qty?: Quantity})[],
+  materials: readonly StockedCard[],
   edited: Edited | null,
   /** By material, what other purchases paid. */
   paid: ReadonlyMap<string, readonly Money[]>,
 ): SlipDoubt[] {
   return asPrinted(newlyPriced(items, edited)).flatMap(line => {
-    const {qty, price, material_id: own, written_unit, written_name, new_material} = line;
-    const card = new_material ?? materials.find(({id}) => id === own);
+    const {qty, price, material_id: own, written_unit, new_material} = line;
+    const listed = materials.find(({id}) => id === own);
+    const card = new_material ?? listed;
     // What still counts in sacks is asked about for that.
     if (!card || (written_unit && !countsAs(written_unit, card.unit))) return [];
-    const {name, unit} = card;
+    const asked = `«${card.name}»: ${formatRub(price)} ${perUnit(card.unit)}`;
     const before = paid.get(own ?? '') ?? [];
-    const usual = likelyPrice(price, before, unit);
-    const asked = `«${name}»: ${formatRub(price)} ${perUnit(unit)}`;
+    const usual = likelyPrice(price, before, card.unit);
     if (usual !== null) {
       // Of two prices nobody knows which is right.
       const isEither = before.length === 1 && price > usual;
@@ -220,22 +222,33 @@ export function slipDoubts(
         earlier: own && other ? {material_id: own, price: usual} : null,
       };
     }
-    const isCoil = countsAs('м', unit) && price >= DEAR_METRE && qty <= FEW_COILS;
-    if (isCoil && before.length === 0) return {text: `${asked}.`};
-    const isSure = before.length > 0 || isMeasure(written_unit ?? '');
-    if (isSure || !Number.isInteger(qty)) return [];
-    // Without an earlier price only the name can tell, or what was used before the receipt came.
-    const pack = packSize(name, unit) ?? packSize(written_name ?? '', unit);
-    const lacking = edited ? 0 : -(materials.find(({id}) => id === own)?.stock_qty ?? 0);
-    if (!pack && mayBeRolls(card, qty, lacking)) {
-      const [bought, used] = [qty, lacking].map(some => qtyWithUnit(some, unit));
-      return {text: `${asked}, куплено ${bought}, а сверх остатка уже списано ${used}.`};
+    if (before.length > 0) return [];
+    if (countsAs('м', card.unit) && price >= DEAR_METRE && qty <= FEW_COILS) {
+      return {text: `${asked}.`};
     }
-    if (!pack || Number.isInteger(roundQty(qty / pack))) return [];
-    const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
-    const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
-    return {text: `${asked}. Если куплено ${qty} ${packs} по ${held}, это ${all}.`};
+    const doubt = countedPacks(line, card, edited ? 0 : -(listed?.stock_qty ?? 0));
+    return doubt ? {text: asked + doubt} : [];
   });
+}
+
+/** Without an earlier price only the name can tell packs from units, or what was used before the receipt came. */
+function countedPacks(
+  {qty, written_unit, written_name}: PurchaseLine,
+  card: Pick<Material, 'name' | 'unit'>,
+  lacking: Quantity,
+): string | null {
+  const {name, unit} = card;
+  if (isMeasure(written_unit ?? '') || !Number.isInteger(qty)) return null;
+  const pack = packSize(name, unit) ?? packSize(written_name ?? '', unit);
+  if (!pack) {
+    if (!mayBeRolls(card, qty, lacking)) return null;
+    const [bought, used] = [qty, lacking].map(some => qtyWithUnit(some, unit));
+    return `, куплено ${bought}, а сверх остатка уже списано ${used}.`;
+  }
+  if (Number.isInteger(roundQty(qty / pack))) return null;
+  const [held, all] = [pack, roundQty(qty * pack)].map(some => qtyWithUnit(some, unit));
+  const packs = countsAs('шт', unit) ? 'уп.' : 'шт';
+  return `. Если куплено ${qty} ${packs} по ${held}, это ${all}.`;
 }
 
 /** The last purchase that paid so much for the material. */
