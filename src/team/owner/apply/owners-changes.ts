@@ -34,6 +34,7 @@ import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {descendants} from '#/ledger/trash/versions';
 import {uuid5} from '#/sync/name-ids';
+import {followed} from '#/ui/forms/follow';
 import {findRecords} from './id-budget';
 
 /** A record as the crew had sent it, as the owner had it when that was undone, and as the crew sends it now. */
@@ -54,21 +55,19 @@ function fieldsAgain<Fields extends {object_id: string | null}>(
   tx: Database,
   [sent, last, now]: Versions<Fields>,
 ): Fields {
-  const keys = Object.keys(now) as (keyof Fields)[];
-  const fields = Object.fromEntries(
-    keys.map(key => [key, (isSame(now[key], sent[key]) ? last : now)[key]]),
-  ) as unknown as Fields;
+  const fields = followed(sent, now, last);
   // In a warehouse each of his devices would have it.
   const hasPlace = fields.object_id !== null && isPlaceLive(tx, fields.object_id);
   return hasPlace ? fields : {...fields, object_id: now.object_id};
 }
 
-/** The same line by line; what he had taken out or replaced stays out. */
-function linesAgain<Line>(keyOf: (line: Line) => string, versions: Versions<readonly Line[]>) {
+/** The same of each material; what he had taken out or replaced stays out. */
+function usedAgain(versions: Versions<readonly MaterialQty[]>): MaterialQty[] {
   const [, last, now] = versions;
-  return [...new Set([...now, ...last].map(keyOf))].flatMap(key => {
-    const ofKey = (lines: readonly Line[]) => lines.filter(line => keyOf(line) === key);
-    const [before, own, present] = each(versions, ofKey);
+  return [...new Set([...now, ...last].map(line => line.material_id))].flatMap(id => {
+    const [before, own, present] = each(versions, lines =>
+      lines.filter(line => line.material_id === id),
+    );
     const isOut = before.length > 0 && own.length === 0;
     return isOut || isSame(present, before) ? own : present;
   });
@@ -205,10 +204,7 @@ function changePurchase(tx: Database, {versions}: Change, deps: ServiceDeps): vo
       each(read, ({fields}) => fields),
     ),
     items: now.items.map(line => ({...line, price: line.price || priceOf(line.material_id)})),
-    photo_uris: linesAgain(
-      uri => uri,
-      each(read, ({photos}) => photos),
-    ),
+    photo_uris: followed(sent.photos, last.photos, now.photos),
   };
   if (!isSame(next, saved)) updatePurchase(tx, versions[2], next, deps);
 }
@@ -243,8 +239,8 @@ function changeWork(tx: Database, {versions, undone}: Change, deps: ServiceDeps)
     ...fields,
     // Elsewhere the work has other prices.
     items: object_id === last.fields.object_id ? worksAgain(tx, saved.items, read) : saved.items,
-    writeoffs: linesAgain(line => line.material_id, used),
-    photo_uris: linesAgain(uri => uri, [sent.photos, last.photos, saved.photo_uris]),
+    writeoffs: usedAgain(used),
+    photo_uris: followed(sent.photos, last.photos, saved.photo_uris),
   };
   if (isSame(next, saved)) return;
   const moves = object_id === now.fields.object_id ? [] : planOutputMove(tx, next.items, object_id);
