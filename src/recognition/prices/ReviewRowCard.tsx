@@ -1,15 +1,15 @@
 import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import type {Money, ReviewRow, RowNeed} from '#/domain';
-import {becomesNew, canAccept, isSettled, kopecksToInput, parseRubles, workUnits} from '#/domain';
+import type {Money, ReviewRow, RowNeed, WorkUnit} from '#/domain';
+import {becomesNew, canAccept, isSettled, kopecksToInput, parseRubles} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
 import {Card} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Warning} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
+import {UnitChoice} from '#/widgets/prices/UnitChoice';
 import {Chip} from './Chip';
 import type {SourceNames} from './price-import';
 import {setRowName, setRowPrice, setRowUnit, toBeTyped, toggleAccept} from './review-row';
@@ -97,7 +97,12 @@ export const ReviewRowCard = memo(function ReviewRowCard({
           onChangeText={name => onChange(setRowName(row, name))}
         />
       )}
-      {becomesNew(row) && shows('unit') && <UnitChoice row={row} onChange={onChange} />}
+      {becomesNew(row) && shows('unit') && (
+        <UnitChoice
+          value={row.flags.includes('bad_unit') ? null : (row.unit as WorkUnit)}
+          onChange={unit => onChange(setRowUnit(row, unit))}
+        />
+      )}
       {shows('price') && (
         <Field
           label={priceLabel(row)}
@@ -135,17 +140,6 @@ function AcceptBox({row, onChange}: RowProps) {
         color={row.accept ? ink : inkMuted}
       />
     </Pressable>
-  );
-}
-
-function UnitChoice({row, onChange}: RowProps) {
-  return (
-    <Choice
-      label="Единица"
-      options={workUnits().map(unit => ({value: unit, label: unit}))}
-      value={row.flags.includes('bad_unit') ? null : row.unit}
-      onChange={unit => onChange(setRowUnit(row, unit))}
-    />
   );
 }
 

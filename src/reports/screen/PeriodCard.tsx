@@ -4,6 +4,7 @@ import type {SentPeriod} from '#/reports/records/records';
 import {openOther} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
 import {DateField} from '#/ui/dates/DateField';
+import {dateState} from '#/ui/dates/useRuDate';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Title, Warning} from '#/ui/kit/Text';
@@ -25,11 +26,6 @@ type PeriodCardProps = {
 export function PeriodCard(props: PeriodCardProps) {
   const {session, today, notes, overlap, onOpen, onType} = props;
   const {from, to} = session;
-  const dateState = (text: string, setText: (typed: string) => void) => ({
-    text,
-    setText,
-    iso: parseRuDate(text),
-  });
   const db = useWorkspaceDb();
   const objectId = session.head?.object_id;
   const until = parseRuDate(to);

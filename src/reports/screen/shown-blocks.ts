@@ -19,7 +19,7 @@ import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {ReportChange} from '#/reports/lines/report-changes';
 import {changeSides, chargedNote} from '#/reports/lines/report-changes';
 import type {Report, SentPeriod} from '#/reports/records/records';
-import {reportSplitZones} from '#/reports/records/records';
+import {periodOf, reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
 import {isLinkLost} from '#/reports/sending/link-answers';
 import {acceptedByHand} from '#/reports/sending/sent-reports';
@@ -169,10 +169,9 @@ function headCard(standing: Standing): HeadCard {
   const {session, head, today, draft, model, totals, change, around} = standing;
   const isNameless = !head.accepted_at && model !== null && !model.performer.name;
   const {payment, openLinks} = around;
-  const stored = {from: head.period_from, to: head.period_to};
   const current = draft || session.dirty || change !== null;
   return {
-    period: formatPeriod(reportPeriod(session, today) ?? stored),
+    period: formatPeriod(reportPeriod(session, today) ?? periodOf(head)),
     status: payment?.status ?? 'draft',
     openLink:
       openLinks > 0

@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {Period} from '#/domain';
 import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
 import {owedAfterChange} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -13,6 +12,7 @@ import {
   assertReportPeriod,
   getReportHead,
   liveReport,
+  periodOf,
   replaceReportLines,
   reportForPeriod,
   saveReport,
@@ -69,7 +69,7 @@ export function sendInTx(
         : 'На объекте бригады отчёт отправляется заказчику: «Отправить заказчику»',
     );
   }
-  const period: Period = report.sent_at ? {from: report.period_from, to: report.period_to} : chosen;
+  const period = report.sent_at ? periodOf(report) : chosen;
   assertReportPeriod(period, deps);
   assertNoOverlap(tx, report.object_id, period, id);
 

@@ -17,7 +17,7 @@ import type {Intro} from '#/reports/records/intro';
 import {introNow, NO_INTRO, typedIntro} from '#/reports/records/intro';
 import type {MarkupSection} from '#/ledger/bills/markup';
 import type {Report} from '#/reports/records/records';
-import {reportSplitZones} from '#/reports/records/records';
+import {periodOf, reportSplitZones} from '#/reports/records/records';
 import {sameData} from '#/ui/hooks/query-runs';
 
 /** What the lines on the screen were built for. */
@@ -118,8 +118,6 @@ export function isDraft({head}: ReportSession): boolean {
   return head !== null && !head.sent_at;
 }
 
-const storedPeriod = (head: Report): Period => ({from: head.period_from, to: head.period_to});
-
 const samePeriod = (a: Period, b: Period) => a.from === b.from && a.to === b.to;
 
 /** A sent report keeps its days, whatever the fields once said. */
@@ -127,7 +125,7 @@ function wantedBasis(session: ReportSession, today: string): Basis | null {
   const {head} = session;
   if (!head) return null;
   const zones = reportSplitZones(head);
-  if (head.sent_at) return {period: storedPeriod(head), zones};
+  if (head.sent_at) return {period: periodOf(head), zones};
   const from = parseRuDate(session.from);
   const to = parseRuDate(session.to);
   return from && to && from <= to && to <= today ? {period: {from, to}, zones} : null;
@@ -192,7 +190,7 @@ export function openSession(
   today: string,
   intro: Intro = NO_INTRO,
 ): SessionStep {
-  const period = head ? storedPeriod(head) : {from: today, to: today};
+  const period = head ? periodOf(head) : {from: today, to: today};
   const session: ReportSession = {
     head,
     from: formatDate(period.from),
@@ -317,7 +315,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
         model,
         lines: draft.lines.map(withUid),
         storedMaterials: draft.includeMaterials,
-        dirty: head !== null && !samePeriod(basis.period, storedPeriod(head)),
+        dirty: head !== null && !samePeriod(basis.period, periodOf(head)),
       };
       return settled(next, today);
     }
