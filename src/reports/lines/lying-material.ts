@@ -4,8 +4,6 @@ import type {Database} from '#/db/database';
 import {
   consumptionNorms,
   materials,
-  objectWorks,
-  outputItems,
   outputs,
   purchaseItems,
   purchases,
@@ -14,7 +12,6 @@ import {
 } from '#/db/schema/ledger';
 import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
-import {storageOrder} from '#/db/storage-order';
 import type {Period} from '#/domain';
 import {
   alikeMaterials,
@@ -36,6 +33,7 @@ import {reusableOf} from '#/ledger/stock/materials';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
+import {recordedWork} from './period-model';
 
 /** Material that may have been used up without a word, and where that is said. */
 export interface LyingMaterial {
@@ -203,8 +201,8 @@ function usedInstead(
 /** For work without a norm nothing asks after material that is named like it and lies in the warehouse. */
 function storedMaterial(db: Database, objectId: string, period: Period): LyingMaterial | null {
   const done = isAskedAfter(db, objectId) ? workWithoutNorm(db, objectId, period.to) : [];
-  if (!done.some(({day}) => day >= period.from)) return null;
-  const spent = periodWriteoffs(db, objectId, {from: done[0]!.day, to: '9999-12-31'});
+  if (!done.some(({date}) => date >= period.from)) return null;
+  const spent = periodWriteoffs(db, objectId, {from: done[0]!.date, to: '9999-12-31'});
   const lying = [
     ...objectStock(db, objectId),
     ...leftToCustomer(db, objectId).map(({name, unit, qty}) => {
@@ -217,7 +215,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
   const forgotten = [...groupBy(done, ({name}) => name)].flatMap(([name, works]) => {
     const days = alikeMaterials(name, spent).map(({date}) => date);
     // What was written off later may have been used up by all the work till then.
-    const silent = works.filter(({day}) => !days.some(spentOn => spentOn >= day));
+    const silent = works.filter(work => !days.some(spentOn => spentOn >= work.date));
     const there = alikeMaterials(name, lying);
     // His own runs short once more was laid than he has brought.
     const his = there.filter(({own, unit}) => own === 0 && unitsAgree(unit, works[0].unit));
@@ -226,7 +224,7 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     const group = materialGroup(name);
     const lines = alikeMaterials(name, stock).filter(line => materialGroup(line.name) === group);
     if (isThere || lines.length === 0) return [];
-    return silent.filter(({day}) => day >= period.from).map(work => ({...work, lines}));
+    return silent.filter(({date}) => date >= period.from).map(work => ({...work, lines}));
   });
   const [first] = forgotten;
   const lines = [...new Set(forgotten.flatMap(work => work.lines))];
@@ -236,12 +234,12 @@ function storedMaterial(db: Database, objectId: string, period: Period): LyingMa
     ([name, works]) => `«${name}», ${qtyWithUnit(totalQty(works), works[0].unit)}`,
   );
   const left = lines.map(({name, own, unit}) => `«${name}», ${qtyWithUnit(own, unit)}`);
-  const each = forgotten.some(({editId}) => editId !== first.editId) ? 'каждую ' : '';
+  const each = forgotten.some(({id}) => id !== first.id) ? 'каждую ' : '';
   return {
     text: `Работы без материала: ${amounts.join('; ')}. На складе лежит: ${left.join('; ')}. Если материал израсходован здесь и ещё не списан, допишите его в ${each}выработку, иначе он не войдёт ни в маржу, ни в отчёт.`,
     way: {
       label: 'Дописать материал',
-      route: {pathname: '/output/new', params: {editId: first.editId}},
+      route: {pathname: '/output/new', params: {editId: first.id}},
     },
   };
 }
@@ -250,21 +248,10 @@ function workWithoutNorm(db: Database, objectId: string, to: string) {
   const {work_type_id, deleted_at} = consumptionNorms;
   const normed = db.select({id: work_type_id}).from(consumptionNorms).where(isNull(deleted_at));
   const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
-  return db
-    .select({
-      editId: outputs.id,
-      day: outputs.work_date,
-      name: workTypes.name,
-      unit: workTypes.unit,
-      qty: outputItems.qty,
-    })
-    .from(outputs)
-    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
-    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed)))
-    .orderBy(outputs.work_date, storageOrder(outputItems))
-    .all();
+  return recordedWork(
+    db,
+    and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed)),
+  );
 }
 
 /** It was the last work that used the material up, unless some of it was bought later. */

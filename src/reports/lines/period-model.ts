@@ -1,10 +1,11 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, between, eq, inArray, isNull, lte} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
-import {aggregateReportRows, buildReportModel, customerZone, roomKey} from '#/domain';
+import {aggregateReportRows, buildReportModel, customerZone, zoneTitles} from '#/domain';
 import {periodWriteoffs} from '#/ledger/bills/period-writeoffs';
 import {reportWords} from './sent-words';
 
@@ -14,6 +15,29 @@ const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
     isNull(outputs.deleted_at),
     between(outputs.work_date, from, to),
   );
+
+/** Work by its days. What has left the price lists since then still has its name. */
+export function recordedWork(db: Database, isMeant: SQL | undefined, ...order: SQLiteColumn[]) {
+  return db
+    .select({
+      id: outputs.id,
+      date: outputs.work_date,
+      source_id: workTypes.id,
+      name: workTypes.name,
+      unit: workTypes.unit,
+      qty: outputItems.qty,
+      price: outputItems.price,
+      amount: outputItems.amount,
+      zone: outputs.note,
+    })
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(isMeant)
+    .orderBy(outputs.work_date, ...order, storageOrder(outputItems))
+    .all();
+}
 
 interface WorkOptions {
   zones?: boolean;
@@ -28,28 +52,9 @@ function workOfPeriod(
   period: Period,
   {recordedBy}: WorkOptions = {},
 ): FactRow[] {
-  return db
-    .select({
-      source_id: workTypes.id,
-      name: workTypes.name,
-      unit: workTypes.unit,
-      qty: outputItems.qty,
-      price: outputItems.price,
-      zone: outputs.note,
-    })
-    .from(outputs)
-    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
-    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .where(
-      and(
-        isWorkOf(objectId, period),
-        isNull(outputItems.deleted_at),
-        recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy),
-      ),
-    )
-    .orderBy(asc(outputs.work_date), asc(outputs.created_at), storageOrder(outputItems))
-    .all();
+  const isInTime = recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy);
+  const isMeant = and(isWorkOf(objectId, period), isNull(outputItems.deleted_at), isInTime);
+  return recordedWork(db, isMeant, outputs.created_at);
 }
 
 /** As a report of these days lists it. */
@@ -111,13 +116,6 @@ export function getReportModel(
 
 /** Under how many different zones the work of the period is recorded. */
 export function periodZoneCount(db: Database, objectId: string, period: Period): number {
-  const notes = db
-    .selectDistinct({note: outputs.note})
-    .from(outputs)
-    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
-    .where(and(isWorkOf(objectId, period), isNull(outputItems.deleted_at)))
-    .all();
-  const zones = new Set(notes.map(({note}) => roomKey(customerZone(note))));
-  zones.delete(null);
-  return zones.size;
+  const works = workOfPeriod(db, objectId, period);
+  return zoneTitles(works.map(({zone}) => ({zone: customerZone(zone)}))).size;
 }
