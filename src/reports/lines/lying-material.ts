@@ -33,7 +33,7 @@ import {reusableOf} from '#/ledger/stock/materials';
 import {overdrawnOn} from '#/ledger/stock/overdrawn';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock, objectStockValue, warehouseStock} from '#/ledger/stock/warehouse';
-import {recordedWork} from './period-model';
+import {worksDone} from './period-model';
 
 /** Material that may have been used up without a word, and where that is said. */
 export interface LyingMaterial {
@@ -248,10 +248,7 @@ function workWithoutNorm(db: Database, objectId: string, to: string) {
   const {work_type_id, deleted_at} = consumptionNorms;
   const normed = db.select({id: work_type_id}).from(consumptionNorms).where(isNull(deleted_at));
   const isMeant = and(eq(outputs.object_id, objectId), lte(outputs.work_date, to));
-  return recordedWork(
-    db,
-    and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed)),
-  );
+  return worksDone(db, and(isMeant, isNull(outputs.deleted_at), notInArray(workTypes.id, normed)));
 }
 
 /** It was the last work that used the material up, unless some of it was bought later. */

@@ -17,7 +17,7 @@ const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
   );
 
 /** Work by its days. What has left the price lists since then still has its name. */
-export function recordedWork(db: Database, isMeant: SQL | undefined, ...order: SQLiteColumn[]) {
+export function worksDone(db: Database, isMeant: SQL | undefined, ...order: SQLiteColumn[]) {
   return db
     .select({
       id: outputs.id,
@@ -54,7 +54,7 @@ function workOfPeriod(
 ): FactRow[] {
   const isInTime = recordedBy === undefined ? undefined : lte(outputs.created_at, recordedBy);
   const isMeant = and(isWorkOf(objectId, period), isNull(outputItems.deleted_at), isInTime);
-  return recordedWork(db, isMeant, outputs.created_at);
+  return worksDone(db, isMeant, outputs.created_at);
 }
 
 /** As a report of these days lists it. */

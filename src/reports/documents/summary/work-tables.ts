@@ -2,7 +2,7 @@ import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {inRussian, roundQty} from '#/domain';
-import {recordedWork} from '#/reports/lines/period-model';
+import {worksDone} from '#/reports/lines/period-model';
 import type {SummaryTable} from './summary-table';
 import {dayText, rubles, summaryTable} from './summary-table';
 
@@ -10,7 +10,7 @@ import {dayText, rubles, summaryTable} from './summary-table';
 export function workTables(db: Database, objectId: string): SummaryTable[] {
   const isStanding = and(isNull(outputs.deleted_at), isNull(outputItems.deleted_at));
   const isMeant = and(eq(outputs.object_id, objectId), isStanding);
-  const works = recordedWork(db, isMeant, outputs.id);
+  const works = worksDone(db, isMeant, outputs.id);
   return [
     summaryTable(
       'Работы итог',
@@ -47,7 +47,7 @@ export function workTables(db: Database, objectId: string): SummaryTable[] {
   ];
 }
 
-type RecordedWork = ReturnType<typeof recordedWork>[number];
+type RecordedWork = ReturnType<typeof worksDone>[number];
 
 /** What was done at another price stands apart. */
 function inTotal(works: readonly RecordedWork[]): RecordedWork[] {
