@@ -20,7 +20,7 @@ import {
   hasUnsentRecords,
   unsentDeletions,
 } from '#/sync/pass/rivals/deleted-objects';
-import {joinedRecord, takeBothChanges} from '#/sync/pass/rivals/field-changes';
+import {joinedRecords, takeBothChanges} from '#/sync/pass/rivals/field-changes';
 import {
   EDITED_IN_PLACE,
   hasUnsentLines,
@@ -166,8 +166,10 @@ export class Intake {
   private takeIn(tx: Database, slice: Slice): void {
     const {entity} = slice;
     const settles = this.settlement !== null;
-    for (const {record, waits} of arrivals(tx, slice)) {
-      if (waits && !isSameEdit(tx, record)) takeBothChanges(tx, record, {settles});
+    const coming = arrivals(tx, slice);
+    const news = recordsIn(coming.filter(({version}) => version === 0));
+    for (const {record, waits} of coming) {
+      if (waits) takeBothChanges(tx, record, {settles, news});
     }
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
@@ -314,7 +316,7 @@ export class Intake {
     const {entity, id, deleted} = record;
     // A start over leaves no row, and the server may have heard of it though its answer was lost.
     if (deleted && !hasRow) return;
-    if (waits && !this.needsNobody(db, arrival) && !joinedRecord(db, record)) {
+    if (waits && !this.needsNobody(db, arrival) && !joinedRecords(db, record)) {
       throw new ClashError(this.clashOf(db, arrival));
     }
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {

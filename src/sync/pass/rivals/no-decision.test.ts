@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import {addBuyItem, listDoneBuy, listOpenBuy} from '#/ledger/buying/buy-list';
+import type {BuyRow} from '#/ledger/buying/buy-list';
+import {addBuyItem, listDoneBuy, listOpenBuy, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove} from '#/ledger/stock/moves';
@@ -176,28 +177,47 @@ test('what is wanted for no object is there once another phone has bought enough
   expect(left()).toEqual([[pipe, 30]]);
 });
 
-test('each phone buys a part of what is wanted, and nobody has to decide', async () => {
-  const phone = await openSyncingBooks();
-  const {site, material, buy, later} = phone;
-  const cable = material();
-  buy(cable, 1, 100, site);
-  const wish = {name: '', material_id: cable, qty: 100, object_id: site, who: 'self'} as const;
-  addBuyItem(phone.db, wish, phone.deps);
-  const desk = await phone.secondPhone();
-  for (const device of [phone, desk]) await device.sync();
-  for (const [{db, deps}, qty] of [[phone, 60] as const, [desk, 30] as const]) {
-    later(60);
-    const own = {...deps, now: () => phone.deps.now()};
-    const items = [{material_id: cable, qty, price: 100}];
-    createManualPurchase(db, {doc_date: DAY, object_id: site, items}, own);
-  }
-  for (const device of [phone, desk, phone]) {
-    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
-  }
-  const toBuy = ({db}: Device) => [listOpenBuy(db), listDoneBuy(db)];
-  expect(toBuy(phone)).toEqual(toBuy(desk));
-  expect(listDoneBuy(desk.db).map(({qty}) => qty)).toEqual([30, 60]);
-});
+type Wanting = ['wants' | 'buys', qty: number];
+
+test.each<[phone: Wanting, desk: Wanting, open: number[], bought: number[]]>([
+  [['buys', 60], ['buys', 30], [10], [30, 60]],
+  [['buys', 60], ['buys', 40], [], [40, 60]],
+  [['wants', 150], ['buys', 100], [50], [100]],
+  [['wants', 150], ['buys', 30], [120], [30]],
+  [['wants', 80], ['buys', 100], [], [100]],
+  [['wants', 80], ['buys', 30], [50], [30]],
+  [['wants', 20], ['buys', 30], [], [30]],
+  [['wants', 150], ['wants', 120], [120], []],
+])(
+  'of 100 m that are wanted the phone %j, then the desk %j: both count, and nobody has to decide',
+  async (onPhone, onDesk, open, bought) => {
+    for (const isPhoneFirst of [true, false]) {
+      const phone = await openSyncingBooks();
+      const {site, material, buy, later} = phone;
+      const cable = material();
+      buy(cable, 1, 100, site);
+      const wish = {name: '', material_id: cable, qty: 100, object_id: site, who: 'self'} as const;
+      const wanted = addBuyItem(phone.db, wish, phone.deps);
+      const desk = await phone.secondPhone();
+      for (const device of [phone, desk]) await device.sync();
+      for (const [{db, deps}, [act, qty]] of [[phone, onPhone] as const, [desk, onDesk] as const]) {
+        later(60);
+        const own = {...deps, now: () => phone.deps.now()};
+        const items = [{material_id: cable, qty, price: 100}];
+        if (act === 'wants') updateBuyItem(db, wanted, {...wish, qty}, own);
+        else createManualPurchase(db, {doc_date: DAY, object_id: site, items}, own);
+      }
+      const [first, second] = isPhoneFirst ? [phone, desk] : [desk, phone];
+      for (const device of [first, second, first]) {
+        expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
+      const inOrder = (rows: BuyRow[]) => rows.map(({qty}) => qty!).sort((a, b) => a - b);
+      for (const {db} of [phone, desk]) {
+        expect([listOpenBuy(db), listDoneBuy(db)].map(inOrder)).toEqual([open, bought]);
+      }
+    }
+  },
+);
 
 test('another phone’s purchase serves nothing that was wanted since, but does so once it was corrected there', async () => {
   const phone = await openSyncingBooks();

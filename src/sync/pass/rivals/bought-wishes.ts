@@ -1,0 +1,63 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
+import {roundQty, totalQty} from '#/domain';
+import type {WireRecord} from '#/server/formats/team-records';
+import type {Saying} from './both-changes';
+import {withBothChanges} from './both-changes';
+
+/** What one device has made of a wish, and all items that it has entered since both last agreed. */
+export interface WishSide {
+  said: WireRecord;
+  news: readonly WireRecord[];
+}
+
+/** Of the buy list. */
+export function unsentNews(db: Database): WireRecord[] {
+  return db
+    .values<[string]>(
+      sql`SELECT body FROM _team_dirty LEFT JOIN _team_versions USING (entity, record_id)
+      WHERE entity = 'buy_items' AND revision IS NULL AND json_valid(body)`,
+    )
+    .map(([body]) => JSON.parse(body) as WireRecord);
+}
+
+const qtyOf = ({data}: WireRecord) => data.qty as Quantity;
+
+/** What a purchase has brought of it is an item of its own, as old as the wish. */
+const partsOf = ({said, news}: WishSide) =>
+  news.filter(
+    ({id, data, deleted}) =>
+      id !== said.id &&
+      !deleted &&
+      data.done_at !== null &&
+      data.created_at === said.data.created_at &&
+      data.material_id === said.data.material_id,
+  );
+
+/**
+ * How much is wanted, and how much of it was bought: each counts, whichever device has changed it. Tells what is left of
+ * the wish, and what has ended it on one of them. Null if nothing was bought, or nobody has said how much is wanted.
+ */
+export function afterPurchases(
+  before: Saying,
+  sides: readonly [later: WishSide, earlier: WishSide],
+): Saying[] | null {
+  const wishes = sides.map(({said}) => said);
+  const last = wishes.find(({data}) => data.done_at);
+  const bought = new Map(
+    [...sides.flatMap(partsOf), ...(last ? [last] : [])].map(one => [one.id, qtyOf(one)]),
+  );
+  const isCounted = [before, ...wishes.map(({data}) => data)].every(({qty}) => qty !== null);
+  if (before.done_at || !isCounted || bought.size === 0) return null;
+  const [one, other] = sides.map(side => ({
+    qty: totalQty([side.said, ...partsOf(side)].map(record => ({qty: qtyOf(record)}))),
+  }));
+  const {qty: wanted} = withBothChanges({qty: before.qty}, one!, other!, true)!;
+  const left = [...bought.values()].reduce((rest, qty) => roundQty(rest - qty), wanted);
+  const {qty, done_at, done_purchase_id} = last?.data ?? {};
+  return [
+    ...(left > 0 || !last ? [{qty: left, done_at: null, done_purchase_id: null}] : []),
+    ...(last ? [{qty, done_at, done_purchase_id}] : []),
+  ];
+}
