@@ -89,8 +89,10 @@ export interface RepeatedEntry {
   times: number;
   /** Whom a payout went to. */
   crew?: string;
-  /** The last one entered, or where to look for it. */
+  /** The last one entered that can be deleted, or where to look for it. */
   target: AuditTarget;
+  /** What comes before that, where none can be. */
+  undoFirst?: string;
 }
 
 export interface RefundEntry {
@@ -505,7 +507,7 @@ export function repeatedId(entry: RepeatedEntry): string {
 }
 
 export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
-  const {name, object_name, date, firstDate, amount, times, crew, target} = entry;
+  const {name, object_name, date, firstDate, amount, times, crew, target, undoFirst} = entry;
   const place = object_name && ` · ${object_name}`;
   const same = target.screen === 'payment' ? 'Та же сумма стоит' : 'Те же строки и сумма стоят';
   const isOne =
@@ -514,16 +516,17 @@ export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFindin
       : target.screen === 'output'
         ? 'это одна работа'
         : 'чек один';
+  const detail = crew
+    ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
+    : firstDate
+      ? `${same} за ${formatDate(firstDate)}. Если ${isOne}, откройте и удалите лишнюю запись.`
+      : `День, объект и ${amount ? 'сумма' : 'количество'} одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.`;
   return {
     id: repeatedId(entry),
     kind: 'repeated_entry',
     severity: 'warn',
     title: `Записано ${times} ${plural(times, 'раз', 'раза', 'раз')}: ${name}${amount ? ` ${wholeRubles(amount)}` : ''}${place}, ${formatDate(date)}`,
-    detail: crew
-      ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
-      : firstDate
-        ? `${same} за ${formatDate(firstDate)}. Если ${isOne}, откройте и удалите лишнюю запись.`
-        : `День, объект и ${amount ? 'сумма' : 'количество'} одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.`,
+    detail: undoFirst ? `${detail} ${undoFirst}` : detail,
     target,
   };
 }

@@ -149,6 +149,26 @@ export function usedOfLess(
   );
 }
 
+/**
+ * Which of the purchases that are one should go, and what comes first where the material of all of them was used: two
+ * cards of it become one before.
+ */
+export function superfluous(db: Database, ids: readonly string[]) {
+  const found = ids.map(id => {
+    const {purchase, items} = livePurchase(db, id);
+    return {purchase, used: usedUp(db, purchase, items)[0]?.material};
+  });
+  const free = found.filter(({used}) => !used).at(-1);
+  const {purchase, used} = free ?? found.at(-1)!;
+  if (!used) return {id: purchase.id};
+  const names = [...new Set(found.map(one => `«${one.used!.name}»`))];
+  const undo =
+    names.length > 1
+      ? `Сначала объедините карточки ${names.join(' и ')}.`
+      : undoFirst(db, purchase, used.id);
+  return {id: purchase.id, undoFirst: `Материал уже израсходован. ${undo}`};
+}
+
 function assertNotUsed(
   tx: Database,
   purchase: Purchase,

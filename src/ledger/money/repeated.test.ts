@@ -2,7 +2,9 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {objects, purchases} from '#/db/schema/ledger';
 import {teamState} from '#/db/schema/team';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
 import {opLike, paidBefore, repeatedEntries, spentBefore} from './repeated';
@@ -202,6 +204,37 @@ it.each<[string, {elsewhere?: number; qty?: number; doc_date?: string}, boolean]
     expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
   },
 );
+
+it.each<[string, [first: number, again: number], opened: number, undoFirst?: RegExp]>([
+  ['the first', [4, 0], 1],
+  ['the second', [0, 4], 0],
+  ['both', [4, 4], 1, /объедините карточки «Обои флизелин» и «Обои флизелиновые»/],
+])(
+  'opens the purchase that can be deleted where the material of %s was used',
+  (_, used, opened, undoFirst) => {
+    const {db, deps, house, material, buy} = openPaid();
+    const cards = ['Обои флизелин', 'Обои флизелиновые'].map(name => material({name}));
+    const ids = cards.map(id => buy(id, 10, 20_00, house));
+    db.update(purchases).set({elsewhere: true}).where(eq(purchases.id, ids[0]!)).run();
+    for (const [i, qty] of used.entries()) {
+      if (qty > 0) createManualWriteoff(db, {material_id: cards[i]!, object_id: house, qty}, deps);
+    }
+    const [entry] = repeatedEntries(db);
+    expect(entry).toMatchObject({target: {id: ids[opened]}});
+    if (undoFirst) expect(entry!.undoFirst).toMatch(undoFirst);
+    else deletePurchase(db, ids[opened]!, deps);
+  },
+);
+
+it('tells what to undo where more was used than one of two purchases has brought', () => {
+  const {db, deps, house, material, buy} = openPaid();
+  const cable = material();
+  for (const _ of [1, 2]) buy(cable, 10, 20_00, house);
+  createManualWriteoff(db, {material_id: cable, object_id: house, qty: 12}, deps);
+  expect(repeatedEntries(db)).toMatchObject([
+    {undoFirst: 'Материал уже израсходован. Сначала уменьшите списания.'},
+  ]);
+});
 
 it.each<[string, {days: number[]; rooms?: [string, string]; isAlone?: boolean}, boolean]>([
   ['the day before', {days: [20, 21]}, true],

@@ -26,6 +26,7 @@ import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
 import {aboutSum, DAY_MS, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
+import {superfluous} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
 import type {Bought} from '#/ledger/buying/same-purchase';
 import {boughtKey, mayBeSame} from '#/ledger/buying/same-purchase';
@@ -304,9 +305,13 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
     const receipts = new Set(same.flatMap(({codes}) => codes)).size;
     const repeated = isPair ? [same] : ofDays.filter(ones => ones.length > Math.max(1, receipts));
     return repeated.map(ones => {
-      const {id, doc_date: date, object_id, total: amount} = ones.at(-1)!;
+      const {doc_date: date, object_id, total: amount} = ones.at(-1)!;
+      const {id, ...undo} = superfluous(
+        db,
+        ones.map(one => one.id),
+      );
       return {
-        ...{name: 'Закупка', date, object_id, amount, times: ones.length},
+        ...{name: 'Закупка', date, object_id, amount, times: ones.length, ...undo},
         ...(ones[0].doc_date !== date && {firstDate: ones[0].doc_date}),
         target: {screen: 'purchase', id, object_id},
       };
