@@ -55,16 +55,20 @@ describe('a new default price', () => {
     expect(buildObjectOffer(db, [update])).toEqual([]);
   });
 
-  it('corrects the work recorded at the old one, where that is asked for and ticked', () => {
-    const {db, deps, update, lines, house, sauna, shed, work} = openChangedPrice();
+  it('corrects the work recorded at old ones, where that is asked for and ticked', () => {
+    const {db, deps, update, lines, house, sauna, shed, ...books} = openChangedPrice();
+    const {work, workType, priced} = books;
+    const tiling = workType();
+    work(sauna, priced(sauna, 200, tiling));
     work(house, lines.house, {items: [{object_work_id: lines.house, qty: 3}]});
     work(sauna, lines.sauna);
     work(shed, lines.shed);
     deps.at('2026-03-12T08:00:00.000Z');
-    const [group] = toggleOffer(buildObjectOffer(db, [update]), lines.sauna);
-    expect(workInOffer(db, group!)).toEqual({qty: 3, unit: 'м', amount: 300, corrected: 450});
-    applyObjectOffer(db, [group!], deps, {withRecorded: true});
+    const updates = [update, {...update, work_type_id: tiling, old_price: 200, price: 250}];
+    const groups = toggleOffer(buildObjectOffer(db, updates), lines.sauna);
+    expect(workInOffer(db, groups)).toEqual({amount: 500, corrected: 700});
+    applyObjectOffer(db, groups, deps, {withRecorded: true});
     const totals = [house, sauna, shed].map(id => listOutputs(db, id).map(({total}) => total));
-    expect(totals).toEqual([[450], [100], [120]]);
+    expect(totals).toEqual([[450], [250, 100], [120]]);
   });
 });

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import type {ObjectPriceRow} from '#/domain';
-import {objectOffer} from '#/domain';
+import {objectOffer, sumKopecks} from '#/domain';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {correctRecordedPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
 import {applyObjectPrices, listObjectsWithWork} from './object-price-list';
@@ -31,9 +31,19 @@ export function buildObjectOffer(db: Database, updates: readonly PriceUpdate[]):
 const tickedLines = ({rows}: OfferGroup) =>
   rows.filter(row => row.checked).map(row => row.object_work_id);
 
-/** What was recorded at the old price on the ticked objects. */
-export function workInOffer(db: Database, group: OfferGroup): WorkAtOldPrice | null {
-  return workAtOldPrice(db, tickedLines(group), group.update);
+/** What was recorded at the old prices on the ticked objects, and what it comes to at the new ones. */
+export function workInOffer(
+  db: Database,
+  groups: readonly OfferGroup[],
+): Pick<WorkAtOldPrice, 'amount' | 'corrected'> | null {
+  const recorded = groups.flatMap(
+    group => workAtOldPrice(db, tickedLines(group), group.update) ?? [],
+  );
+  if (recorded.length === 0) return null;
+  return {
+    amount: sumKopecks(recorded.map(({amount}) => amount)),
+    corrected: sumKopecks(recorded.map(({corrected}) => corrected)),
+  };
 }
 
 /** Gives the number of object prices that were set. */

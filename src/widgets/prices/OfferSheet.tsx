@@ -1,7 +1,7 @@
 import {FlatList, StyleSheet, Text, View} from 'react-native';
-import {formatRub, qtyWithUnit} from '#/domain';
+import {formatRub} from '#/domain';
 import type {OfferGroup, OfferRow} from '#/ledger/prices/object-offer';
-import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
+import type {workInOffer} from '#/ledger/prices/object-offer';
 import {setAllOffer, toggleOffer} from '#/ledger/prices/object-offer';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
@@ -13,7 +13,7 @@ import {wasMistyped} from './old-price';
 type OfferSheetProps = {
   groups: readonly OfferGroup[];
   /** Work on the ticked objects that can be corrected along with the price. */
-  recorded: WorkAtOldPrice | null;
+  recorded: ReturnType<typeof workInOffer>;
   onChange: (groups: OfferGroup[]) => void;
   onApply: (options: {withRecorded: boolean}) => void;
   onClose: () => void;
@@ -26,7 +26,7 @@ export function OfferSheet({groups, recorded, onChange, onApply, onClose}: Offer
   const ticked = rows.filter(row => row.checked).length;
   const isAll = ticked === rows.length;
   // Recorded work has the mistake as well.
-  const isSlip = recorded !== null && groups.some(group => wasMistyped(group.update));
+  const isSlip = recorded !== null && groups.every(group => wasMistyped(group.update));
   const update = (
     <Button
       title={ticked > 0 ? `Обновить (${ticked})` : 'Обновить'}
@@ -59,7 +59,7 @@ export function OfferSheet({groups, recorded, onChange, onApply, onClose}: Offer
       {recorded && (
         <>
           <Muted>
-            {`По старой цене уже записано ${qtyWithUnit(recorded.qty, recorded.unit)} на ${formatRub(recorded.amount)}. Если она была ошибкой, станет ${formatRub(recorded.corrected)}.`}
+            {`Работа, записанная до этого без отчёта: ${formatRub(recorded.amount)}. Если старая цена была ошибкой, станет ${formatRub(recorded.corrected)}.`}
           </Muted>
           <Button
             title="Исправить и записанную работу"

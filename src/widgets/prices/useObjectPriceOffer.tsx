@@ -25,8 +25,6 @@ type ObjectPriceOffer = {
 /** After default prices have changed: offers to carry them to objects. */
 export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
   const [groups, setGroups] = useState<readonly OfferGroup[]>([]);
-  /** Several new prices at once are a new price list, which says nothing of recorded work. */
-  const [isCorrection, setIsCorrection] = useState(false);
   const waiting = useRef<OfferDone>(undefined);
 
   const finish = (count: number) => {
@@ -46,7 +44,6 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
   return {
     offer: (updates, done, ticked = true) => {
       waiting.current = done;
-      setIsCorrection(updates.length === 1);
       let offered: OfferGroup[] = [];
       attempt(() => {
         offered = buildObjectOffer(db, updates);
@@ -57,7 +54,7 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
     sheet: groups.length > 0 && (
       <OfferSheet
         groups={groups}
-        recorded={isCorrection ? workInOffer(db, groups[0]!) : null}
+        recorded={workInOffer(db, groups)}
         onChange={setGroups}
         onApply={apply}
         onClose={() => finish(0)}
