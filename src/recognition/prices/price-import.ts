@@ -3,7 +3,7 @@ import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
 import {buildReview, headingOf, lineKey, mapById, unitsAgree} from '#/domain';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
-import {matchMaterial} from '#/recognition/matching';
+import {cardMeant} from '#/recognition/matching';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {unitMeant} from '#/widgets/materials/material-fields';
 import {headingInName} from './file-heading';
@@ -94,8 +94,7 @@ function planMaterials(db: Database, {materials}: PriceImportResult): ImportMate
   /** Of a name in the other alphabet, which the user sees beside the one that was read. */
   const spelledAlike = ({name, unit}: Pick<ImportMaterial, 'name' | 'unit'>) => {
     const inUnit = [...byId.values()].filter(card => unitsAgree(card.unit, cardUnit(unit)));
-    const {material, confidence} = matchMaterial(name, inUnit);
-    return confidence === 1 ? material : null;
+    return cardMeant(null, name, inUnit);
   };
   return materials.map(({material_match, confidence, ...recognised}, key) => {
     const [named = ''] = cards.named(recognised);
