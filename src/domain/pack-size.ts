@@ -29,16 +29,31 @@ interface Counted {
   unit: string;
 }
 
+/** «Десяток розеток» and «сотня хомутов». */
+const NUMBERS: readonly [RegExp, number][] = [
+  [/^пар(а|ы|у)?$/i, 2],
+  [/^десят(ок|ка|ков)$/i, 10],
+  [/^дюжин(а|ы|у)?$/i, 12],
+  [/^полсотни$/i, 50],
+  [/^сот(ня|ни|ню|ен)$/i, 100],
+];
+
+/** What was told by a word that is a number and no unit. */
+export function inPieces(said: Counted): Counted {
+  const number = NUMBERS.find(([word]) => word.test(said.unit.trim()));
+  return number ? {qty: roundQty(said.qty * number[1]), unit: 'шт'} : said;
+}
+
 /**
  * «Пять мешков» of «Ротбанд 30 кг» are 150 кг, 5,4 л of «Краска 2,7 л» are two cans, and two packs of what is sold
  * by the two kilos are two pieces. `bought` knows packs whose card doesn't name their size.
  */
 export function countedOn(
-  card: {name: string; unit: string},
-  said: Counted,
+  {name, unit}: {name: string; unit: string},
+  told: Counted,
   bought: () => number | null = () => null,
 ): Counted {
-  const {name, unit} = card;
+  const said = unitsAgree(told.unit, unit) ? told : inPieces(told);
   if (countsAs(said.unit, unit)) return said;
   if (isMeasure(said.unit)) {
     const held = isMeasure(unit) ? null : packSize(name, said.unit);

@@ -5,6 +5,7 @@ import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {discardJob, enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {outputDraftPool} from '#/ledger/output/draft-pool';
 import {listOutputs} from '#/ledger/output/outputs';
@@ -29,7 +30,14 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {bringByCustomer, postDictation, previewWriteoffs, lineDoubts, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceLine, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, chosenWork, mainButton, unheededPrices, unitToAdd} from './draft';
+import {
+  changedLine,
+  chosenWork,
+  mainButton,
+  recognisedDraft,
+  unheededPrices,
+  unitToAdd,
+} from './draft';
 import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
@@ -239,6 +247,21 @@ test.each([
   ['упаковки', 'шт', 'вы сказали «упаковки», на складе «шт» - пересчитайте количество в шт'],
 ])('a quantity in «%s» of what is counted in «%s»: %s', (said, counted, doubt) => {
   expect(unitDoubt(said, counted)).toBe(doubt);
+});
+
+test('work that was told as «десяток» and «пара» is counted', () => {
+  const line = (qty: number, unit: string, was_qty?: number) => {
+    return {work_name: 'Установка розетки', qty, unit, is_correction: Boolean(was_qty), was_qty};
+  };
+  const items = [line(1, 'десяток'), line(1, 'пара', 2), line(3, 'шт')];
+  const result = VoiceOutputResultSchema.parse({items});
+  const lists = {works: [], materials: [], buyable: [], packOf: () => null};
+  const drafted = recognisedDraft(result, lists, TODAY).items;
+  expect(drafted.map(({qty, unit, corrects}) => [qty, unit, corrects?.was])).toEqual([
+    ['10', 'шт', undefined],
+    ['2', 'шт', 4],
+    ['3', 'шт', undefined],
+  ]);
 });
 
 test('a plasterer calls his square metres «метров»', () => {

@@ -1,6 +1,7 @@
 import type {CalledAlso, Money, Quantity} from '#/domain';
 import {
   countedOn,
+  inPieces,
   formatRub,
   kopecksToInput,
   nearestKopeck,
@@ -169,32 +170,34 @@ export function recognisedDraft(
   // «Ламинат и плинтус за всё пятнадцать тысяч» is the price of neither.
   const isOneOfSeveral = result.items.length > 1 || OF_SEVERAL_DAYS.test(result.transcript);
   const isShared = isOneOfSeveral && /за вс[её]|вместе/i.test(result.transcript);
-  const items = result.items.map((item, key) => {
+  const items = result.items.map(({unit: toldUnit, qty: told, ...item}, key) => {
+    const {qty, unit} = inPieces({qty: told, unit: toldUnit});
+    const was = item.was_qty ? inPieces({qty: item.was_qty, unit: toldUnit}).qty : null;
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);
     const work_match = work?.id ?? null;
     // Models write 0 for what nobody has said, too.
-    const isFree = item.qty > 0 && !item.is_correction && FREE.test(result.transcript);
+    const isFree = qty > 0 && !item.is_correction && FREE.test(result.transcript);
     const named = isFree ? item.spoken_price : item.spoken_price || null;
-    const isSum = named !== null && work && !isShared && isForAll(named, item.qty, work.price);
-    const spoken = isSum ? nearestKopeck(named / item.qty) : named;
-    const isPriceOnly = spoken !== null && item.qty === 0;
+    const isSum = named !== null && work && !isShared && isForAll(named, qty, work.price);
+    const spoken = isSum ? nearestKopeck(named / qty) : named;
+    const isPriceOnly = spoken !== null && qty === 0;
     const isCorrection = item.is_correction || isPriceOnly;
     const corrects = isCorrection
-      ? {was: item.was_qty || null, room: item.was_room ?? null, day: item.was_date ?? null}
+      ? {was, room: item.was_room ?? null, day: item.was_date ?? null}
       : undefined;
-    const qty = qtyToInput(roundQty(item.qty));
+    const typed = qtyToInput(roundQty(qty));
     return {
       key,
-      include: !leadsToRecord({corrects, work_match, qty, spoken}),
+      include: !leadsToRecord({corrects, work_match, qty: typed, spoken}),
       ...(corrects && {corrects}),
       ...(item.is_further && {isFurther: true}),
       ...(item.is_total && {isTotal: true}),
       ...(item.room && (corrects || item.room !== result.room) && {room: item.room}),
       work_match,
       said: item.work_name,
-      unit: item.unit,
-      qty,
+      unit,
+      qty: typed,
       price: kopecksToInput(work?.price ?? item.price),
       ...(work && {listed: kopecksToInput(work.price)}),
       confidence: item.confidence,
