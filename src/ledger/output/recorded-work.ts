@@ -185,12 +185,12 @@ function recordsOf(db: Database, entered: NewWork) {
     ...ahead.filter(one => one.object_id === object_id && days.includes(one.work_date)),
   ];
   const all = candidates.flatMap(record => {
-    const isOther = isOtherRoom(record.note, entered.note);
     const told = jobs.get(record.llm_raw)?.at(-1)?.created_at;
+    const areTold = told !== undefined && said_at !== undefined;
     // Of one breath, each day and room has its own, but for a total.
-    const isBeside = told !== undefined && told === said_at;
-    if (isBeside && isOther) return [];
-    const isOfDay = told !== undefined && said_at !== undefined && days.includes(record.work_date);
+    const isBeside = areTold && told === said_at;
+    const isOther = isOtherRoom(record.note, entered.note);
+    const isOfDay = areTold && !isBeside && days.includes(record.work_date);
     if (isOther && !(isOfDay && isToldAnew(record, entered))) return [];
     const isOtherDay = isBeside && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(record, entered, told);
@@ -199,7 +199,7 @@ function recordsOf(db: Database, entered: NewWork) {
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
     if (items.length + writeoffs.length === 0) return [];
     const isToldBefore = summed !== null || isRetold(record, said_at, told);
-    const isLater = said_at !== undefined && told !== undefined && told > said_at;
+    const isLater = areTold && told > said_at;
     return {record, items, writeoffs, isOther, isLater, isRetold: isToldBefore};
   });
   // Where several rooms are alike, one more is, too.
