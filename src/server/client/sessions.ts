@@ -1,10 +1,8 @@
-import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getJsonSetting, getSetting, setSetting} from '#/db/settings';
-import {sha256Hex} from '#/domain/sha256';
+import {getSetting, setSetting} from '#/db/settings';
 import {KeloError} from '#/server/errors';
-import {authStampOf} from '#/server/identity/account-store';
+import {authStampOf, teamAccountOf} from '#/server/identity/account-store';
 import {hasAiConsent} from '#/server/identity/ai-consent';
 import {ownedClient} from '#/server/identity/owned-client';
 import type {KeloClient} from './kelo-client';
@@ -23,9 +21,6 @@ export interface ClientDevice extends Pick<
 
 /** Whether the identity for which a client was made is still the phone's. */
 export type SessionCheck = () => boolean;
-
-/** The team account, and the digest of the auth stamp under which the server confirmed it. */
-const IdentitySchema = z.object({account: z.number(), stamp: z.string()});
 
 /** A network error, so that queued work stays on the phone. */
 export function sessionChanged(): KeloError {
@@ -63,10 +58,8 @@ export function createClients(db: Database, device: ClientDevice, deps: ServiceD
   }
 
   function requireWorkspaceSession(accountId: number): Promise<SessionCheck> {
-    const stamp = authStampOf(db);
-    const identity = IdentitySchema.safeParse(getJsonSetting(db, 'razu_identity')).data;
-    return identity?.account === accountId && identity.stamp === sha256Hex(stamp)
-      ? Promise.resolve(stillStamped(stamp))
+    return teamAccountOf(db) === accountId
+      ? Promise.resolve(stillStamped(authStampOf(db)))
       : Promise.reject(sessionChanged());
   }
 

@@ -1,3 +1,4 @@
+import {z} from 'zod';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {
@@ -7,6 +8,7 @@ import {
   setSetting,
   settingChangedAt,
 } from '#/db/settings';
+import {sha256Hex} from '#/domain/sha256';
 import {setTeamNotice, SIGNED_OUT_TEXT, teamNotice} from '#/server/attention/team-notice';
 import type {AccountView, DeviceMe} from '#/server/formats/account';
 import {AccountViewSchema} from '#/server/formats/account';
@@ -41,6 +43,15 @@ export function authStampOf(db: Database): string {
     authEpoch(db),
     getSetting(db, 'llm_endpoint'),
   ]);
+}
+
+/** The team account, and the digest of the auth stamp under which the server has named it. */
+const TeamIdentity = z.object({account: z.number(), stamp: z.string()});
+
+/** The team account of the present sign-in; null until the server has named it. */
+export function teamAccountOf(db: Database): number | null {
+  const known = TeamIdentity.safeParse(getJsonSetting(db, 'razu_identity')).data;
+  return known?.stamp === sha256Hex(authStampOf(db)) ? known.account : null;
 }
 
 /** Stores the account, or signs out. Unless forced, the epoch lasts while phone and e-mail do. */

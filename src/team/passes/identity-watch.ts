@@ -1,12 +1,12 @@
 import type {Database} from '#/db/database';
 import {getJsonSetting, setIfChanged} from '#/db/settings';
 import {sha256Hex} from '#/domain/sha256';
-import {authStampOf, isSignedIn} from '#/server/identity/account-store';
+import {authStampOf, isSignedIn, teamAccountOf} from '#/server/identity/account-store';
 import {setTeamAutoOpen} from '#/sync/capture/opening';
 import {noteFirstPull, seekBooks} from '#/sync/pass/pull/first-pull';
 import {resetMemberAccount} from '#/team/member/membership';
 import {rememberAccountName} from './account-names';
-import {CachedIdentity, TeamIdentity} from './team-identity';
+import {TeamIdentity} from './team-identity';
 import type {Stop, TeamPhone} from './team-phone';
 import {onSessionChange} from './team-phone';
 
@@ -16,8 +16,7 @@ const stampOf = (db: Database) => sha256Hex(authStampOf(db));
 
 /** The team account of whoever is signed in; null until the server has named it. */
 export function signedInTeamAccount(db: Database): number | null {
-  const known = CachedIdentity.safeParse(getJsonSetting(db, SETTING)).data;
-  return known && isSignedIn(db) && known.stamp === stampOf(db) ? known.account : null;
+  return isSignedIn(db) ? teamAccountOf(db) : null;
 }
 
 export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {

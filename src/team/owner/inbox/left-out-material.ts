@@ -18,6 +18,7 @@ import {
 } from '#/domain';
 import {crewsOfPerson} from '#/ledger/crews/former-crews';
 import {givenSummary} from '#/ledger/crews/reserve';
+import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {DraftWriteoff, WorkVolume} from '#/ledger/output/norm-material';
 import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {inPlaceOf, usualInstead} from '#/ledger/output/usual-material';
@@ -107,7 +108,7 @@ const isOfCrew = (db: Database, {member_id, object_id}: PlacedRequest) =>
 function otherRecords(db: Database, work: PlacedRequest): OwnerRequest[] {
   const {status, kind, request_id, date, view} = teamInbox;
   const isMeant = or(eq(date, work.date), eq(kind, 'writeoff'));
-  const counts = or(eq(status, 'pending'), and(isMeant, inArray(status, ['approved', 'applied'])));
+  const counts = or(eq(status, 'pending'), and(isMeant, inArray(status, ACCEPTED_STATUSES)));
   // Of a month's work that waits together, each record is compared with all others.
   const namesSome = sql`iif(json_valid(${view}), json_array_length(${view}, '$.materials'), 0)`;
   const hasUsed = or(eq(kind, 'writeoff'), namesSome);
@@ -199,7 +200,7 @@ function lyingThere(
 /** The customer's material that the crew has taken into its own books. */
 function takenOver(db: Database, work: PlacedRequest) {
   const {status, kind, view} = teamInbox;
-  const isOpen = inArray(status, ['pending', 'approved', 'applied']);
+  const isOpen = inArray(status, ['pending', ...ACCEPTED_STATUSES]);
   const isCustomers = sql`iif(json_valid(${view}), ${view} ->> 'customer', 0)`;
   return viewsWhere(db, and(isOfCrew(db, work), eq(kind, 'purchase'), isOpen, isCustomers))
     .filter(receivedWithoutStock)
