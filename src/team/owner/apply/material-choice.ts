@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
-import type {Quantity} from '#/domain';
+import type {MaterialQty, Quantity} from '#/domain';
 import {kopecks, namesakeKey, normalizeName, qtyOn} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
 import {meantByCrew} from '#/ledger/crews/material-names';
@@ -22,11 +22,6 @@ interface Named {
 }
 
 type MaterialChoice = {existing: string} | {create: Named};
-
-interface Used {
-  material_id: string;
-  qty: Quantity;
-}
 
 /** The owner's own word on which material a line means, by the line's key. */
 export type MaterialChoices = Readonly<Record<number, MaterialChoice | undefined>>;
@@ -53,7 +48,7 @@ function materialFinder(db: Database) {
 }
 
 /** The owner's card may have been corrected since the crew counted: two sacks are 50 kg of «Клей 25 кг». */
-function countedAnew(db: Database, {name, unit}: Named, said: Quantity): Used | null {
+function countedAnew(db: Database, {name, unit}: Named, said: Quantity): MaterialQty | null {
   const key = normalizeName(name);
   const [found, other] = nameableMaterials(db).flatMap(card => {
     const qty = normalizeName(card.name) === key ? qtyOn(card, {qty: said, unit}) : null;
@@ -74,7 +69,7 @@ export function countedBy(
 /** Finds the owner's material behind a name that a crew has written off, and how much of it that is. */
 export function usedMaterialFinder(db: Database, request: PlacedRequest, choices: MaterialChoices) {
   const find = materialFinder(db);
-  return (line: number, name: string, unit: string, qty: Quantity): Used | null => {
+  return (line: number, name: string, unit: string, qty: Quantity): MaterialQty | null => {
     const found = chosenCard(choices, line) ?? find(line, {name, unit});
     if (found) return {material_id: found, qty: countedBy(db, found, {unit, qty})};
     const purchase = waitingPurchase(db, request, {name, unit});
