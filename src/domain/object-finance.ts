@@ -118,8 +118,8 @@ export interface BilledObjectFinance extends ObjectFinance {
   billed: Money;
   billedParts: BilledParts;
   unbilled: Money;
-  /** Of the unbilled work, where the customer has paid for more than that. */
-  unbilledMaterial?: Money;
+  /** What bills will add to the unbilled work, where the customer has paid for more than that. */
+  addedByBills?: Money;
 }
 
 export interface MonthSummary {

@@ -352,8 +352,8 @@ function unbilledWork(db: Database, balances: Balances): Map<string, Unbilled> {
   const found = new Map<string, Unbilled>();
   const own = [...balances].flatMap(([id, balance]) => (waitsForBill(balance) ? id : []));
   const paidAhead = (id: string) => {
-    const {due, unbilled, material, received} = balances.get(id)!;
-    return Math.max(0, kopecks(received - due + unbilled - material));
+    const {due, unbilled, added, received} = balances.get(id)!;
+    return Math.max(0, kopecks(received - due + unbilled - added));
   };
   for (const [id, parts] of unbilledParts(db, own, paidAhead)) {
     const [since] = parts.map(part => part.since).sort();

@@ -4,7 +4,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
-import {MAX_MARKUP_PCT} from '#/domain';
+import type {Money} from '#/domain';
+import {kopecks, markupPrice, MAX_MARKUP_PCT} from '#/domain';
 
 export type MarkupSection = 'work' | 'material';
 
@@ -19,6 +20,10 @@ export function objectMarkup(db: Database, objectId: string): ObjectMarkup {
     .get();
   return markup ?? {work: 0, material: 0};
 }
+
+/** What a bill will charge for work beyond the sum at which it was recorded. */
+export const markupOnWork = (db: Database, objectId: string, recorded: Money): Money =>
+  kopecks(markupPrice(recorded, objectMarkup(db, objectId).work) - recorded);
 
 export function setObjectMarkup(
   db: Database,

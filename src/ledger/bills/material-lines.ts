@@ -16,7 +16,7 @@ import {
   roundQty,
 } from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
-import {objectMarkup} from './markup';
+import {markupOnWork, objectMarkup} from './markup';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {isUseOf, periodWriteoffs} from './period-writeoffs';
 
@@ -57,6 +57,14 @@ export function unbilledMaterial(
   const {material} = objectMarkup(db, objectId);
   return reportTotals(applySectionMarkup(lines, 'material', material)).billed;
 }
+
+/** What new bills would charge beyond the recorded sum of their work. */
+export const addedByBills = (
+  db: Database,
+  objectId: string,
+  inForce: readonly Period[],
+  unbilled: Money,
+): Money => kopecks(unbilledMaterial(db, objectId, inForce) + markupOnWork(db, objectId, unbilled));
 
 const positionKey = ({source_id, price}: FactRow) => [source_id, price].join('\0');
 

@@ -29,7 +29,7 @@ import {workByObject, workInReports, workOutsideReportsIn} from '#/ledger/bills/
 import type {CountedReport} from '#/ledger/bills/billing';
 import {liveObjectIds, readReportsInForce} from '#/ledger/bills/billing';
 import {reportContents} from '#/ledger/bills/billing-amounts';
-import {unbilledMaterial} from '#/ledger/bills/material-lines';
+import {addedByBills} from '#/ledger/bills/material-lines';
 import {objectOwners} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
@@ -70,8 +70,8 @@ export interface CustomerAccount extends Pick<Balance, 'owner'> {
 }
 
 export interface ObjectBalance extends CustomerAccount, Balance {
-  /** Material of the unbilled work, read only where the customer has paid for more than his bills. */
-  material: Money;
+  /** What bills will add to the unbilled work, read only where the customer has paid for more than he was billed. */
+  added: Money;
 }
 
 /** What a period brought. */
@@ -249,19 +249,19 @@ export function customerAccounts(
 export function objectBalances(
   db: Database,
   reports: readonly CountedReport[] = readReportsInForce(db),
-  known?: ReadonlyMap<string, Pick<BilledObjectFinance, 'unbilled' | 'unbilledMaterial'>>,
+  known?: ReadonlyMap<string, Pick<BilledObjectFinance, 'unbilled' | 'addedByBills'>>,
 ): Map<string, ObjectBalance> {
   const billed = groupBy(reports, report => report.objectId);
   return new Map(
     Array.from(customerAccounts(db, reports, known), ([id, account]) => {
       const {owner, unbilled, due, received} = account;
       const sent = kopecks(due - unbilled - received);
-      if (owner) return [id, {...account, material: 0, debt: debtAfterAccess(db, id, sent)}];
+      if (owner) return [id, {...account, added: 0, debt: debtAfterAccess(db, id, sent)}];
       const isAhead = unbilled > 0 && sent < 0;
-      const material = isAhead
-        ? (known?.get(id)?.unbilledMaterial ?? unbilledMaterial(db, id, billed.get(id) ?? []))
+      const added = isAhead
+        ? (known?.get(id)?.addedByBills ?? addedByBills(db, id, billed.get(id) ?? [], unbilled))
         : 0;
-      return [id, {...account, material, debt: debtAfterWork(sent, kopecks(unbilled + material))}];
+      return [id, {...account, added, debt: debtAfterWork(sent, kopecks(unbilled + added))}];
     }),
   );
 }
@@ -272,9 +272,9 @@ export function waitsForBill({
   unbilled: work,
   due,
   received,
-  material,
-}: CustomerAccount & Partial<Pick<ObjectBalance, 'material'>>): boolean {
-  const whole = wholeDue({sent: kopecks(due - work), work, material, received});
+  added,
+}: CustomerAccount & Partial<Pick<ObjectBalance, 'added'>>): boolean {
+  const whole = wholeDue({sent: kopecks(due - work), work, material: added, received});
   return owner === undefined && work > 0 && isWorthReminding(whole - received);
 }
 

@@ -20,7 +20,7 @@ import {
 } from '#/domain';
 import {workByObject} from '#/ledger/bills/billed-work';
 import {billedReportsByObject, liveObjectIds} from '#/ledger/bills/billing';
-import {unbilledMaterial} from '#/ledger/bills/material-lines';
+import {addedByBills} from '#/ledger/bills/material-lines';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {debtAfterAccess} from '#/ledger/crews/potential';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
@@ -76,8 +76,8 @@ export function getObjectsFinance(
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) {
       if (finance.debt >= 0 || finance.unbilled <= 0) return finance;
-      const toBill = unbilledMaterial(db, id, reportsInForce(reports.get(id) ?? []));
-      return {...finance, debt: debtAfterWork(finance.debt, toBill), unbilledMaterial: toBill};
+      const added = addedByBills(db, id, reportsInForce(reports.get(id) ?? []), finance.unbilled);
+      return {...finance, debt: debtAfterWork(finance.debt, added), addedByBills: added};
     }
     const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
     const owed = kopecks(sentTotal(finance.billedParts) - finance.received);

@@ -80,14 +80,16 @@ it('is the work and the material since the last report, and work that was taken 
 });
 
 it.each([
-  ['none while work and material are worth more', 1500_00, 0],
-  ['what goes beyond both', 2500_00, -287_20],
-])('leaves of an advance %s, on the object, at home and in the check', (_, paid, left) => {
+  ['none while work and material are worth more', 1500_00, 0, 0],
+  ['what goes beyond both', 2500_00, 0, -287_20],
+  ['what goes beyond both with their markup', 2600_00, 20, -87_20],
+])('leaves of an advance %s, on the object, at home and in the check', (_, paid, markup, left) => {
   const {db, deps, site, material, buy, priced, work} = openReportBooks();
   const [socket, cable] = [material({name: 'Розетка'}), material({name: 'Кабель'})];
   buy(socket, 10, 324_00);
   buy(cable, 10, 100_00, site, {is_customer_supplied: true});
   setObjectMarkup(db, site, 'material', 10, deps);
+  setObjectMarkup(db, site, 'work', markup, deps);
   work(priced('Замена розетки', 750_00), 2, '2026-04-01');
   const use = (material_id: string) =>
     createManualWriteoff(db, {material_id, qty: 2, object_id: site, for_date: '2026-04-01'}, deps);

@@ -15,6 +15,7 @@ import {
 } from '#/domain';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import {readReportsInForce} from '#/ledger/bills/billing';
+import {markupOnWork} from '#/ledger/bills/markup';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -157,7 +158,8 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     materialIn([...open.flatMap(({lines}) => lines), ...linesAhead]),
     ...inSent.map(report => report.material),
   ]);
-  const whole = wholeDue({sent: sentTotal(billedParts), work, material, received});
+  const added = kopecks(material + markupOnWork(db, objectId, unbilled));
+  const whole = wholeDue({sent: sentTotal(billedParts), work, material: added, received});
   return {
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),

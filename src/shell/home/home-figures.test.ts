@@ -38,7 +38,7 @@ it('reads the month, the one before and the objects in work', () => {
     money: {revenue: 150_000, margin: 150_000, owed: 100_000, advances: 20_000, unbilled: 150_000},
   });
   expect(figures.balances.get(done)).toEqual({
-    ...{debt: 100_000, unbilled: 0, material: 0, due: 100_000, received: 0},
+    ...{debt: 100_000, unbilled: 0, added: 0, due: 100_000, received: 0},
   });
 });
 

@@ -40,8 +40,8 @@ export interface HomeFigures {
 
 /** What is seldom there, and takes reading all the years to find. */
 export interface LooseEnds {
-  /** Work that no report bills, on any object, and material that was paid ahead. */
-  unbilled: {id: string; work: Money; material: Money}[];
+  /** Work that no report bills, on any object, and what bills will add to it where it was paid ahead. */
+  unbilled: {id: string; work: Money; added: Money}[];
   zeroCost: ZeroCostGroup[];
   /** Of the objects in work: it lowers the margin until a report charges it. */
   materialToBill: Money;
@@ -82,16 +82,11 @@ export function readLooseEnds(db: Database): LooseEnds {
   const balances = objectBalances(db, reports);
   const own = listObjects(db).filter(({id}) => !balances.get(id)!.owner);
   return {
-    unbilled: [...balances].flatMap(([id, {unbilled: work, material}]) =>
-      work === 0 && material === 0 ? [] : {id, work, material},
+    unbilled: [...balances].flatMap(([id, {unbilled: work, added}]) =>
+      work === 0 && added === 0 ? [] : {id, work, added},
     ),
     zeroCost: zeroCostWriteoffs(db),
-    // Where the customer has paid ahead, his balance knows it already.
-    materialToBill: sumKopecks(
-      own.map(
-        ({id}) => balances.get(id)!.material || unbilledMaterial(db, id, billed.get(id) ?? []),
-      ),
-    ),
+    materialToBill: sumKopecks(own.map(({id}) => unbilledMaterial(db, id, billed.get(id) ?? []))),
   };
 }
 
@@ -101,12 +96,12 @@ export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): Home
   const left = unbilled.filter(({id}) => figures.balances.has(id) && !inWork.has(id));
   if (left.length === 0) return figures;
   const balances = new Map(figures.balances);
-  for (const {id, work, material} of left) {
+  for (const {id, work, added} of left) {
     const balance = balances.get(id)!;
-    const toBill = kopecks(work + material);
+    const toBill = kopecks(work + added);
     const debt = balance.owner ? balance.debt : debtAfterWork(balance.debt, toBill);
     const due = kopecks(balance.due + work);
-    balances.set(id, {...balance, debt, unbilled: work, material, due});
+    balances.set(id, {...balance, debt, unbilled: work, added, due});
   }
   const own = left.flatMap(({id, work}) => (balances.get(id)!.owner ? [] : work));
   const money = {

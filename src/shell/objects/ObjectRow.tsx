@@ -37,7 +37,7 @@ export const ObjectRow = memo(function ObjectRow({
 }: ObjectRowProps) {
   const palette = usePalette();
   const debt = debtView(finance.debt, formatRub);
-  const {received, unbilled: work, unbilledMaterial: material} = finance;
+  const {received, unbilled: work, addedByBills: material} = finance;
   const due = wholeDue({sent: sentTotal(finance.billedParts), work, material, received});
   const customer = customer_name || address;
   return (
