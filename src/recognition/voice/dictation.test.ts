@@ -264,6 +264,17 @@ test('work that was told as «десяток» and «пара» is counted', () 
   ]);
 });
 
+test.each([
+  ['the only card', ['Розетка Legrand Valena бел.', 'Подрозетник 68 мм'], '0'],
+  ['none of two', ['Розетка Legrand Valena бел.', 'Розетка Schneider'], null],
+])('«Розетка» that the answer gives no card takes %s of that name', (_, names, card) => {
+  const materials = names.map((name, i) => ({id: String(i), name, unit: 'шт'}));
+  const writeoffs = [{material_name: 'розетка', material_match: null, qty: 3, unit: 'шт'}];
+  const result = VoiceOutputResultSchema.parse({items: [], writeoffs});
+  const lists = {works: [], materials, buyable: [], packOf: () => null};
+  expect(recognisedDraft(result, lists, TODAY).writeoffs[0]?.material_id).toBe(card);
+});
+
 test('a plasterer calls his square metres «метров»', () => {
   const doubts = ['метров', 'м', 'погонных метров'].map(said =>
     unitDoubt(said, 'м²', undefined, 'в прайсе'),

@@ -14,7 +14,7 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import {priceNow} from '#/ledger/output/draft-pool';
 import type {TypedWork} from '#/ledger/prices/typed-work';
-import {cardMeant} from '#/recognition/matching';
+import {cardMeant, matchMaterial} from '#/recognition/matching';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
@@ -208,7 +208,10 @@ export function recognisedDraft(
     };
   });
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
-    const card = cardMeant(used.material_match, material_name, materials);
+    const card =
+      cardMeant(used.material_match, material_name, materials) ??
+      // The line shows what was said and what is taken for it.
+      matchMaterial(material_name, materials).material;
     const counted = (said: {qty: Quantity; unit: string}) =>
       card ? countedOn(card, said, () => packOf(card.id)) : said;
     const {qty, unit} = counted(used);
