@@ -35,6 +35,7 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
       object_id: outputs.object_id,
       work_type_id: workTypes.id,
       work_date: outputs.work_date,
+      recorded_at: outputs.created_at,
       qty: outputItems.qty,
       amount: outputItems.amount,
       unit: workTypes.unit,
@@ -54,9 +55,11 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
     .all()
     .map(line => {
       const report = sentReportOf(db, line.object_id, line.work_date);
+      // What was recorded since for its days isn't in it.
+      const isIn = report !== null && line.recorded_at <= report.sentAt;
       return {
         ...line,
-        report: report && billsAt(db, report.id, line.work_type_id, price) ? report : null,
+        report: isIn && billsAt(db, report.id, line.work_type_id, price) ? report : null,
       };
     });
 }

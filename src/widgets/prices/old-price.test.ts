@@ -159,6 +159,20 @@ describe('after the price of an object was corrected', () => {
     expect(done).toHaveBeenCalledTimes(1 - opened);
   });
 
+  it('names the bill with what is in it, and beside it what was recorded since for its days', () => {
+    const {db, deps, house, line, work, correct, prices} = openMistyped({alsoDefault: false});
+    const days = {from: '2026-03-01', to: '2026-03-11'};
+    const id = createReport(db, house, period => startLines(db, house, period), deps);
+    sendReport(db, id, {period: days, lines: startLines(db, house, days), format: 'pdf'}, deps);
+    deps.at('2026-03-12T09:00:00.000Z');
+    work(house, line, {items: [{object_work_id: line, qty: 1}], work_date: '2026-03-11'});
+    const message = correct()?.message;
+    expect(message).toContain('• записанная работа, 1\u00a0м²: 8\u00a0000\u00a0₽');
+    expect(message).toContain('11.03.2026, 6\u00a0м²: 48\u00a0000\u00a0₽');
+    answer('Исправить записанную работу');
+    expect(prices().work.sort()).toEqual([16000_00, 32000_00, PRICE].sort());
+  });
+
   it.each([
     [['Исправить прайс по умолчанию', 'Исправить отправленный отчёт'], [PRICE], [1600_00, 3200_00]],
     [['Исправить отправленный отчёт', 'Исправить прайс по умолчанию'], [PRICE], [1600_00, 3200_00]],
