@@ -53,7 +53,7 @@ test("a QR code brings the tax service's own figures", async ({page, standIn}) =
   expect(standIn.requests('/llm/receipt-qr')).toHaveLength(1);
 });
 
-test('a receipt that is booked already is asked about, and leads to its purchase', async ({
+test('a receipt that is booked already waits behind its purchase until it is called a repeat', async ({
   page,
   standIn,
 }) => {
@@ -69,11 +69,15 @@ test('a receipt that is booked already is asked about, and leads to its purchase
   await button(page, 'Провести приход').click();
   await answer(
     page,
-    /Этот чек уже проведён \d+ [а-я]+База · от 10\.03\.2025 · 1\s250\s₽/,
+    /Такой чек уже проведён \d+ [а-я]+База · от 10\.03\.2025 · 1\s250\s₽/,
     'Отмена',
   );
   await button(page, 'Провести приход').click();
-  await answer(page, 'Этот чек уже проведён', 'Открыть закупку');
+  await answer(page, 'Такой чек уже проведён', 'Открыть закупку');
+  await expect(button(page, 'Сохранить изменения')).toBeVisible();
+  await button(page, 'Назад').click();
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Такой чек уже проведён', 'Убрать повтор');
   await expect(button(page, 'Сохранить изменения')).toBeVisible();
   expect((await booked(page)).paid).toEqual([[125000, 'Дом']]);
   await page.evaluate(() => app.router.push('/jobs'));

@@ -70,13 +70,16 @@ export function useBookOnce(jobId?: string): Booking {
       const amount = totalToStore(items);
       attempt(() => acceptRepeated(db, {date, object_id, amount}, seedDeps));
     });
-    // What may be another purchase waits behind the one that is looked at.
-    const open = () =>
-      jobId && what === 'receipt'
-        ? leaveFor(tx => takeForBooked(tx, jobId, ids[0]!, seedDeps))
-        : router.push(purchaseRoute(ids[0]!));
+    // What is entered waits behind the purchase that is looked at.
+    const open = () => router.push(purchaseRoute(ids[0]!));
     const opening = ids.length === 1 ? [{text: 'Открыть закупку', onPress: open}] : [];
     const again = {text: 'Провести ещё раз', style: 'destructive', onPress: bookAgain} as const;
+    if (what === 'receipt' && jobId) {
+      const hint = '\nТот же чек - «Убрать повтор». Другой такой же - «Провести ещё раз».';
+      const drop = () => leaveFor(tx => takeForBooked(tx, jobId, ids[0]!, seedDeps));
+      const answers = [...opening, {text: 'Убрать повтор', onPress: drop}, again];
+      return askAboutBought(db, before, [hint], answers);
+    }
     if (what !== 'told') return askAboutBought(db, before, [], [...opening, again]);
     const {texts, isSure} = changesByPaper(db, ids, input);
     const total = totalToStore(input.items);

@@ -27,7 +27,7 @@ export function askAboutBought(
   const heads = purchases.map(one =>
     purchaseHead(one, one.object_id && placeName(names, one.object_id)),
   );
-  const one = what === 'receipt' ? 'Этот чек уже проведён' : 'Похожая закупка уже проведена';
+  const one = what === 'receipt' ? 'Такой чек уже проведён' : 'Похожая закупка уже проведена';
   const title = purchases.length > 1 ? 'Похожие закупки уже проведены' : one;
   appAlert(
     `${title} ${dayInWords(localDay(purchases[0].created_at))}`,
