@@ -74,6 +74,8 @@ const ToldSumSchema = z.preprocess(
     day: Read.day.optional(),
     /** He has paid it himself. */
     is_expense: orUnread(z.boolean(), false).optional(),
+    /** By name: «Марина аванс дала». */
+    payer: Read.textIfAny.optional(),
     /** He took it back to the shop, which makes its purchase smaller. */
     is_return: orUnread(z.boolean(), false).optional(),
     /** «Перевела не 65, а 63 тысячи». */

@@ -195,6 +195,20 @@ test('money that is told in passing is of a finished object only while its custo
   expect(payer(said)).toBe(dacha);
 });
 
+test('who is a customer of nobody known has paid for none that has another one', () => {
+  const {db, object} = openWorkBooks();
+  const [shop, flat] = [object('Магазин', {customer_name: 'Рустам'}), object('Квартира на Мира')];
+  const cases = [
+    ['Марина аванс дала', 'Марина', shop, undefined],
+    ['Марина аванс дала', 'Марина', flat, flat],
+    ['Марина аванс дала за магазин', 'Марина', flat, undefined],
+    ['Рустам аванс дал', 'Рустам', flat, shop],
+    ['аванс дали', null, shop, shop],
+  ] as const;
+  const places = cases.map(([words, payer, id]) => siteOfMoney(db, 'paid', {words, payer}, {id}));
+  expect(places.map(place => place?.id)).toEqual(cases.map(([, , , site]) => site));
+});
+
 test('what was spent stays on the object, whoever is called like him that got it', () => {
   const {db, deps, object} = openWorkBooks();
   const home = object('Дом', {customer_name: 'Анна'});

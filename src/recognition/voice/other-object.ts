@@ -179,18 +179,24 @@ export function siteOf(
 }
 
 /**
- * Where money that was told in passing is entered; null for a payment by who has several objects. What the user has
- * spent stays here unless he clearly names another: «Сергею за доставку» is no customer of years ago.
+ * Where money that was told in passing is entered; null for a payment by who has several objects, or none that is known.
+ * What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no customer of years ago.
  */
 export function siteOfMoney(
   db: Database,
   told: ToldMoney,
-  {words, is_expense}: Pick<ToldSum, 'words' | 'is_expense'>,
+  {words, is_expense, payer}: Pick<ToldSum, 'words' | 'is_expense' | 'payer'>,
   here: {id: string},
 ): {id: string} | null {
   if (told === 'bought') return siteMeant(words, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
-  if (!is_expense) return siteOf(words, here, sites);
+  if (!is_expense) {
+    const site = siteOf(words, here, sites);
+    const isStranger = payer && sitesLike(payer, sites).length === 0;
+    // An advance can come before its object is entered.
+    const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
+    return isStranger && isAnothers ? null : site;
+  }
   const open = sites.filter(({name}) => name !== '');
   return siteMeant(words, here, open) ?? here;
 }

@@ -208,19 +208,20 @@ test('one receipt knows each of its lines by its sum, once', () => {
   expect(told.map(({entered}) => Boolean(entered))).toEqual([true, true, true, false]);
 });
 
-test.each<[string, string, 'entered' | 'like']>([
-  ['the customer of the object', 'хозяин дал двадцать', 'entered'],
-  ['another customer, who is named', 'Сергеев дал двадцать', 'like'],
-])('a payment of the same sum and day is the same from %s', (_, words, is) => {
+test.each<[string, Pick<ToldSum, 'words' | 'payer'>, 'entered' | 'like']>([
+  ['the customer of the object', {words: 'хозяин дал двадцать'}, 'entered'],
+  ['another customer, who is named', {words: 'Сергеев дал двадцать'}, 'like'],
+  ['a customer without an object', {words: 'Марина дала двадцать', payer: 'Марина'}, 'like'],
+])('a payment of the same sum and day is the same from %s', (_, told, is) => {
   const {db, deps, object} = openBooks();
   const [hotel, cafe] = ['Гостиница', 'Кафе'].map(name => object(name, {customer_name: 'Волгин'}));
   const dacha = object('Дача', {customer_name: 'Сергеев'});
   const payment = {kind: 'in', category: 'customer_payment', op_date: DAY} as const;
   const op = createCashOp(db, {...payment, amount: 20_000_00, object_id: hotel}, deps);
   const known = (objectId: string) => {
-    const paid = [{words, sum: 20_000_00}];
-    const [told] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId}, {});
-    return {entered: told!.entered?.id, like: told!.like?.id};
+    const paid = [{...told, sum: 20_000_00}];
+    const [found] = toldMoney(db, answered({paid}), 'paid', {day: DAY, objectId}, {});
+    return {entered: found!.entered?.id, like: found!.like?.id};
   };
   for (const his of [hotel!, cafe!]) expect(known(his)).toMatchObject({[is]: op});
   expect(known(dacha)).toEqual({entered: undefined, like: op});

@@ -188,11 +188,11 @@ function isSpentOn({words, sum}: ToldSum, goods: string): boolean {
 }
 
 /** Whether the payment comes from whom he names, else from the customer of the object. */
-function isPaidBy(db: Database, words: string, objectId: string, {object_id}: Entered): boolean {
+function isPaidBy(db: Database, told: ToldSum, objectId: string, {object_id}: Entered): boolean {
   const sites = allSites(db);
   const customer = (id: string | null) => sites.find(site => site.id === id)?.customer_name || id;
-  const site = siteOfMoney(db, 'paid', {words}, {id: objectId});
-  const payers = site ? [site] : sitesLike(words, sites);
+  const site = siteOfMoney(db, 'paid', told, {id: objectId});
+  const payers = site ? [site] : sitesLike(told.words, sites);
   return payers.some(({id}) => customer(id) === customer(object_id));
 }
 
@@ -253,9 +253,7 @@ export function toldMoney(
     const isSure = (found: Entered) => {
       if (crew) return isPayoutTo(db, crew, found);
       const isSpent = told === 'bought' || one.is_expense;
-      return isSpent
-        ? isSpentOn(one, spentOn(db, found))
-        : isPaidBy(db, one.words, objectId, found);
+      return isSpent ? isSpentOn(one, spentOn(db, found)) : isPaidBy(db, one, objectId, found);
     };
     const [first] = (told === 'bought' ? spentOrBought : paymentsOf)(db, sought)
       .filter(({id}) => !taken.has(id) && !taken.has(`${id} ${one.sum}`))
