@@ -16,6 +16,7 @@ import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp} from '#/ledger/money/cash';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {enterInPast} from '#/ledger/past/corrections';
+import {givenInstead} from '#/ledger/past/history';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
@@ -165,7 +166,13 @@ export function withNewCards(
  * before it, and for what a reusable material has served. Part of the caller's transaction.
  */
 export function enterPurchase(tx: Database, input: PurchaseInput, deps: ServiceDeps): string {
-  const id = enterInPast(tx, usedBefore(tx, input.items), deps, () =>
+  const {object_id: place = null, doc_date: day} = input;
+  const wasThere = input.items.flatMap(({material_id}) =>
+    !input.is_customer_supplied && material_id && givenInstead(tx, {material_id, place, day})
+      ? material_id
+      : [],
+  );
+  const id = enterInPast(tx, [...usedBefore(tx, input.items), ...wasThere], deps, () =>
     postPurchase(tx, input, deps),
   );
   settlePlaces(tx, id, deps);

@@ -110,7 +110,7 @@ describe('an edited output', () => {
     const {db, deps, cable, site, wiring, edit, at, buy} = workedBooks();
     const places = () => [at(cable, site)[0], at(cable, null)[0]];
     deps.at('2026-03-11T09:00:00.000Z');
-    buy(cable, 4, 100, site);
+    buy(cable, 4, 100, site, {doc_date: '2026-03-11'});
     const corrected = edit({note: 'подвал'});
     expect(places()).toEqual([4, 7]);
     const more = {

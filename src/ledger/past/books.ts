@@ -35,11 +35,14 @@ interface Part {
   elsewhere: boolean;
 }
 
-/** Used on an object while nothing of it lay there, nor in the warehouse. */
+/** Used on an object while nothing of it lay there. */
 interface Lacking {
   id: string;
   place: Place;
+  day: string | null;
+  /** What the warehouse hadn't either. */
   qty: Quantity;
+  fromWarehouse: Quantity;
   /** What has come to the object since and made it good, as the record says. */
   said: PlaceQty;
   elsewhere: boolean;
@@ -146,13 +149,15 @@ export class CardBooks {
     }
   }
 
-  private lack({id, place, qty, customer, own, elsewhere}: Used, said: PlaceQty): void {
+  private lack({id, place, qty, customer, own, elsewhere, day}: Used, said: PlaceQty): void {
     this.taken.set(id, {own, customer});
     const fromWarehouse = roundQty(qty - customer - own);
     // Only the other device knows what its warehouse lacks.
     const owed = elsewhere ? 0 : Math.min(fromWarehouse, -this.at(null).own);
     const lacks = Math.max(roundQty(said.own + said.customer), owed);
-    if (lacks > 0) this.lacking.push({id, place, qty: lacks, said, elsewhere: elsewhere === 1});
+    if (lacks <= 0 && (fromWarehouse <= 0 || day === null)) return;
+    const from = {id, place, day, elsewhere: elsewhere === 1};
+    this.lacking.push({...from, qty: Math.max(0, lacks), fromWarehouse, said});
   }
 
   /**
@@ -161,16 +166,23 @@ export class CardBooks {
    */
   private makeGood(record: StockRecord, isAsSaid: boolean): void {
     const {place, ...came} = comingTo(record);
-    if (place !== null) this.settle(place, came, isAsSaid);
+    const day = record.kind === 'brought' ? record.day : undefined;
+    if (place !== null) this.settle(place, came, isAsSaid, day);
   }
 
-  private settle(place: Place, came: PlaceQty, isAsSaid: boolean): void {
+  private settle(place: Place, came: PlaceQty, isAsSaid: boolean, day?: string): void {
     // What he has brought was used first: the user's own wasn't there.
     this.settlePart(place, 'customer', came.customer, isAsSaid);
-    this.settlePart(place, 'own', came.own, isAsSaid);
+    this.settlePart(place, 'own', came.own, isAsSaid, day);
   }
 
-  private settlePart(place: Place, part: keyof PlaceQty, came: Quantity, isAsSaid: boolean): void {
+  private settlePart(
+    place: Place,
+    part: keyof PlaceQty,
+    came: Quantity,
+    isAsSaid: boolean,
+    day?: string,
+  ): void {
     if (this.lacking.length === 0) return;
     let left = Math.min(came, this.freeAt(place)[part]);
     let owed = Math.max(0, -this.at(null).own);
@@ -179,21 +191,25 @@ export class CardBooks {
       owed = roundQty(owed - open);
       if (use.place !== place) continue;
       const isSaid = use.elsewhere || isAsSaid;
-      const due = part === 'own' ? open : Math.min(open, this.unpaidOf(use.id));
+      // By that day it lay there, and the warehouse has given nothing.
+      const isThere = !isSaid && day !== undefined && use.day !== null && day <= use.day;
+      const own = isThere ? use.fromWarehouse : open;
+      const due = part === 'own' ? own : open > 0 ? Math.min(open, this.unpaidOf(use.id)) : 0;
       const qty = roundQty(Math.min(Math.max(due, isSaid ? use.said[part] : 0), left));
       // What it took of this then, it takes of nothing later.
       const told = isSaid ? qty : left;
       use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - told))};
       if (qty <= 0) continue;
       left = roundQty(left - qty);
-      use.qty = roundQty(use.qty - qty);
+      use.qty = Math.max(0, roundQty(use.qty - qty));
+      use.fromWarehouse = roundQty(use.fromWarehouse - qty);
       const taken = this.taken.get(use.id)!;
       this.taken.set(use.id, {...taken, [part]: roundQty(taken[part] + qty)});
       if (part === 'customer') this.forgo(this.costs.get(use.id)!, qty);
       this.move({place, ...NOTHING, [part]: -qty});
       if (!use.elsewhere) this.move({place: null, own: qty, customer: 0});
     }
-    this.lacking = this.lacking.filter(({qty}) => qty > 0);
+    this.lacking = this.lacking.filter(({fromWarehouse}) => fromWarehouse > 0);
   }
 
   /** The other card is merged into this one. */

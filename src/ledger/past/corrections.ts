@@ -23,7 +23,7 @@ import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
 import type {Moment, Places} from './books';
 import {addUp, NEVER} from './books';
 import type {Beginning} from './history';
-import {beginningOf, FIRST, heldUntil, recordsAfter, recordsOf} from './history';
+import {beginningOf, FIRST, heldUntil, recordsAfter, recordsOf, givenInstead} from './history';
 import type {Moved, StockRecord, Used} from './records';
 import {movedElsewhere} from './records';
 import type {Ground, Replayed} from './replay';
@@ -114,7 +114,8 @@ function replayInstead(
   left: readonly StockRecord[],
   came: readonly StockRecord[],
 ): Replayed {
-  const [first = ''] = [...left, ...came].map(({at}) => at).sort();
+  const instead = came.map(record => (record.kind === 'brought' && givenInstead(tx, record)) || []);
+  const [first = ''] = [...[...left, ...came].map(({at}) => at), ...instead.flat()].sort();
   const new_ = new Set(came.map(({id}) => id));
   const {start, were, are} = tell(tx, before, first, are => {
     return [...are.filter(({id}) => !new_.has(id)), ...left];

@@ -24,11 +24,13 @@ const brought = (tx: Database, from: SQL) =>
 /** What belongs to no object never leaves its device, whoever has first entered it. */
 const IS_ELSEWHERE = sql`(elsewhere AND object_id IS NOT NULL)`;
 
+const WORKED_ON = sql`(SELECT work_date FROM outputs WHERE outputs.id = output_id)`;
+
 const used = (tx: Database, where: SQL) =>
   tx.all<Used>(sql`
     SELECT 'used' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
       object_id AS place, qty, customer_qty AS customer, object_own_qty AS own, cost, output_id,
-      merged_at AS merged, priced_at AS priced, ${IS_ELSEWHERE} AS elsewhere
+      ${WORKED_ON} AS day, merged_at AS merged, priced_at AS priced, ${IS_ELSEWHERE} AS elsewhere
     FROM writeoffs WHERE ${where}`);
 
 /** A move that a correction has left with nothing to carry lies among the deleted ones, as it was asked for. */
@@ -159,6 +161,22 @@ export function recordsAt(
     ...used(tx, sql`object_id = ${objectId} AND ${isLive}`),
     ...moved(tx, sql`(from_object_id = ${objectId} OR to_object_id = ${objectId}) AND ${isLive}`),
   ];
+}
+
+/**
+ * The first use on an object for which the warehouse gave what had come to the object by that day, as a purchase says
+ * only now.
+ */
+export function givenInstead(
+  tx: Database,
+  {material_id, place, day}: Pick<Brought, 'material_id' | 'place' | 'day'>,
+): string | undefined {
+  const [first] = tx.values<[string]>(sql`
+    SELECT coalesce(entered_at, created_at) FROM writeoffs
+    WHERE material_id = ${material_id} AND object_id = ${place} AND deleted_at IS NULL
+      AND qty > customer_qty + object_own_qty AND NOT elsewhere AND ${WORKED_ON} >= ${day}
+    ORDER BY 1 LIMIT 1`);
+  return first?.[0];
 }
 
 export interface Beginning {

@@ -330,6 +330,67 @@ interface Places {
   object: number;
 }
 
+/** The warehouse had 20 at 100, of which a work on the object took 6 on the tenth. */
+const AFTER_WORK: Record<string, [(books: EditBooks, site: string) => unknown, Places]> = {
+  'for the day of the work': [({buy}, site) => buy(10, 200, site), {warehouse: 20, object: 4}],
+  'for less': [({buy}, site) => buy(4, 200, site), {warehouse: 18, object: 0}],
+  'for a later day': [
+    ({buy}, site) => buy(10, 200, site, {doc_date: '2026-03-11'}),
+    {warehouse: 14, object: 10},
+  ],
+  'for another object': [
+    ({buy, object}) => buy(10, 200, object('Дача')),
+    {warehouse: 14, object: 0},
+  ],
+  'with a wrong price': [
+    ({buy, edit}, site) => edit(buy(10, 2000, site), {}, {price: 200}),
+    {warehouse: 20, object: 4},
+  ],
+  'for more than is true': [
+    ({buy, edit}, site) => edit(buy(10, 200, site), {}, {qty: 4}),
+    {warehouse: 18, object: 0},
+  ],
+  'for the warehouse by mistake': [
+    ({buy, edit}, site) => edit(buy(10, 200), {object_id: site}),
+    {warehouse: 20, object: 4},
+  ],
+  'and deleted': [
+    ({db, deps, buy, later}, site) => {
+      const receipt = buy(10, 200, site);
+      later();
+      deletePurchase(db, receipt, deps);
+    },
+    {warehouse: 14, object: 0},
+  ],
+  'and brought back from the trash': [
+    ({db, deps, buy, later}, site) => {
+      const receipt = buy(10, 200, site);
+      later();
+      deletePurchase(db, receipt, deps);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    },
+    {warehouse: 20, object: 4},
+  ],
+};
+
+test.each(Object.entries(AFTER_WORK))(
+  'a receipt is entered after the work that used it, %s: the work costs the same, and the warehouse has what it gave',
+  (_, [happens, places]) => {
+    const books = editBooks();
+    const {db, cable, object, priced, work, buy, later, at, booked} = books;
+    const site = object();
+    buy(20, 100);
+    later();
+    work(site, priced(site), {writeoffs: [{material_id: cable, qty: 6}]});
+    happens(books, site);
+    expect({warehouse: at(cable, null)[0], object: at(cable, site)[0]}).toEqual(places);
+    expect(booked()).toMatchObject([{qty: 6, cost: 600}]);
+    expectPlacesMatchCards(db);
+    expectCostsMatchPurchases(db);
+  },
+);
+
 test.each([
   ['all of it', 10, {qty: 6, customer_qty: 6, cost: 0}, [0, 4]],
   ['less', 4, {qty: 6, customer_qty: 4, cost: 200}, [-2, 0]],

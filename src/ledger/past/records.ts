@@ -65,6 +65,8 @@ export interface Used extends Entry {
   /** When it got its price, if not all of it was known at its place in the order. */
   priced: string | null;
   output_id: string | null;
+  /** Of the work that has used it. */
+  day: string | null;
   elsewhere: Elsewhere;
 }
 

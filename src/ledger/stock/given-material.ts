@@ -143,9 +143,13 @@ function carryUsed(
     const {elsewhere, ...history} = same[0].history ?? {};
     const entered_at = history.entered_at ?? deps.now();
     let lacking = isHere ? all : lackingSince(tx, material_id, object_id, all, entered_at);
+    const then = placesBefore(tx, material_id, entered_at);
+    const lay = (place: PlaceId) => Math.max(0, then.get(place ?? null)?.own ?? 0);
     return [...addUp(before.get(material_id) ?? [], -1)].flatMap(([from_object_id, {own}]) => {
       if (!from_object_id || from_object_id === object_id) return [];
-      const qty = roundQty(Math.min(lacking, own, freeOwn(tx, material_id, from_object_id)));
+      // What came there only later, while the warehouse had enough, was the wrong object's own.
+      const used = own - Math.min(Math.max(0, own - lay(from_object_id)), lay(null));
+      const qty = roundQty(Math.min(lacking, used, freeOwn(tx, material_id, from_object_id)));
       if (qty <= 0) return [];
       lacking = roundQty(lacking - qty);
       const way = {material_id, from: from_object_id, to: object_id, qty, date};
