@@ -50,7 +50,7 @@ it('tells a dictation the rooms that the object has by now', () => {
   for (const note of ['квартира 4', 'Бригада «Север»: Квартира 4', 'Холл', null]) {
     work(site, socket, {note});
   }
-  expect(buildVoiceContext(db, site).rooms).toEqual(['Квартира 4', 'Холл']);
+  expect(buildVoiceContext(db, site).rooms).toEqual(['Холл', 'Квартира 4']);
 });
 
 it("lists an object's works by their types: its own, the removed, then the others", () => {

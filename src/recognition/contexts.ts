@@ -1,8 +1,7 @@
-import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
 import type {CalledAlso} from '#/domain';
-import {customerZone, EXTRA_UNITS_ON, namesOf, workUnits, zoneTitles} from '#/domain';
+import {EXTRA_UNITS_ON, namesOf, workUnits} from '#/domain';
+import {roomsOn} from '#/ledger/output/same-room';
 import {liveNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
@@ -19,16 +18,6 @@ const calledAlso = (card: CalledAlso) => namesOf(card).join(', он же ');
 
 const knownMaterial = ({id, unit, ...card}: ListedMaterial) => ({id, name: calledAlso(card), unit});
 
-/** «В четвёртой» is one more room on the bill, unless the model knows «Квартира 4». */
-function roomsOn(db: Database, objectId: string): string[] {
-  const notes = db
-    .select({note: outputs.note})
-    .from(outputs)
-    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
-    .all();
-  return [...zoneTitles(notes.map(({note}) => ({zone: customerZone(note)}))).values()];
-}
-
 /** Names works by the lines of the object's price list, which is what an output is booked on. */
 export function buildVoiceContext(
   db: Database,
@@ -37,7 +26,8 @@ export function buildVoiceContext(
 ): VoiceOutputContext {
   const lines = listObjectPrice(db, objectId);
   const lineOfWork = new Map(lines.map(line => [line.work_type_id, line.object_work_id]));
-  const rooms = roomsOn(db, objectId);
+  // «В четвёртой» is one more room on the bill, unless the model knows «Квартира 4».
+  const rooms = [...roomsOn(db, objectId).values()];
   return {
     works: lines.map(({object_work_id: id, unit, price, ...work}) => {
       return {id, name: calledAlso(work), unit, price};

@@ -121,6 +121,36 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   expect(await books(page)).toHaveLength(3);
 });
 
+test('the rooms of earlier work on the object are offered, narrowed by what is typed', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const [house] = app.expoDb.getAllSync<{id: string}>(
+      "SELECT id FROM objects WHERE name = 'Дом'",
+    );
+    const [line] = ledger.listObjectPrice(db, house!.id);
+    const items = [{object_work_id: line!.object_work_id, qty: 1}];
+    for (const note of ['мансарда', 'Холл']) {
+      const input = {object_id: house!.id, work_date: '2026-03-02', items, writeoffs: [], note};
+      ledger.createOutput(db, input, deps);
+    }
+  });
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  const zone = page.getByLabel('Зона / место');
+  const hall = page.getByRole('radio', {name: 'Холл'});
+  await expect(hall).toBeVisible();
+  await zone.fill('Ман');
+  await expect(hall).toBeHidden();
+  await page.getByRole('radio', {name: 'Мансарда'}).click();
+  await expect(zone).toHaveValue('Мансарда');
+  await page.getByRole('radio', {name: 'Гараж'}).click();
+  await expect(zone).toHaveValue('');
+  await expect(hall).toBeHidden();
+});
+
 test('a number that can’t be read is marked once it is left', async ({page}) => {
   await openBooks(page);
   await page.goto('/output/new');

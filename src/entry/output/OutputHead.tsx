@@ -72,7 +72,7 @@ export function OutputHead(props: OutputHeadProps) {
       {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
       {!isEdit && <AgreedSumNote objectId={objectId} day={parseRuDate(entry.date)} />}
-      <ZoneField value={entry.note} onChange={note => onChange({note})} />
+      <ZoneField objectId={objectId} value={entry.note} onChange={note => onChange({note})} />
     </Card>
   );
 }

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {asKnownRoom} from './same-room';
+import {deleteOutput} from './output-edits';
+import {asKnownRoom, roomsOn} from './same-room';
 
 test.each([
   ['136', 'Кабинет 136'],
@@ -34,4 +35,18 @@ test.each([
   for (const note of rooms) work(office, priced(office, 100), {note});
   work(flat, priced(flat, 100), {note: 'Кабинет 137'});
   expect(asKnownRoom(db, office, typed)).toBe(note);
+});
+
+test('an object has the rooms of its live work, the latest first and each once', () => {
+  const {db, deps, object, priced, work} = openWorkBooks();
+  const [flat, other] = [object(), object()];
+  const enter = (site: string, note: string | null, day: number) =>
+    work(site, priced(site, 100), {note, work_date: `2026-03-0${day}`});
+  enter(flat, 'Холл', 5);
+  enter(flat, 'квартира 4', 3);
+  enter(flat, 'Бригада «Север»: 4-я квартира', 6);
+  enter(flat, null, 7);
+  enter(other, 'Кухня', 7);
+  deleteOutput(db, enter(flat, 'Подвал', 7), deps);
+  expect([...roomsOn(db, flat).values()]).toEqual(['4-я квартира', 'Холл']);
 });

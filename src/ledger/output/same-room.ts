@@ -1,7 +1,7 @@
-import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs} from '#/db/schema/ledger';
-import {crewInNote, customerZone, roomKey, tokensOf} from '#/domain';
+import {crewInNote, customerZone, roomKey, tokensOf, zoneTitles} from '#/domain';
 
 type Note = string | null | undefined;
 
@@ -34,6 +34,18 @@ function isSpeltAlike(room: string, other: string): boolean {
   );
 }
 
+/** The rooms that work is recorded in on the object, by their keys, the latest first. */
+export function roomsOn(db: Database, objectId: string): Map<string, string> {
+  const {note, object_id, deleted_at, work_date, created_at} = outputs;
+  const notes = db
+    .select({note})
+    .from(outputs)
+    .where(and(eq(object_id, objectId), isNotNull(note), isNull(deleted_at)))
+    .orderBy(desc(work_date), desc(created_at))
+    .all();
+  return zoneTitles(notes.map(one => ({zone: customerZone(one.note)})));
+}
+
 /**
  * The note of new work on the object. «136», «каб. 136» and «Кабинет 136» are written as the one of them that is there
  * already: the bill would have a heading for each.
@@ -41,19 +53,11 @@ function isSpeltAlike(room: string, other: string): boolean {
 export function asKnownRoom(db: Database, objectId: string, note: Note): Note {
   const key = roomKey(note);
   if (!key) return note;
-  const {object_id, deleted_at} = outputs;
-  const known = db
-    .selectDistinct({note: outputs.note})
-    .from(outputs)
-    .where(and(eq(object_id, objectId), isNotNull(outputs.note), isNull(deleted_at)))
-    .all();
-  const rooms = new Map(
-    known.map(one => [roomKey(customerZone(one.note)), customerZone(one.note)]),
-  );
+  const rooms = roomsOn(db, objectId);
   if (rooms.has(key)) return note;
   // Of several spellings the fullest.
   const [meant, ...others] = [...rooms.keys()]
-    .flatMap(other => (other && isCalledSo(key, other) ? other : []))
+    .flatMap(other => (isCalledSo(key, other) ? other : []))
     .sort((one, other) => other.length - one.length);
   return meant && others.every(other => isSpeltAlike(meant, other)) ? rooms.get(meant) : note;
 }

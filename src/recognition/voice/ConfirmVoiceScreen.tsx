@@ -148,7 +148,11 @@ function PersonalConfirmVoice({dictation, onMoved, proposeWork}: PersonalProps) 
         <DateField label="Дата работ" state={date} />
         <AgreedSumNote objectId={object.id} day={date.iso} />
         {draft.items.some(({room}) => room === undefined) && (
-          <ZoneField value={draft.note} onChange={note => form.change({note})} />
+          <ZoneField
+            objectId={object.id}
+            value={draft.note}
+            onChange={note => form.change({note})}
+          />
         )}
       </Card>
       <EarlierTelling dictation={dictation} draft={draft} />

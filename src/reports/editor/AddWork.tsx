@@ -10,6 +10,7 @@ import {Field} from '#/ui/kit/Field';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {ZoneField} from '#/widgets/forms/ZoneField';
 import {useEditor, useLineChange, usePanel} from './editor-context';
 import {addWork} from './line-changes';
 import {PanelHead} from './PanelHead';
@@ -96,12 +97,7 @@ export function AddWork() {
         onChangeText={typed => change({qty: typed})}
         parse={parseQty}
       />
-      <Field
-        label="Зона / место - попадёт в отчёт"
-        value={zone}
-        onChangeText={typed => change({zone: typed})}
-        placeholder="2-й этаж, подъезд 3…"
-      />
+      <ZoneField objectId={now().objectId} value={zone} onChange={typed => change({zone: typed})} />
       <Button title="Добавить в отчёт и учёт" disabled={!(volume > 0)} onPress={add} />
     </Card>
   );

@@ -1,17 +1,55 @@
+import {crewInNote, roomKey} from '#/domain';
 import {NOTE_MAX} from '#/ledger/output/outputs';
+import {roomsOn} from '#/ledger/output/same-room';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {visibleMaterials} from '#/widgets/materials/item-search';
 
-type ZoneFieldProps = {value: string; onChange: (zone: string) => void};
+const SUGGESTED_ROOMS = 5;
+/** Whoever writes whole sentences here would have to scroll past them to the works. */
+const LONGEST_NAME = 60;
+
+type ZoneFieldProps = {
+  objectId: string | null;
+  value: string;
+  onChange: (zone: string) => void;
+};
 
 /** Where the work was done: its report can be split by that. */
-export function ZoneField({value, onChange}: ZoneFieldProps) {
+export function ZoneField({objectId, value, onChange}: ZoneFieldProps) {
+  const db = useWorkspaceDb();
+  const [rooms] = useDbQuery(
+    () =>
+      [...(objectId ? roomsOn(db, objectId) : [])]
+        .map(([id, name]) => ({id, name}))
+        .filter(({name}) => name.length <= LONGEST_NAME),
+    [db, objectId],
+    {still: true},
+  );
+  const chosen = rooms.find(({id}) => id === roomKey(value));
+  // Beside a chosen room the others stay, and a crew's name its record would lose.
+  const offered = crewInNote(value)
+    ? []
+    : visibleMaterials(rooms, chosen ? '' : value, chosen?.id, false, SUGGESTED_ROOMS).items;
   return (
-    <Field
-      label="Зона / место - попадёт в отчёт"
-      placeholder="2-й этаж, подъезд 3…"
-      value={value}
-      onChangeText={onChange}
-      maxLength={NOTE_MAX}
-    />
+    <>
+      <Field
+        label="Зона / место - попадёт в отчёт"
+        placeholder="2-й этаж, подъезд 3…"
+        value={value}
+        onChangeText={onChange}
+        maxLength={NOTE_MAX}
+      />
+      {offered.length > 0 && (
+        <Choice
+          label="Недавние"
+          options={offered.map(({id, name}) => ({value: id, label: name}))}
+          value={chosen?.id}
+          onChange={id => onChange(rooms.find(room => room.id === id)!.name)}
+        />
+      )}
+    </>
   );
 }
