@@ -10,6 +10,7 @@ function audit(data: Partial<AuditData>) {
     objectPrices: [],
     objectTwins: [],
     usualPrices: new Map(),
+    acceptedPrices: new Map(),
     purchases: [],
     unlikelyAmounts: [],
     outputs: [],
@@ -135,7 +136,9 @@ describe('purchases', () => {
   test.each([
     [[11_900_000, 1_230_000], ['119\u00a0000 ₽ и 12\u00a0300 ₽']],
     [[1_190_000, 1_230_000], []],
-    [[200, 302], ['2 ₽ и 3 ₽']],
+    [[450_00, 690_00], []],
+    [[690_00, 450_00], []],
+    [[200, 401], ['2 ₽ и 4 ₽']],
   ])('of the only two prices, %j, nobody knows which is right', (paid, named) => {
     const findings = audit({
       materials,

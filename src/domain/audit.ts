@@ -30,6 +30,8 @@ export interface AuditData {
   }[];
   /** By material: one, or the only two that were paid. */
   usualPrices: ReadonlyMap<string, readonly Money[]>;
+  /** By material, those that the user has called right when he was asked. */
+  acceptedPrices: ReadonlyMap<string, readonly Money[]>;
   /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
   /** Of which there is far more than was ever bought at once. */
@@ -270,7 +272,12 @@ function negativeStock({materials, elsewhere, returned}: AuditData): AuditFindin
     });
 }
 
-function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFinding[] {
+function purchaseErrors({
+  purchases,
+  materials,
+  usualPrices,
+  acceptedPrices,
+}: AuditData): AuditFinding[] {
   const materialById = mapById(materials);
   return purchases
     .filter(purchase => !purchase.is_customer_supplied)
@@ -281,6 +288,7 @@ function purchaseErrors({purchases, materials, usualPrices}: AuditData): AuditFi
           purchase,
           price,
           usualPrices.get(material_id) ?? [],
+          acceptedPrices.get(material_id) ?? [],
           materialById.get(material_id),
           purchases,
         ),
@@ -311,17 +319,20 @@ function priceOutlier(
   {id, object_id}: AuditPurchase,
   price: Money,
   usual: readonly Money[],
+  accepted: readonly Money[],
   material: AuditMaterial | undefined,
   purchases: readonly AuditPurchase[],
 ): AuditFinding[] {
   const deviation = priceDeviation(price, usual);
   if (!material || deviation === null) return [];
+  const isAccepted = (one: Money) => accepted.some(known => !priceDeviation(one, [known]));
+  if ((usual.length > 1 ? usual : [price]).some(isAccepted)) return [];
   const {from, by} = deviation;
   const {name, unit} = material;
   const kind = {kind: 'purchase_price_outlier', severity: 'info'} as const;
   if (usual.length > 1) {
-    // One finding for both: nobody knows which is right.
-    if (price !== usual[0]) return [];
+    // One finding for both: nobody knows which is right. A third less is only a cheaper shop.
+    if (price !== Math.min(...usual)) return [];
     const both = purchases.filter(({items}) =>
       items.some(line => line.material_id === material.id && usual.includes(line.price)),
     );
@@ -330,8 +341,8 @@ function priceOutlier(
         ...kind,
         id: `outlier:${material.id}`,
         later: both.map(one => outlierId(one.id, material.id)),
-        title: `Цена «${name}» в двух закупках разная: ${wholeRubles(price)} и ${wholeRubles(from)}`,
-        detail: 'Откройте ту, где опечатка в цене или единице (метр/бухта).',
+        title: `Цена «${name}» в двух закупках разная: ${usual.map(wholeRubles).join(' и ')}`,
+        detail: 'Опечатка в цене или единице (метр/бухта)? Откройте ту закупку, где она.',
         target: {screen: 'material', id: material.id},
       },
     ];

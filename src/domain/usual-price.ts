@@ -24,8 +24,7 @@ export function priceDeviation(
 ): {from: Money; by: number} | null {
   const [from = 0] = usual.length > 1 ? usual.filter(other => other !== price) : usual;
   if (from <= 0 || price <= 0) return null;
-  // Two are as far from each other, whichever is asked about.
-  const by = Math.abs(price - from) / (usual.length > 1 ? Math.min(price, from) : from);
+  const by = Math.abs(price - from) / from;
   return by > PRICE_OUTLIER ? {from, by} : null;
 }
 

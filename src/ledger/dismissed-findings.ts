@@ -2,8 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setJsonSetting} from '#/db/settings';
-import type {AuditFinding, RepeatedEntry} from '#/domain';
-import {dayFrom, repeatedId} from '#/domain';
+import type {AuditFinding, Money, RepeatedEntry} from '#/domain';
+import {dayFrom, groupBy, repeatedId} from '#/domain';
 import {DAYS_APART} from './buying/booked-before';
 import {repeatedEntries} from './money/repeated';
 
@@ -42,6 +42,24 @@ function dismissedBut(db: Database, dismissal: string): string[] {
 export function hideFinding(db: Database, dismissal: string, deps: ServiceDeps): void {
   const dismissed = [...dismissedBut(db, dismissal), dismissal].slice(-MOST_DISMISSED);
   setJsonSetting(db, SETTING, dismissed, deps);
+}
+
+/** For whoever has said, when he was asked, that the material costs now the one, now the other. */
+export function acceptPrices(
+  db: Database,
+  prices: readonly {material_id: string; price: Money}[],
+  deps: ServiceDeps,
+): void {
+  for (const {material_id, price} of prices) hideFinding(db, `price:${material_id}=${price}`, deps);
+}
+
+export function acceptedPrices(db: Database): Map<string, Money[]> {
+  const accepted = readDismissed(db).flatMap(id => {
+    const [, material, price] = /^price:(.+)=(\d+)$/.exec(id) ?? [];
+    return material ? [[material, Number(price)] as const] : [];
+  });
+  const byMaterial = groupBy(accepted, ([material]) => material);
+  return new Map([...byMaterial].map(([id, ones]) => [id, ones.map(([, price]) => price)]));
 }
 
 /** For whoever has said, when he was asked, that the same was really entered once more. */

@@ -1,10 +1,13 @@
 import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {formatDate} from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {amountDoubts} from '#/ledger/buying/unlikely-amounts';
+import {acceptPrices} from '#/ledger/dismissed-findings';
 import {askDespite} from '#/ui/dialogs/ask-despite';
+import {attempt} from '#/ui/errors/show-error';
 import {purchaseRoute} from '#/widgets/forms/ask-about-bought';
 import {askAboutCount} from '#/widgets/forms/ask-about-count';
 import {priceDoubts} from './audited-purchases';
@@ -21,7 +24,7 @@ export function askAboutPrices(
   goOn: () => void,
 ): void {
   const text = edited ? 'Сохранить всё равно' : 'Провести всё равно';
-  const {free, slips, earlier} = priceDoubts(db, purchase, edited);
+  const {free, slips, prices, earlier} = priceDoubts(db, purchase, edited);
   // Of a corrected one its new sum has been asked about.
   const amounts = edited ? [] : amountDoubts(db, purchase);
   const askAboutAmounts = () => askAboutCount(amounts, {text, onPress: goOn});
@@ -34,7 +37,10 @@ export function askAboutPrices(
     mend: toEarlier ? 'Исправить здесь' : 'Исправить',
     ways: toEarlier ? [toEarlier] : [],
   };
-  const askAboutSlips = () =>
-    askDespite('Проверьте цену', slips, {text, onPress: askAboutAmounts}, help);
+  const accept = () => {
+    attempt(() => acceptPrices(db, prices, seedDeps));
+    askAboutAmounts();
+  };
+  const askAboutSlips = () => askDespite('Проверьте цену', slips, {text, onPress: accept}, help);
   askDespite('Цена 0 ₽?', free, {text, onPress: askAboutSlips}, {advice: PRICE_LATER});
 }

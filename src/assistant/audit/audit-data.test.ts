@@ -9,6 +9,7 @@ import {
   updatePurchase,
 } from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {acceptPrices} from '#/ledger/dismissed-findings';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
 import type {ObjectInput} from '#/ledger/objects/objects';
@@ -225,6 +226,28 @@ describe('what the audit looks over', () => {
     expect(auditFindings(db).map(({target}) => target)).toEqual([
       {screen: 'purchase', id: second, object_id: null},
     ]);
+  });
+
+  it('doubts no price again that was called right at the entry, and still every other one', () => {
+    const {db, deps, material, buy} = openWorkBooks();
+    const paper = material({name: 'Обои', unit: 'рул'});
+    const found = () => auditFindings(db).map(({detail}) => detail.replaceAll('\u00a0', ' '));
+    const buyDespite = (price: number) => {
+      const input = {doc_date: '2026-03-10', items: [{material_id: paper, qty: 6, price}]};
+      const {prices} = priceDoubts(db, input);
+      expect(prices).not.toEqual([]);
+      createManualPurchase(db, input, deps);
+      expect(found()).toHaveLength(1);
+      acceptPrices(db, prices, deps);
+      expect(found()).toEqual([]);
+    };
+    buy(paper, 6, 950_00);
+    buyDespite(5600_00);
+    // A rise of either, and the dear one as the usual one.
+    for (const price of [5750_00, 990_00, 5610_00, 5620_00]) buy(paper, 6, price);
+    expect(found()).toEqual([]);
+    buy(paper, 6, 95_00);
+    expect(found()).toEqual([expect.stringContaining('В закупке 95 ₽, обычная 5 600 ₽')]);
   });
 
   it.each([

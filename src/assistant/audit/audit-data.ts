@@ -31,7 +31,7 @@ import {
   zoneKey,
 } from '#/domain';
 import {unlikelyAmounts} from '#/ledger/buying/unlikely-amounts';
-import {dismissalOf, readDismissed} from '#/ledger/dismissed-findings';
+import {acceptedPrices, dismissalOf, readDismissed} from '#/ledger/dismissed-findings';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {customerAccounts, zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {recordedRefunds} from '#/ledger/money/refunds';
@@ -74,6 +74,7 @@ const READERS: Readers = {
   manualWriteoffs: (db, objects, days) => daysWithoutWork(db, days).map(withNames(objects)),
   objects: readOverpaid,
   zeroCost: zeroCostWriteoffs,
+  acceptedPrices,
   unlikelyAmounts,
   refunds: (db, objects) =>
     recordedRefunds(db)

@@ -45,7 +45,7 @@ test.each<[string, price: number, {written?: string; before?: number}, isAsked: 
     expect(doubts.map(({text}) => text.replaceAll('\u00a0', ' '))).toEqual(
       isAsked
         ? [
-            '«Кабель»: 6 900 ₽ за м, а раньше было 68 ₽. Если верно 6 900 ₽, ошибка в прежней закупке: исправьте её.',
+            '«Кабель»: 6 900 ₽ за м, а раньше было 68 ₽. Верны могут быть обе цены. Если ошибка в прежней закупке, исправьте её.',
           ]
         : [],
     );

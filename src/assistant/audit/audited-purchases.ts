@@ -189,8 +189,12 @@ const FEW_COILS = 5;
 interface SlipDoubt {
   text: string;
   /** The price that an earlier purchase of the material may have paid by mistake instead. */
-  earlier?: Pick<PurchaseItem, 'material_id' | 'price'> | null;
+  earlier?: PaidPrice | null;
+  /** What is right if the price is. One far below the earlier one tells that this was a pack's. */
+  prices?: PaidPrice[];
 }
+
+type PaidPrice = Pick<PurchaseItem, 'material_id' | 'price'>;
 
 type StockedCard = Pick<Material, 'id' | 'name' | 'unit'> & {stock_qty?: Quantity};
 
@@ -211,15 +215,18 @@ export function slipDoubts(
     const asked = `«${card.name}»: ${formatRub(price)} ${perUnit(card.unit)}`;
     const before = paid.get(own ?? '') ?? [];
     const usual = likelyPrice(price, before, card.unit);
-    if (usual !== null) {
+    if (own && usual !== null) {
       // Of two prices nobody knows which is right.
       const isEither = before.length === 1 && price > usual;
       const other = isEither
-        ? ` Если верно ${formatRub(price)}, ошибка в прежней закупке: исправьте её.`
+        ? ' Верны могут быть обе цены. Если ошибка в прежней закупке, исправьте её.'
         : orOfPack(price, usual);
       return {
         text: `${asked}, а раньше было ${formatRub(usual)}.${other}`,
-        earlier: own && other ? {material_id: own, price: usual} : null,
+        earlier: other ? {material_id: own, price: usual} : null,
+        prices: (price > usual ? [price, usual] : [price]).map(one => {
+          return {material_id: own, price: one};
+        }),
       };
     }
     if (before.length > 0) return [];
@@ -254,7 +261,7 @@ function countedPacks(
 /** The last purchase that paid so much for the material. */
 function boughtAt(
   db: Database,
-  {material_id, price}: Pick<PurchaseItem, 'material_id' | 'price'>,
+  {material_id, price}: PaidPrice,
   others: SQL | undefined,
 ): Pick<Purchase, 'id' | 'doc_date'> | null {
   const isAtPrice = and(eq(purchaseItems.material_id, material_id), eq(purchaseItems.price, price));
@@ -274,7 +281,12 @@ export function priceDoubts(
   db: Database,
   {items, is_customer_supplied}: PurchaseInput,
   edited: PurchaseForEdit | null = null,
-): {free: string[]; slips: string[]; earlier: Pick<Purchase, 'id' | 'doc_date'> | null} {
+): {
+  free: string[];
+  slips: string[];
+  prices: PaidPrice[];
+  earlier: Pick<Purchase, 'id' | 'doc_date'> | null;
+} {
   const bought = is_customer_supplied ? [] : items;
   const ids = bought.flatMap(line => line.material_id ?? []);
   const {id, name, unit} = materials;
@@ -291,6 +303,7 @@ export function priceDoubts(
   return {
     free: freeDoubts(bought, cards, edited),
     slips: slips.map(({text}) => text),
+    prices: slips.flatMap(slip => slip.prices ?? []),
     earlier: earlier ? boughtAt(db, earlier, others) : null,
   };
 }
