@@ -4,7 +4,7 @@ import {groupThousands} from './decimal-text';
 import type {ObjectStatus} from './enumerations';
 import {mapById} from './group-by';
 import type {Money} from './money';
-import {asPrinted, lineAmount, sumKopecks} from './money';
+import {amountOf, asPrinted, sumKopecks} from './money';
 import {isWorthReminding} from './object-finance';
 import {plural} from './plural';
 import type {Quantity} from './quantity';
@@ -299,7 +299,7 @@ function purchaseErrors({
 function sumMismatch(purchase: AuditPurchase): AuditFinding[] {
   const {id, object_id, supplier, items} = purchase;
   const total = purchase.printed ?? purchase.total;
-  const sum = sumKopecks(items.map(({qty, price}) => lineAmount(qty, price)));
+  const sum = amountOf(items);
   if (Math.abs(total - sum) <= MONEY_TOLERANCE) return [];
   return [
     {

@@ -35,6 +35,9 @@ export function lineAmount(qty: number, price: Money): Money {
   return roundMoney(qty * price);
 }
 
+export const amountOf = (lines: readonly {qty: number; price: Money}[]): Money =>
+  sumKopecks(lines.map(({qty, price}) => lineAmount(qty, price)));
+
 /** A printed line whose sum no price makes is booked as two, a kopeck apart: here it is one again. */
 export function asPrinted<Line extends {material_id?: string | null; qty: number; price: Money}>(
   lines: readonly Line[],

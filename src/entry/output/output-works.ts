@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {groupBy, lineAmount, roundMoney, roundQty, sumKopecks} from '#/domain';
+import {amountOf, groupBy, roundMoney, roundQty} from '#/domain';
 import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputLine} from '#/ledger/output/outputs';
 import type {UsageCounts} from '#/ledger/output/usage-frequency';
@@ -188,7 +188,7 @@ export function volumesOf(qty: Volumes): WorkVolume[] {
 
 /** None when a mistyped volume comes to more than money can hold. */
 export function outputTotal(items: readonly PricedLine[]): Money | null {
-  return totalOrNone(() => sumKopecks(items.map(({qty, price}) => lineAmount(qty, price))));
+  return totalOrNone(() => amountOf(items));
 }
 
 /** The works without what is recorded already. */

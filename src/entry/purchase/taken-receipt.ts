@@ -5,6 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
 import {
+  amountOf,
   countsAs,
   isFarOff,
   formatQty,
@@ -26,7 +27,6 @@ import type {PurchaseInput, PurchaseItem, PurchaseLine} from '#/ledger/buying/pu
 import {enterExpenses, expensesOf, withNewCards} from '#/ledger/buying/purchases';
 import type {BoughtMaterial} from '#/ledger/buying/same-purchase';
 import {
-  amountOf,
   boughtMaterials,
   hasDigitsTooMany,
   isOfOneSum,

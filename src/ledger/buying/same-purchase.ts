@@ -1,10 +1,10 @@
 import type {Money, Quantity} from '#/domain';
 import {
+  amountOf,
   daysSince,
   groupBy,
   isAboutSame,
   isFarOff,
-  lineAmount,
   localNoon,
   roundQty,
   sumKopecks,
@@ -40,9 +40,6 @@ export interface Bought {
 /** A new material goes by its name. */
 export const materialKey = ({material_id, new_material}: PurchaseLine): string =>
   material_id ?? new_material?.name ?? '';
-
-export const amountOf = (lines: readonly PurchaseLine[]): Money =>
-  sumKopecks(lines.map(({qty, price}) => lineAmount(qty, price)));
 
 export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[] =>
   [...groupBy(lines, materialKey)].map(([key, same]) => {

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {countsAs, lineAmount, roundQty, sumKopecks, unitsAgree} from '#/domain';
+import {amountOf, countsAs, lineAmount, roundQty, unitsAgree} from '#/domain';
 import {MAX_QTY} from '#/ledger/limits';
 import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 
@@ -21,7 +21,7 @@ export function readLine(line: TypedLine): {qty: Quantity; price: Money} | null 
 /** Of the lines that read; null once it outgrows what the app can hold. */
 export function linesTotal(lines: readonly TypedLine[]): Money | null {
   const read = lines.flatMap(line => readLine(line) ?? []);
-  return totalOrNone(() => sumKopecks(read.map(({qty, price}) => lineAmount(qty, price))));
+  return totalOrNone(() => amountOf(read));
 }
 
 export type Source = 'вы сказали' | 'в чеке' | 'в закупке';
