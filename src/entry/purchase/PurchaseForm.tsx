@@ -9,7 +9,7 @@ import {atOnePrice} from '#/entry/receipt/paid-sum';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {crewsRecord} from '#/entry/record/deletion';
 import {RecordHead} from '#/entry/record/RecordHead';
-import {wantedOnObject} from '#/ledger/buying/buy-list';
+import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import type {Following} from '#/ledger/buying/following-records';
 import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -128,8 +128,8 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const total = purchaseTotal(lines, fromCustomer);
   const wanted = useMemo(() => {
     const bought = materials.filter(({id}) => lines.some(line => line.material_id === id));
-    return place === null && !edited && wantedOnObject(db, bought);
-  }, [db, place, edited, lines, materials]);
+    return !fromCustomer && !edited && wantedElsewhere(db, bought, place);
+  }, [db, place, fromCustomer, edited, lines, materials]);
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);

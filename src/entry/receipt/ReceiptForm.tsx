@@ -3,7 +3,7 @@ import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
-import {wantedOnObject} from '#/ledger/buying/buy-list';
+import {wantedElsewhere} from '#/ledger/buying/buy-list';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {listObjects} from '#/ledger/objects/objects';
 import {customerToggleAllowed} from '#/ledger/stock/places';
@@ -127,12 +127,13 @@ function FilledReceipt({
   const taken = takenLines(lines);
   const wanted = useMemo(
     () =>
-      place === null &&
-      wantedOnObject(
+      !fromCustomer &&
+      wantedElsewhere(
         db,
         takenLines(lines).map(({target, name}) => ({id: target, name})),
+        place,
       ),
-    [db, place, lines],
+    [db, place, fromCustomer, lines],
   );
   const hasGoods = taken.some(({target}) => target !== 'expense');
   const bringsNothing = isCorrection(lines);

@@ -16,7 +16,7 @@ import {
   openBuyCount,
   setBuyDone,
   updateBuyItem,
-  wantedOnObject,
+  wantedElsewhere,
 } from './buy-list';
 import {customerRequestText, selfListText} from './buy-texts';
 import {
@@ -393,6 +393,19 @@ describe('a purchase', () => {
       expect(left()).toEqual([]);
     });
 
+    it('serves the object that it went to once its place is corrected', () => {
+      const {db, deps, cable, places, wish, bring, later, left} = openWishes();
+      wish('house', 5);
+      wish('dacha', 5);
+      const {id} = bring('house', 5);
+      expect(left()).toEqual([['dacha', 5]]);
+      later();
+      const items = [{material_id: cable, qty: 5, price: 100}];
+      const input = {doc_date: '2026-03-10', object_id: places.dacha, items};
+      updatePurchase(db, id, input, deps);
+      expect(left()).toEqual([['house', 5]]);
+    });
+
     it('serves no further items when it is made one with another', () => {
       const {db, deps, material, places, cable, wish, add, bring, later, buy} = openWishes();
       const pipe = material({name: 'Труба'});
@@ -498,15 +511,24 @@ test('what is only alike serves no other object, and from the warehouse any', ()
   expect(open()).toEqual([]);
 });
 
-test('a purchase for the warehouse is told which objects want it', () => {
+test('a purchase is told which other objects want what it brings', () => {
   const {db, material, object, add} = openList();
-  const [grout, site] = [material({name: 'Затирка серая'}), object('Офис')];
-  add({name: 'Затирка', object_id: site});
-  add({material_id: grout});
-  add({name: 'Клей', object_id: site, who: 'customer'});
-  const told = (id: string | null, name: string) => wantedOnObject(db, [{id, name}]);
-  expect(told(grout, 'Затирка серая')).toContain('«Затирка» - для «Офис»');
-  expect(told(null, 'Клей плиточный')).toBeNull();
+  const [office, house] = [object('Офис'), object('Дом')];
+  const [grout, cable] = ['Затирка серая', 'Кабель'].map(name => ({id: material({name}), name}));
+  add({name: 'Затирка', object_id: office});
+  add({material_id: grout!.id});
+  add({name: 'Клей', object_id: office, who: 'customer'});
+  add({material_id: cable!.id, object_id: office});
+  const told = (place: string | null, card: {id: string | null; name: string}) =>
+    wantedElsewhere(db, [card], place);
+  expect(told(null, grout!)).toContain('«Затирка» - для «Офис»');
+  expect(told(null, {id: null, name: 'Клей плиточный'})).toBeNull();
+  // What is only alike is ticked off by none that goes to another object.
+  expect([told(house, grout!), told(office, cable!)]).toEqual([null, null]);
+  expect(told(house, cable!)).toContain('«Кабель» - для «Офис». Приход вычеркнет');
+  // It goes to the own wish first.
+  add({material_id: cable!.id, object_id: house});
+  expect(told(house, cable!)).toBeNull();
 });
 
 test('what a purchase brings only once it is corrected serves what was wanted by its name, too', () => {

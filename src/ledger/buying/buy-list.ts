@@ -352,17 +352,27 @@ export const isWished = (
 ): boolean =>
   material_id ? cards.some(({id}) => id === material_id) : cardWanted(name, cards) !== undefined;
 
-/** For which objects the user wants what a purchase brings to the warehouse: in the bill of none of them it would stand. */
-export function wantedOnObject(
+/**
+ * For which other objects the user wants what a purchase brings: what goes to the warehouse stands in no bill of theirs,
+ * and what goes to an object is ticked off for them, too.
+ */
+export function wantedElsewhere(
   db: Database,
   bought: readonly {id: string | null; name: string}[],
+  place: string | null,
 ): string | null {
-  const wanted = listOpenBuy(db).filter(
-    item => item.who === 'self' && item.object_name && isWished(item, bought),
+  const open = listOpenBuy(db).filter(item => item.who === 'self');
+  const here = open.filter(item => item.object_id === place).map(item => item.material_id);
+  const isTicked = ({material_id}: BuyRow) => material_id !== null && !here.includes(material_id);
+  const wanted = open.filter(
+    item => item.object_name && isWished(item, bought) && (!place || isTicked(item)),
   );
   if (wanted.length === 0) return null;
   const named = wanted.map(({name, object_name}) => `«${name}» - для «${object_name}»`).join(', ');
-  return `В списке «Купить»: ${named}. Если везёте сразу туда, выберите объект.`;
+  const advice = place
+    ? 'Приход вычеркнет и это: если там ещё нужно, верните в список.'
+    : 'Если везёте сразу туда, выберите объект.';
+  return `В списке «Купить»: ${named}. ${advice}`;
 }
 
 /**
@@ -546,11 +556,13 @@ function giveOut(
   );
   // What a customer brings serves only the object that he brings it to.
   const isServed = and(or(isFirst, isNext), or(eq(buyItems.who, 'self'), isFor(place)));
+  // The place may be what an edit has corrected.
+  const nearest = [desc(isFirst), desc(isFor(place))];
   const waiting = db
     .select()
     .from(buyItems)
     .where(and(isOpen, isOneOf(buyItems.material_id, [...left.keys()]), isServed, among))
-    .orderBy(desc(isFirst), desc(isFor(place)), ...BY_DAY)
+    .orderBy(...(writtenBefore ? nearest.reverse() : nearest), ...BY_DAY)
     .all();
 
   const now = deps.now();
