@@ -1,5 +1,5 @@
 import {expect, it, test} from 'vitest';
-import {listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {expectRefused, openBooks} from '../../tests/books/books';
@@ -53,9 +53,51 @@ test.each<[string, Partial<VoiceOutputBuy>, boolean]>([
   ['it for the customer to bring', {qty: 100, who: 'customer'}, true],
   ['something else', {name: 'Щит'}, true],
 ])('%s is said of what the list has', (_, said, include) => {
-  const listed = [{name: 'гофра', material_id: null, qty: 100, who: 'self' as const}];
-  const [draft] = voiceBuyDrafts([{...line, ...said}], [], TODAY, () => null, listed);
+  const {db, deps} = openBooks();
+  addBuyItem(db, {name: 'гофра', qty: 100, who: 'self'}, deps);
+  const [draft] = voiceBuyDrafts([{...line, ...said}], [], TODAY, () => null, listOpenBuy(db));
   expect(draft!.include).toBe(include);
+});
+
+test.each<[string, Partial<VoiceOutputBuy>, object[]]>([
+  ['more', {qty: 5, was_qty: 3}, [{qty: 5}, {qty: 10}]],
+  ['less, by its card', {qty: 2, was_qty: 10, material_match: 'card'}, [{qty: 3}, {qty: 2}]],
+  ['another day', {due_date: '2026-03-12'}, [{qty: 3, due_date: '2026-03-12'}, {qty: 10}]],
+  ['what it hasn’t', {name: 'Щит', qty: 1}, [{qty: 3}, {qty: 10}, {name: 'Щит', qty: 1}]],
+])('a wish that is put right takes the place of the old one: %s', (_, said, left) => {
+  const {db, deps, material} = openBooks();
+  const material_id = material({name: 'Автомат 16 А', unit: 'шт'});
+  const note = 'ABB';
+  for (const qty of [3, 10]) addBuyItem(db, {name: '', material_id, qty, note, who: 'self'}, deps);
+  const told = {...line, name: 'Автомат 16 А', is_correction: true, ...said};
+  const match = {material_match: said.material_match ? material_id : null};
+  const materials = listMaterials(db);
+  const drafts = voiceBuyDrafts(
+    [{...told, ...match}],
+    materials,
+    TODAY,
+    () => null,
+    listOpenBuy(db),
+  );
+  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps));
+  const wanted = listOpenBuy(db).sort((a, b) => (a.id < b.id ? -1 : 1));
+  expect(wanted).toMatchObject(left);
+  expect(wanted.slice(0, 2)).toMatchObject([{note, unit: 'шт'}, {note}]);
+});
+
+test('of a wish that is put right after it was bought, only the rest is left', () => {
+  const {db, deps, material, buy} = openBooks('2026-03-10T18:00:00.000Z');
+  const breaker = material({name: 'Автомат 16 А', unit: 'шт'});
+  addBuyItem(db, {name: '', material_id: breaker, qty: 3, who: 'self'}, deps);
+  deps.at('2026-03-11T08:00:00.000Z');
+  const toldAt = deps.now();
+  const told = {...line, name: 'автоматы', qty: 5, was_qty: 3, is_correction: true};
+  const drafts = voiceBuyDrafts([told], listMaterials(db), TODAY, () => null, listOpenBuy(db));
+  deps.at('2026-03-11T12:00:00.000Z');
+  buy(breaker, 3, 300_00);
+  deps.at('2026-03-11T18:00:00.000Z');
+  db.transaction(tx => saveVoiceBuys(tx, null, drafts, deps, toldAt));
+  expect(listOpenBuy(db)).toMatchObject([{name: 'Автомат 16 А', qty: 2}]);
 });
 
 test('a due day is chosen among the near ones and the one that is set', () => {

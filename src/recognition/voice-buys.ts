@@ -15,10 +15,16 @@ import {
   toIsoDate,
 } from '#/domain';
 import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
-import {addBuyItem, serveByLater} from '#/ledger/buying/buy-list';
+import {
+  addBuyItem,
+  getBuyItem,
+  serveByLater,
+  setBuyDone,
+  updateBuyItem,
+} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
-import {cardMeant} from './matching';
+import {cardMeant, matchMaterial} from './matching';
 
 /** A dictated line for the buy list, while the user checks it. */
 export interface VoiceBuyDraft {
@@ -27,6 +33,8 @@ export interface VoiceBuyDraft {
   include: boolean;
   /** The list has as much of it already. */
   isListed?: boolean;
+  /** The item of the list that it puts right: «не три, а пять». */
+  corrects?: Pick<BuyRow, 'id' | 'qty' | 'unit'>;
   name: string;
   material_id: string | null;
   /** As typed; empty for none. */
@@ -52,7 +60,7 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
   return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
 }
 
-type Listed = Pick<BuyRow, 'name' | 'material_id' | 'qty' | 'who'>;
+type Listed = Omit<BuyRow, 'object_id' | 'object_name' | 'done_at'>;
 
 /**
  * «4 мешка» of what is kept in kilos is a remark while nobody knows what a sack holds: whatever is bought of it will
@@ -68,7 +76,19 @@ export function voiceBuyDrafts(
   return lines.map((line, key) => {
     const name = line.name.trim();
     const due = line.due_date;
-    const card = cardMeant(line.material_match, name, materials);
+    const meant = cardMeant(line.material_match, name, materials);
+    const his = listed.filter(item => item.who === line.who);
+    const same = his.filter(item =>
+      meant ? item.material_id === meant.id : normalizeName(item.name) === normalizeName(name),
+    );
+    const alike = meant ? his.filter(item => !item.material_id) : his;
+    // «Автоматы» may stand there as «Автомат 16 А».
+    const old = line.is_correction
+      ? (same.find(item => item.qty === line.was_qty) ??
+        same[0] ??
+        matchMaterial(name, alike).material)
+      : null;
+    const card = meant ?? materials.find(({id}) => id === old?.material_id);
     // Models write 0 for what nobody has said.
     const told = line.qty || null;
     const {qty: wanted, unit} =
@@ -76,28 +96,25 @@ export function voiceBuyDrafts(
         ? countedOn(card, {qty: told, unit: line.unit}, () => packOf(card.id))
         : {qty: told, unit: line.unit};
     const isCounted = !card || countsAs(unit, card.unit);
-    const qty = wanted ? qtyToInput(roundQty(wanted)) : '';
+    const stated = wanted ? roundQty(wanted) : old?.qty;
+    const qty = stated ? qtyToInput(stated) : '';
     const isInPacks = card && isCounted && told && wanted! > told;
     const said = isInPacks
       ? `${line.unit} по ${qtyWithUnit(roundQty(wanted! / told), card.unit)}`
       : !isCounted && (wanted ? qtyWithUnit(wanted, line.unit) : line.unit);
-    const isListed = listed.some(
-      item =>
-        item.who === line.who &&
-        (card ? item.material_id === card.id : normalizeName(item.name) === normalizeName(name)) &&
-        (qty === '' || (item.qty ?? Infinity) >= wanted!),
-    );
+    const isListed = !old && same.some(item => qty === '' || (item.qty ?? Infinity) >= wanted!);
     return {
       key,
       include: name !== '' && !isListed,
       ...(isListed && {isListed}),
-      name,
+      ...(old && {corrects: {id: old.id, qty: old.qty, unit: old.unit}}),
+      name: old?.name ?? name,
       material_id: card?.id ?? null,
       qty: isCounted ? qty : '',
-      unit: card?.unit ?? line.unit,
+      unit: card?.unit ?? line.unit ?? old?.unit ?? null,
       who: line.who,
-      due_date: due && isIsoDate(due) && due >= today ? due : null,
-      note: [said, line.note?.trim()].filter(Boolean).join(', ') || null,
+      due_date: due && isIsoDate(due) && due >= today ? due : (old?.due_date ?? null),
+      note: [said, line.note?.trim()].filter(Boolean).join(', ') || (old?.note ?? null),
     };
   });
 }
@@ -131,12 +148,17 @@ export function saveVoiceBuys(
   toldAt = deps.now(),
 ): number {
   const included = drafts.filter(draft => draft.include);
-  for (const {qty: typed, key: _key, include: _include, isListed: _, ...item} of included) {
+  for (const {qty: typed, corrects, ...item} of included) {
     const qty = typed.trim() ? parseQty(typed) : undefined;
     if (qty === null || (qty !== undefined && qty <= 0)) {
       throw new DomainError(`Проверьте количество: «${item.name}»`);
     }
-    const id = addBuyItem(tx, {...item, qty, object_id: objectId}, deps);
+    const wanted = {...item, qty, object_id: objectId};
+    const old = corrects && getBuyItem(tx, corrects.id);
+    const id = old?.id ?? addBuyItem(tx, wanted, deps);
+    // What was bought since serves what is wanted now.
+    if (old?.done_at) setBuyDone(tx, id, false, deps);
+    if (old) updateBuyItem(tx, id, wanted, deps);
     serveByLater(tx, [{id, updated_at: toldAt}], deps);
   }
   return included.length;

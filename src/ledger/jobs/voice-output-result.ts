@@ -8,11 +8,18 @@ const OwnPlace = {
   site: Read.textIfAny.optional(),
 };
 
+/** «Вчера было не 22 метра, а 12»: what another telling had is corrected, and what it was, if he says so. */
+const Correction = {
+  is_correction: orUnread(z.boolean(), false).optional(),
+  was_qty: Read.qtyOrNone.optional(),
+};
+
 /** «Всего вышло сорок восемь»: it holds what he told on the days before, too. */
 const isTotal = orUnread(z.boolean(), false).optional();
 
 const VoiceOutputItemSchema = z.object({
   ...OwnPlace,
+  ...Correction,
   work_name: Read.name,
   work_match: Read.match,
   qty: Read.qty,
@@ -22,9 +29,6 @@ const VoiceOutputItemSchema = z.object({
   confidence: Read.confidence,
   /** The price the user said aloud. */
   spoken_price: Read.moneyOrNone,
-  /** «Вчера было не 22 метра, а 12»: what another telling had is corrected, and what it was, if he says so. */
-  is_correction: orUnread(z.boolean(), false).optional(),
-  was_qty: Read.qtyOrNone.optional(),
   /** «Не в кухне, а в ванной». */
   was_room: Read.nameIfAny.optional(),
   /** «Не вчера, а в среду». */
@@ -38,6 +42,7 @@ const VoiceOutputItemSchema = z.object({
 
 const VoiceOutputWriteoffSchema = z.object({
   ...OwnPlace,
+  ...Correction,
   material_name: Read.name,
   material_match: Read.match,
   qty: Read.qty,
@@ -45,13 +50,11 @@ const VoiceOutputWriteoffSchema = z.object({
   reason: Read.text,
   /** Where it was used, if he says so. */
   room: Read.nameIfAny.optional(),
-  /** «Клея вчера ушло не четыре мешка, а пять». */
-  is_correction: orUnread(z.boolean(), false).optional(),
-  was_qty: Read.qtyOrNone.optional(),
   is_total: isTotal,
 });
 
 const VoiceOutputBuySchema = z.object({
+  ...Correction,
   /** For which it is wanted, if not for that of the whole. */
   site: Read.textIfAny.optional(),
   name: Read.name,

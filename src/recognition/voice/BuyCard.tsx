@@ -1,5 +1,5 @@
 import {memo} from 'react';
-import {inLine, parseQty} from '#/domain';
+import {inLine, parseQty, qtyWithUnit} from '#/domain';
 import {BUY_SIDES} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {dueOptions} from '#/recognition/voice-buys';
@@ -21,13 +21,14 @@ type BuyCardProps = {
 
 /** An item that is proposed for the buy list. */
 export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCardProps) {
-  const {key, name, unit} = line;
+  const {key, name, unit, corrects} = line;
   const today = useToday();
+  const was = corrects?.qty && `в списке было ${qtyWithUnit(corrects.qty, corrects.unit)}`;
   return (
     <Card>
       <Toggle
         label={name || 'Без названия'}
-        hint={inLine(line.isListed ? 'уже в списке' : hint, line.note)}
+        hint={inLine(line.isListed ? 'уже в списке' : was || hint, line.note)}
         bold
         value={line.include}
         onChange={include => onChange(key, {include})}

@@ -128,8 +128,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     photos: stored.photos ?? [],
     note: stored.note ?? fresh.note,
     buys: (stored.buys ?? fresh.buys).map(line => {
-      const isListed = fresh.buys.some(now => now.key === line.key && now.isListed);
-      return isListed && !line.isListed ? {...line, isListed, include: false} : line;
+      const {isListed, corrects} = fresh.buys.find(now => now.key === line.key) ?? line;
+      return {...line, corrects, ...(isListed && !line.isListed && {isListed, include: false})};
     }),
     isMoneyOnly: fresh.isMoneyOnly,
   };

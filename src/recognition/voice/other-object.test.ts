@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import type {ObjectStatus} from '#/domain';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
@@ -15,7 +16,7 @@ import {staleWriteoffs, withoutRecorded, withWorks} from './followed-writeoffs';
 import {moveDictation, siteMeant, siteOf, siteOfMoney, sitesCalled} from './other-object';
 
 /** A chase, a socket and a lamp, told on the house; the garage has no price for the lamp. */
-function dictated(spent: readonly number[] = []) {
+function dictated(spent: readonly number[] = [], buys: readonly object[] = []) {
   const books = openWorkBooks();
   const {db, deps, object, workType, priced, material} = books;
   const [house, garage] = [object(), object('Гараж')];
@@ -36,7 +37,7 @@ function dictated(spent: readonly number[] = []) {
     reason: '',
   };
   const writeoffs = spent.map(qty => ({...glue, qty, unit: 'кг'}));
-  const result = {transcript: '', items: said, writeoffs, buys: [], warnings: []};
+  const result = {transcript: '', items: said, writeoffs, buys, warnings: []};
   settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
 
   const open = () => openDictation(db, id)!;
@@ -69,6 +70,22 @@ test('a dictated day goes to another object at its prices, and back again as it 
   const draft = {...start, items: changedLine(start.items, 2, {include: false})};
   postDictation(db, open(), draft, '2026-03-10', deps);
   expect(listOutputs(db)).toMatchObject([{object_id: garage, total: 1400_00}]);
+});
+
+test('a wish that is put right is that of the object to which the day has gone', () => {
+  const told = {name: 'гофра', material_match: null, qty: 5, unit: 'м', is_correction: true};
+  const {db, deps, house, garage, open} = dictated([], [told]);
+  for (const object_id of [house, garage]) {
+    addBuyItem(db, {name: 'Гофра', qty: 3, unit: 'м', object_id, who: 'self'}, deps);
+  }
+  moveDictation(db, open(), open().start, garage, deps);
+  const {start} = open();
+  const draft = {...start, items: changedLine(start.items, 2, {include: false})};
+  postDictation(db, open(), draft, '2026-03-10', deps);
+  expect(listOpenBuy(db).map(({object_id, qty}) => [object_id, qty])).toEqual([
+    [house, 3],
+    [garage, 5],
+  ]);
 });
 
 test('of a day that was told for two objects, each gets its own', () => {
