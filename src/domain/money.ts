@@ -58,6 +58,11 @@ export function formatRub(amount: Money): string {
   return `${sign}${rubles}${fraction}\u00a0₽`;
 }
 
+/** Follows a quantity, and doesn't part from it at a line's end. */
+export function timesPrice(price: Money): string {
+  return `\u00a0×\u00a0${formatRub(price)}`;
+}
+
 /** Null for anything that is not an amount the app can hold: forms call it at every keystroke. */
 export function parseRubles(text: string): Money | null {
   const typed = typedNumber(text);

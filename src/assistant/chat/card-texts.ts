@@ -1,6 +1,14 @@
 import {isHandoff} from '#/assistant/handoffs/handoffs';
 import type {AssistantProposal, MatchedLine} from '#/assistant/proposals/proposal';
-import {formatQty, formatRub, parseQty, pricePerUnit, qtyWithUnit, unitsAgree} from '#/domain';
+import {
+  formatQty,
+  formatRub,
+  parseQty,
+  pricePerUnit,
+  qtyWithUnit,
+  unitsAgree,
+  timesPrice,
+} from '#/domain';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {onObject} from './chat-texts';
 
@@ -125,7 +133,7 @@ function pricesBody({objectName, changes, skipped}: AssistantProposal<'set_price
 function materialRow(line: MatchedLine, unmatched: string): CardRow {
   const {name, qty, unit, price} = line;
   return {
-    text: `${name}: ${qtyWithUnit(qty, unit)}${price === null ? '' : ` × ${formatRub(price)}`}`,
+    text: `${name}: ${qtyWithUnit(qty, unit)}${price === null ? '' : timesPrice(price)}`,
     sub: line.materialId ? matchText(line) : unmatched,
   };
 }

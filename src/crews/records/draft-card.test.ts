@@ -1,5 +1,5 @@
 import {expect, it} from 'vitest';
-import {formatRub, kopecks} from '#/domain';
+import {kopecks, timesPrice} from '#/domain';
 import type {Draft} from '#/team/member/drafts/draft-format';
 import {DraftBody} from '#/team/member/drafts/draft-format';
 import {PIPE} from '../../../tests/team/shared-object';
@@ -34,7 +34,7 @@ it.each<[...Parameters<typeof draft>, word: string, DraftAction[]]>([
 
 it('tells what was bought, who paid, and why it came back', () => {
   expect(draftTexts(draft('rejected', true))).toMatchObject({
-    lines: ['Дом', 'Гофра: 2,5', `Дюбель: 100\u00a0шт × ${formatRub(kopecks(150))}`, 'Оплатил сам'],
+    lines: ['Дом', 'Гофра: 2,5', `Дюбель: 100\u00a0шт${timesPrice(kopecks(150))}`, 'Оплатил сам'],
     faults: ['Причина: нет чека'],
   });
   expect(draftTexts(draft('draft', true, 'отказ')).faults).toEqual(['Не отправлено: отказ']);

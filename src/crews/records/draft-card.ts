@@ -1,4 +1,4 @@
-import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
+import {formatDate, kopecks, qtyWithUnit, timesPrice} from '#/domain';
 import {BRIGADE_MARK_LABEL} from '#/ledger/crews/record-status';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
@@ -28,7 +28,7 @@ export function draftActions(draft: Shown): DraftAction[] {
 }
 
 function itemText({label, name, qty, unit, price}: DraftItem): string {
-  const priced = price === undefined ? '' : ` × ${formatRub(kopecks(price))}`;
+  const priced = price === undefined ? '' : timesPrice(kopecks(price));
   return `${label ?? name ?? ''}: ${qtyWithUnit(qty, unit)}${priced}`;
 }
 

@@ -1,4 +1,4 @@
-import {formatDate, formatRub, inLine, qtyWithUnit} from '#/domain';
+import {formatDate, formatRub, inLine, qtyWithUnit, timesPrice} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import type {RequestLine} from '#/team/owner/apply/request-terms';
@@ -28,7 +28,7 @@ export function lineText({kind}: OwnerRequest, line: RequestLine): string {
     return text + forOwner + (crew === null ? '' : ` · бригаде ${formatRub(crew)}`);
   }
   if (kind === 'writeoff') return text;
-  return `${text} × ${formatRub(line.price)} = ${formatRub(line.amount)}`;
+  return `${text}${timesPrice(line.price)} =\u00a0${formatRub(line.amount)}`;
 }
 
 /** What a work brings the owner and the crew, where the server names the owner's price. */

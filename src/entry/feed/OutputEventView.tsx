@@ -1,5 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {formatRub, sumKopecks} from '#/domain';
+import {formatRub, sumKopecks, timesPrice} from '#/domain';
 import type {OutputEvent} from '#/ledger/feeds/events';
 import {MoneyText} from '#/ui/kit/Money';
 import {Body, Muted} from '#/ui/kit/Text';
@@ -21,7 +21,7 @@ export function OutputEventView({event}: {event: OutputEvent}) {
         total={event.total}
         lines={event.items.map(
           item =>
-            `${item.name}: ${qtyText(item)} × ${formatRub(item.price)} = ${formatRub(item.amount)}`,
+            `${item.name}: ${qtyText(item)}${timesPrice(item.price)} =\u00a0${formatRub(item.amount)}`,
         )}
       />
       <Block title="Материал по закупке" tint={palette.materialTint} {...materialOf(bought)} />
@@ -34,7 +34,7 @@ function materialOf(writeoffs: OutputEvent['writeoffs']) {
   return {
     total: sumKopecks(writeoffs.map(writeoff => writeoff.cost)),
     lines: writeoffs.map(
-      writeoff => `${writeoff.name}: ${qtyText(writeoff)} = ${formatRub(writeoff.cost)}`,
+      writeoff => `${writeoff.name}: ${qtyText(writeoff)} =\u00a0${formatRub(writeoff.cost)}`,
     ),
   };
 }

@@ -1,4 +1,12 @@
-import {formatDate, formatRub, lineAmount, nearestKopeck, qtyWithUnit, sumKopecks} from '#/domain';
+import {
+  formatDate,
+  formatRub,
+  lineAmount,
+  nearestKopeck,
+  qtyWithUnit,
+  sumKopecks,
+  timesPrice,
+} from '#/domain';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {MATERIAL_GONE} from '#/ledger/labels';
@@ -30,7 +38,7 @@ export function PurchaseSummary({saved, materials, isLocked}: PurchaseSummaryPro
         ) : (
           <Row
             key={id}
-            label={`${label} × ${formatRub(nearestKopeck(price))}`}
+            label={`${label}${timesPrice(nearestKopeck(price))}`}
             value={formatRub(lineAmount(qty, price))}
           />
         );

@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {formatQty, formatRub, nearestKopeck} from '#/domain';
+import {formatQty, nearestKopeck, timesPrice} from '#/domain';
 import {atOnePrice} from '#/entry/receipt/paid-sum';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {Material} from '#/ledger/stock/materials';
@@ -60,7 +60,7 @@ export function SplitPurchase({saved, materials, objects, onSplit}: SplitPurchas
         return (
           <Toggle
             key={id}
-            label={`${name} · ${formatQty(qty)} × ${formatRub(nearestKopeck(price))}`}
+            label={`${name} · ${formatQty(qty)}${timesPrice(nearestKopeck(price))}`}
             value={marked.has(id)}
             onChange={isMarked => mark(id, isMarked)}
           />

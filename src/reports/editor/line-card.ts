@@ -11,6 +11,7 @@ import {
   percentOfMaterial,
   qtyWithUnit,
   roundQty,
+  timesPrice,
 } from '#/domain';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {percentNote} from './extra-form';
@@ -36,7 +37,7 @@ export function lineCaption(line: ReportLine): string {
       : 'со склада · без списания';
   }
   if (qty_fact === 0) return 'добавлено вручную';
-  return `по факту: ${qtyWithUnit(qty_fact, unit)} × ${formatRub(price_fact)}`;
+  return `по факту: ${qtyWithUnit(qty_fact, unit)}${timesPrice(price_fact)}`;
 }
 
 export interface LineControls {

@@ -10,6 +10,7 @@ import {
   qtyWithUnit,
   reportSections,
   reportTotals,
+  timesPrice,
 } from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {holdsEarlierVersion, paymentNote, restNote} from '#/ledger/bills/billing';
@@ -310,7 +311,7 @@ function contentsCard(
         title: section.title,
         subtotal: formatRub(section.subtotal),
         rows: section.rows.map(row => ({
-          text: `${lineTitle(row)}: ${qtyWithUnit(row.qty, row.unit)} × ${formatRub(row.price)}`,
+          text: `${lineTitle(row)}: ${qtyWithUnit(row.qty, row.unit)}${timesPrice(row.price)}`,
           amount: formatRub(row.amount),
         })),
       })),

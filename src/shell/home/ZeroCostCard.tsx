@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {formatRub, qtyWithUnit, sumKopecks} from '#/domain';
+import {formatRub, qtyWithUnit, sumKopecks, timesPrice} from '#/domain';
 import type {ZeroCostGroup} from '#/ledger/money/home-money';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -18,7 +18,7 @@ export function ZeroCostCard({groups}: {groups: readonly ZeroCostGroup[]}) {
   };
   const ask = () => {
     const lines = groups.map(
-      ({name, ownQty, unit, avg}) => `${name}: ${qtyWithUnit(ownQty, unit)} × ${formatRub(avg)}`,
+      ({name, ownQty, unit, avg}) => `${name}: ${qtyWithUnit(ownQty, unit)}${timesPrice(avg)}`,
     );
     const total = formatRub(sumKopecks(groups.map(group => group.total)));
     appAlert(

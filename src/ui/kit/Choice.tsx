@@ -86,7 +86,8 @@ const styles = StyleSheet.create({
     gap: 6,
     minHeight: 42,
     paddingHorizontal: 14,
-    paddingVertical: 6,
+    // Names on two lines must stand further apart than their lines.
+    paddingVertical: 10,
     borderRadius: 8,
     maxWidth: '100%',
   },
