@@ -3,7 +3,7 @@ import {formatQty, parseQty} from '#/domain';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import type {CrewRow} from '#/team/crews/crew-rows';
-import {transferable} from '#/team/owner/handovers/gives';
+import {likelySource, transferable} from '#/team/owner/handovers/gives';
 import type {GiveLine} from '#/team/owner/handovers/handover-rows';
 import {askDespite} from '#/ui/dialogs/ask-despite';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -30,15 +30,21 @@ const PARTS = [
 export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
   const {w, busy, objectName} = model.team;
   const [chosenObject, setObject] = useState<string | null>(null);
-  const [from, setFrom] = useState<'warehouse' | 'object'>('warehouse');
-  const [chosenPart, setPart] = useState<GiveLine['part']>('own');
+  const [chosenFrom, setFrom] = useState<'warehouse' | 'object' | null>(null);
+  const [chosenPart, setPart] = useState<GiveLine['part'] | null>(null);
   const [material, setMaterial] = useState<string | null>(null);
   const [qty, setQty] = useState('');
   useLossQuestion(qty.trim() !== '');
 
   const object = crew.objects.find(id => id === chosenObject) ?? crew.objects[0];
+  const [likely] = useDbQuery(
+    () => (material && object ? likelySource(w.db, material, object) : null),
+    [w.db, material, object],
+    {still: true},
+  );
+  const from = chosenFrom ?? (likely?.source ? 'object' : 'warehouse');
   const source = from === 'object' ? (object ?? null) : null;
-  const part = from === 'object' ? chosenPart : 'own';
+  const part = source ? (chosenPart ?? likely?.part ?? 'own') : 'own';
   const [materials] = useDbQuery(
     () => listMaterials(w.db).filter(card => !card.is_reusable),
     [w.db],
@@ -84,7 +90,7 @@ export function GiveCard({crew, model}: {crew: CrewRow; model: CrewMaterial}) {
       )}
       <Choice label="Откуда" options={SOURCES} value={from} onChange={setFrom} />
       {from === 'object' && (
-        <Choice label="Чей материал" options={PARTS} value={chosenPart} onChange={setPart} />
+        <Choice label="Чей материал" options={PARTS} value={part} onChange={setPart} />
       )}
       <MaterialPicker materials={materials} value={material} onChange={setMaterial} />
       {material && <Muted>{`Можно передать: ${formatQty(limit)}`}</Muted>}

@@ -84,7 +84,10 @@ export function insertMove(
   if (!agreed) placeToStore(db, to);
   const material = getMaterialOrThrow(db, material_id);
   const free = isKnown(from, elsewhere) ? freeOwn(db, material_id, from) : Infinity;
-  assertMovable(free, roundQty(input.qty), () => orFromThere(db, from, 'переместите'));
+  const lacking = roundQty(input.qty);
+  assertMovable(free, lacking, () =>
+    orFromThere(db, {from, to}, {...material, lacking}, {take: 'переместите'}),
+  );
   const qty = qtyToStore(roundQty(input.qty));
   if (material.is_reusable && !agreed) {
     throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');

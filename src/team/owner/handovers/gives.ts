@@ -45,6 +45,22 @@ export function transferable(
   return roundQty(Math.max(0, free));
 }
 
+/** Where what the crew needs lies: a delivery to the object never was in the warehouse. */
+export function likelySource(
+  db: Database,
+  materialId: string,
+  objectId: string,
+): {source: string | null; part: GiveLine['part']} {
+  const sources = [
+    {source: null, part: 'own'},
+    {source: objectId, part: 'own'},
+    {source: objectId, part: 'customer'},
+  ] as const;
+  const isThere = ({source, part}: (typeof sources)[number]) =>
+    transferable(db, materialId, objectId, source, part) > 0;
+  return sources.find(isThere) ?? sources[0];
+}
+
 function checkInput(db: Database, input: GiveInput): GiveLine[] {
   const {object_id, source_object_id: source, lines} = input;
   if (!isObjectShared(db, object_id)) {
@@ -73,12 +89,18 @@ function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
   const limit = transferable(db, material_id, object_id, source, part);
   if (qty > limit + FLOAT_ERROR) {
     const where = source ? 'на объекте без уже выданного' : 'на складе';
-    const customers =
-      part === 'own' ? transferable(db, material_id, object_id, object_id, 'customer') : 0;
+    const lying = (whose: GiveLine['part']) =>
+      transferable(db, material_id, object_id, object_id, whose);
+    const customers = part === 'own' && (source || lying('own') === 0) ? lying('customer') : 0;
     const orElse =
       customers > 0
         ? `. На объекте ${qtyWithUnit(customers, unit)} от заказчика: выберите «С этого объекта» и «Заказчика (давальческий)»`
-        : orFromThere(db, source, 'передайте');
+        : orFromThere(
+            db,
+            {from: source, to: object_id},
+            {id: material_id, name, unit, lacking: qty},
+            {take: 'передайте', choose: ': выберите «С этого объекта»'},
+          );
     throw new DomainError(
       `Передать «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько ${where}${orElse}`,
     );

@@ -10,6 +10,7 @@ import {addGiven, dropWriteoffGiven, reserveOf} from '#/ledger/crews/reserve';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {placeQty} from '#/ledger/stock/places';
+import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {lyingMaterial} from '#/reports/lines/lying-material';
 import {noteOtherDevice} from '#/sync/capture/state';
@@ -23,7 +24,7 @@ import type {HandingOver} from '../../../../tests/team/handing-over';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {handoverMoveId} from './booking';
 import type {GiveInput} from './gives';
-import {cancelHandover, transferable} from './gives';
+import {cancelHandover, likelySource, transferable} from './gives';
 import {findHandover, handoversEnabled, handoverText, listHandovers} from './handover-rows';
 import {decideReturn, takeBackRemainder} from './returns';
 
@@ -84,6 +85,41 @@ test.each([false, true])(
     give(1, {source_object_id: house, lines: lines('customer')});
   },
 );
+
+test('what was delivered to the object is given from there, and no device is blamed for it', async () => {
+  const {owner, give, cable, house} = await handingOver();
+  const {db, deps} = owner;
+  noteOtherDevice(db, '2026-03-10', '2026-03-10');
+  const card = {name: 'Плинтус', unit: 'м', is_consumable: false};
+  const skirting = createMaterial(db, card, deps);
+  const likely = () => likelySource(db, skirting, house);
+  expect(likely()).toEqual({source: null, part: 'own'});
+  const buy = (qty: number, is_customer_supplied = false) => {
+    const items = [{material_id: skirting, qty, price: is_customer_supplied ? 0 : 100}];
+    const bought = {doc_date: '2026-03-10', object_id: house, items, is_customer_supplied};
+    createManualPurchase(db, bought, deps);
+  };
+  buy(5, true);
+  expect(likely()).toEqual({source: house, part: 'customer'});
+  buy(22.2);
+  expect(likely()).toEqual({source: house, part: 'own'});
+  expect(likelySource(db, cable, house)).toEqual({source: null, part: 'own'});
+
+  const lines = (qty: number) => [{material_id: skirting, qty, part: 'own' as const}];
+  const there =
+    'Передать «Плинтус» можно не больше 0\u00a0м - столько на складе. На объекте уже лежит 22,2\u00a0м: выберите «С этого объекта»';
+  expectRefused(db, () => give(1, {lines: lines(8.4)}), there);
+  expect(() => give(1, {lines: lines(30)})).toThrow(
+    `${there}. Возможно, закупка внесена на другом`,
+  );
+  const move = {material_id: skirting, from_object_id: null, to_object_id: house, qty: 8.4};
+  expectRefused(
+    db,
+    () => createMove(db, {...move, move_date: '2026-03-10'}, deps),
+    'Переместить можно не больше 0. На объекте уже лежит 22,2\u00a0м',
+  );
+  give(1, {lines: lines(8.4), source_object_id: likely().source});
+});
 
 test('the owner is led to what a crew has used without a word, and can then write it off', async () => {
   const world = await handingOver();
