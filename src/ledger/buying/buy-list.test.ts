@@ -473,6 +473,21 @@ test('what was wanted before there was a card is brought by one that has its wor
   expect(open()).toEqual(['Скотч малярный 48 мм', 'Валик']);
 });
 
+test.each<[string, string, string, number, object[]]>([
+  ['Затирка серая', 'Затирка', 'Затирка Ceresit CE 33 2 кг серая', 4, []],
+  ['Клей Ceresit CM11', 'Клей плиточный', 'Клей плиточный Ceresit CM11 25 кг', 100, []],
+  ['Затирка серая', 'Затирка', 'Затирка белая', 4, [{name: 'Затирка серая', qty: 4}]],
+  // What the card doesn't say isn't forgotten.
+  ['Затирка серая', 'Затирка', 'Затирка серая', 1, [{qty: 3, note: 'Затирка серая'}]],
+])('«%s» is brought by «%s» where the receipt has «%s»', (name, card, written_name, qty, left) => {
+  const {db, deps, material, add} = openList();
+  add({name, qty: 4, unit: 'кг'});
+  const items = [{material_id: material({name: card, unit: 'кг'}), qty, price: 100, written_name}];
+  createManualPurchase(db, {doc_date: '2026-03-10', items}, deps);
+  expect(listOpenBuy(db)).toMatchObject(left);
+  expect(listOpenBuy(db)).toHaveLength(left.length);
+});
+
 test.each([
   ['Плитка', 'Клей для плитки 25 кг'],
   ['Краска', 'Валик для краски'],

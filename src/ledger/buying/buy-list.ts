@@ -31,6 +31,7 @@ import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {RUNS_LOW} from '#/ledger/stock/materials';
 import {timeOfTouch} from '#/ledger/trash/versions';
+import type {PurchaseInput, PurchaseLine} from './purchases';
 import {materialOf} from './same-purchase';
 
 /** The user buys it, or the customer brings it to the object. */
@@ -243,14 +244,14 @@ export function closeBuyByPurchase(
   db: Database,
   purchaseId: string,
   deps: ServiceDeps,
-  enteredFor?: string | null,
+  {buy_item_id: enteredFor, items}: Partial<PurchaseInput> = {},
 ): void {
   const isEnteredFor = and(eq(buyItems.id, enteredFor ?? ''), isNull(buyItems.deleted_at));
   const item = db.select().from(buyItems).where(isEnteredFor).get();
   const isTicked = Boolean(item?.done_at && !item.done_purchase_id);
   // The user ticked it off before the purchase was recorded: that is still the one that brought it.
   if (item && isTicked) setBuyDone(db, item.id, false, deps);
-  knowByName(db, purchaseId, deps);
+  knowByName(db, purchaseId, deps, undefined, items);
   giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
   const left = item && getBuyItem(db, item.id);
   if (!left || left.done_at) return;
@@ -381,7 +382,13 @@ export function wantedElsewhere(
  * «Скотч» was wanted before there was a card of it, and «Скотч малярный 48 мм» has come. Where the card counts it
  * otherwise, whatever came to its place will do.
  */
-function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?: SQL): string[] {
+function knowByName(
+  tx: Database,
+  purchaseId: string,
+  deps: ServiceDeps,
+  among?: SQL,
+  lines: readonly PurchaseLine[] = [],
+): string[] {
   const {is_customer_supplied, object_id: place} = purchaseOf(tx, purchaseId);
   const cards = tx
     .selectDistinct({id: materials.id, name: materials.name, unit: materials.unit})
@@ -389,18 +396,26 @@ function knowByName(tx: Database, purchaseId: string, deps: ServiceDeps, among?:
     .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
     .where(eq(purchaseItems.purchase_id, purchaseId))
     .all();
+  const printed = lines.flatMap(({material_id, written_name}) => {
+    const card = cards.find(({id}) => id === material_id);
+    return card && written_name ? {...card, name: written_name} : [];
+  });
   const nameless = buyRows(tx, and(isOpen, isNull(buyItems.material_id), among)).all();
   const known: string[] = [];
-  for (const {id, name, qty, unit, who, object_id} of nameless) {
+  for (const {id, name, qty, unit, who, object_id, note: own} of nameless) {
     const isItsPlace = object_id === place;
     const isServed = is_customer_supplied
       ? who === 'customer' && isItsPlace
       : who === 'self' && (isItsPlace || !place || !object_id);
     if (!isServed) continue;
-    const card = cardWanted(name, cards);
+    const called = cardWanted(name, cards);
+    const card = called ?? cardWanted(name, printed);
     if (!card) continue;
     if (qty === null || unit === null || countsAs(unit, card.unit)) {
-      changeRow(tx, buyItems, id, {material_id: card.id, unit: card.unit, updated_at: deps.now()});
+      // The item goes by the name of its card from now on, and only the paper says «серая».
+      const note = called ? own : [name, own].filter(Boolean).join(', ');
+      const served = {material_id: card.id, unit: card.unit, note};
+      changeRow(tx, buyItems, id, {...served, updated_at: deps.now()});
       known.push(id);
     } else setBuyDone(tx, id, true, deps, purchaseId);
   }
