@@ -215,12 +215,17 @@ test('money that is told in passing is of a finished object only while its custo
 test('who is a customer of nobody known has paid for none that has another one', () => {
   const {db, object} = openWorkBooks();
   const [shop, flat] = [object('Магазин', {customer_name: 'Рустам'}), object('Квартира на Мира')];
+  const house = object('Дом', {customer_name: 'Ольга'});
+  const garage = object('Гараж', {customer_name: 'Саша'});
   const cases = [
     ['Марина аванс дала', 'Марина', shop, undefined],
     ['Марина аванс дала', 'Марина', flat, flat],
     ['Марина аванс дала за магазин', 'Марина', flat, undefined],
     ['Рустам аванс дал', 'Рустам', flat, shop],
     ['аванс дали', null, shop, shop],
+    ['Оля аванс дала', 'Ольга', house, house],
+    ['Оля аванс дала', 'Ольга', shop, house],
+    ['Саша аванс дал', 'Александр', garage, garage],
   ] as const;
   const places = cases.map(([words, payer, id]) => siteOfMoney(db, 'paid', {words, payer}, {id}));
   expect(places.map(place => place?.id)).toEqual(cases.map(([, , , site]) => site));

@@ -191,8 +191,11 @@ export function siteOfMoney(
   if (told === 'bought') return siteMeant(words, here, listObjects(db)) ?? here;
   const sites = payingSites(db, here);
   if (!is_expense) {
-    const site = siteOf(words, here, sites);
-    const isStranger = payer && sitesLike(payer, sites).length === 0;
+    // «Лена» is told, and the answer has her full name: the books may have either.
+    const site = siteOf(sitesLike(words, sites).length > 0 ? words : payer, here, sites);
+    const isKnown = (site: Site) =>
+      matchScore(payer ?? '', namesOf(site)) + matchScore(words, site.customer_name ?? '') > 0;
+    const isStranger = payer && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
     return isStranger && isAnothers ? null : site;
