@@ -83,6 +83,7 @@ export function PriceEditor({
     const remove = afterTyping(() => onRemove(line));
     const edit = (field: OpenField['field']) => afterTyping(() => setOpen({lineId: id, field}));
     const hold = {onLongPress: remove, delayLongPress: LONG_PRESS_MS};
+    const about = <Muted>{inLine(perUnit(unit), hint)}</Muted>;
     return (
       <Pressable
         key={id}
@@ -103,11 +104,13 @@ export function PriceEditor({
                 finishTyping={finishTyping}
               />
               <Muted>{renameHint}</Muted>
+              {about}
             </>
           ) : (
-            <WorkName name={name} {...hold} onPress={edit('name')} />
+            <WorkName name={name} {...hold} onPress={edit('name')}>
+              {about}
+            </WorkName>
           )}
-          <Muted>{inLine(perUnit(unit), hint)}</Muted>
           {action && typing !== 'price' && (
             <TextLink title={action.label} onPress={afterTyping(action.onPress)} />
           )}
@@ -197,12 +200,13 @@ function InlineInput({name, initial, onDone, onLeft, finishTyping, ...input}: In
 
 type WorkNameProps = {
   name: string;
+  children: ReactNode;
   onPress: () => void;
   onLongPress: () => void;
   delayLongPress: number;
 };
 
-function WorkName({name, ...rename}: WorkNameProps) {
+function WorkName({name, children, ...rename}: WorkNameProps) {
   const palette = usePalette();
   return (
     <Pressable
@@ -212,6 +216,7 @@ function WorkName({name, ...rename}: WorkNameProps) {
       style={({pressed}) => [styles.name, pressed && styles.pressed]}
     >
       <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
+      {children}
     </Pressable>
   );
 }
@@ -241,9 +246,9 @@ const styles = StyleSheet.create({
     minHeight: TAP_MIN,
   },
   // Large text and a name being typed take the line for themselves.
-  work: {flexGrow: 1, flexShrink: 1, paddingVertical: spacing.xs},
+  work: {flexGrow: 1, flexShrink: 1, paddingVertical: 2},
   price: {flexDirection: 'row', alignItems: 'center'},
-  name: {minHeight: 32, justifyContent: 'center'},
+  name: {minHeight: TAP_MIN, justifyContent: 'center'},
   amount: {minHeight: TAP_MIN, justifyContent: 'center', paddingLeft: spacing.sm},
   priceInput: {width: 132, marginLeft: spacing.sm, textAlign: 'right'},
   bin: {marginRight: -spacing.md},

@@ -18,7 +18,7 @@ import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
-import {Muted} from '#/ui/kit/Text';
+import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import type {ReportListItem} from './object-reports';
 import {listObjectReports} from './object-reports';
@@ -92,6 +92,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     <>
       <Stack.Screen options={{title: name ? `Отчёты · ${name}` : 'Отчёты'}} />
       <Screen bottom="stackFab" onRefresh={refresh}>
+        {/* The header cuts a long one. */}
+        {name && <Title>{name}</Title>}
         {reports.length === 0 ? (
           <Card>
             <Muted>
