@@ -160,13 +160,14 @@ export function superfluous(db: Database, ids: readonly string[]) {
   });
   const free = found.filter(({used}) => !used).at(-1);
   const {purchase, used} = free ?? found.at(-1)!;
-  if (!used) return {id: purchase.id};
+  const {id, object_id} = purchase;
+  if (!used) return {id, object_id};
   const names = [...new Set(found.map(one => `«${one.used!.name}»`))];
   const undo =
     names.length > 1
       ? `Сначала объедините карточки ${names.join(' и ')}.`
       : undoFirst(db, purchase, used.id);
-  return {id: purchase.id, undoFirst: `Материал уже израсходован. ${undo}`};
+  return {id, object_id, undoFirst: `Материал уже израсходован. ${undo}`};
 }
 
 function assertNotUsed(

@@ -205,6 +205,31 @@ it.each<[string, {elsewhere?: number; qty?: number; doc_date?: string}, boolean]
   },
 );
 
+it.each<[string, {by?: boolean; shop?: string | null; qty?: number; doc_date?: string}, boolean]>([
+  ['by the other device', {}, true],
+  ['by this device', {by: false}, false],
+  ['from another shop', {shop: 'Петрович'}, false],
+  ['from no known shop', {shop: null}, false],
+  ['in another quantity', {qty: 5}, false],
+  ['on another day', {doc_date: '2026-03-09'}, false],
+])(
+  'names a receipt that went to the warehouse, and was booked on an object %s',
+  (_, {by = true, shop = 'Леруа', qty = 8, doc_date = DAY}, isNamed) => {
+    const {db, house, garage, material, buy} = openPaid();
+    const grout = material();
+    buy(grout, 8, 200_00, null, {supplier: shop && 'Леруа'});
+    const id = buy(grout, qty, 1600_00 / qty, house, {supplier: shop, doc_date});
+    db.update(purchases).set({elsewhere: by}).where(eq(purchases.id, id)).run();
+    const named = {
+      ...{name: 'Закупка', times: 2, amount: 1600_00, object_id: house, firstPlace: 'на складе'},
+      target: {id, object_id: house},
+    };
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
+    buy(grout, 8, 200_00, garage, {supplier: 'Метизы'});
+    expect(repeatedEntries(db)).toHaveLength(isNamed ? 1 : 0);
+  },
+);
+
 it.each<[string, [first: number, again: number], opened: number, undoFirst?: RegExp]>([
   ['the first', [4, 0], 1],
   ['the second', [0, 4], 0],

@@ -18,6 +18,7 @@ import {
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
+import {findRow} from '#/db/find-row';
 import {isOneOf} from '#/db/one-of';
 import {packed} from '#/db/packed';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
@@ -36,6 +37,7 @@ import {cashCategoryLabel} from '#/ledger/labels';
 import {totalToStore} from '#/ledger/limits';
 import {repeatedWork} from '#/ledger/output/recorded-work';
 import {hadOtherDevice} from '#/ledger/stock/elsewhere';
+import {samePlace} from '#/ledger/stock/places';
 import {repeatedTaking} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
@@ -298,7 +300,8 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
   const alike = groupBy(bought, one =>
     [one.object_id, one.is_customer_supplied, boughtKey(one)].join(),
   );
-  return [...alike.values(), ...underOtherNames(bought)].flatMap(same => {
+  const ofBoth = [...underOtherNames(bought), ...atOtherPlaces(bought)].filter(isOfBoth);
+  return [...alike.values(), ...ofBoth].flatMap(same => {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
     const ofDays = [...groupBy(same, ({doc_date}) => doc_date).values()];
@@ -306,14 +309,20 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
     const repeated = isPair ? [same] : ofDays.filter(ones => ones.length > Math.max(1, receipts));
     return repeated.map(ones => {
       const {doc_date: date, object_id, total: amount} = ones.at(-1)!;
-      const {id, ...undo} = superfluous(
+      const [{doc_date: firstDate, object_id: firstPlace}] = ones;
+      const {undoFirst, ...target} = superfluous(
         db,
         ones.map(one => one.id),
       );
       return {
-        ...{name: 'Закупка', date, object_id, amount, times: ones.length, ...undo},
-        ...(ones[0].doc_date !== date && {firstDate: ones[0].doc_date}),
-        target: {screen: 'purchase', id, object_id},
+        ...{name: 'Закупка', date, object_id, amount, times: ones.length, undoFirst},
+        ...(firstDate !== date && {firstDate}),
+        ...(!samePlace(firstPlace, object_id) && {
+          firstPlace: firstPlace
+            ? `на объекте «${findRow(db, objects, firstPlace)!.name}»`
+            : 'на складе',
+        }),
+        target: {screen: 'purchase', ...target},
       };
     });
   });
@@ -326,14 +335,22 @@ function underOtherNames<Known extends Purchase & Bought>(bought: readonly Known
   const alike = groupBy(bought, one =>
     [one.object_id, one.doc_date, one.is_customer_supplied, ...figuresOf(one).sort()].join(),
   );
-  return [...alike.values()].filter(
-    ([one, other, ...more]) =>
-      other &&
-      more.length === 0 &&
-      one.elsewhere !== other.elsewhere &&
-      boughtKey(one) !== boughtKey(other),
+  return [...alike.values()].filter(([one, other]) => other && boughtKey(one) !== boughtKey(other));
+}
+
+/** One receipt may have gone to the warehouse of one device, and to an object on the other. */
+function atOtherPlaces<Known extends Purchase & Bought>(bought: readonly Known[]) {
+  const ofShop = groupBy(
+    bought.filter(({supplier}) => supplier),
+    one => [one.supplier, one.doc_date, one.is_customer_supplied, boughtKey(one)].join(),
+  );
+  return [...ofShop.values()].filter(
+    ([one, other]) => other && !samePlace(one.object_id, other.object_id),
   );
 }
+
+const isOfBoth = ([one, other, ...more]: readonly Purchase[]) =>
+  other && more.length === 0 && one!.elsewhere !== other.elsewhere;
 
 /** Sums that come once are most, and are passed over before any days are compared. */
 function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
@@ -344,7 +361,7 @@ function soonAgainForOneSum(db: Database, which: SQL | undefined): string[] {
     .select({days: packed<[id: string, day: string]>(day)})
     .from(purchases)
     .where(and(which, isNull(purchases.deleted_at), isOwn))
-    .groupBy(total, object_id, is_customer_supplied)
+    .groupBy(total, is_customer_supplied)
     .having(isRepeated)
     .all()
     .flatMap(({days}) => {
