@@ -94,8 +94,16 @@ test('material that was told later that day goes along, before the purchase that
   expectPlacesMatchCards(db);
 });
 
-test('it stays as long as other work of that telling does', () => {
-  const {moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
-  expect(moveFirst()).toEqual([]);
-  expect(moveFirst()).toHaveLength(6);
+test('the other rooms of that telling go along, with what was told beside them', () => {
+  const {db, house, garage, moveFirst} = toldOnHouse(['Кухня', 'Ванная']);
+  const asked = moveFirst();
+  expect(asked).toHaveLength(7);
+  expect(asked[0]).toMatch(/^Работа «(Кухня|Ванная)» /);
+  const works = listOutputs(db).map(({object_id, note}) => [object_id, note]);
+  expect(works.sort()).toEqual([
+    [garage, 'Ванная'],
+    [garage, 'Кухня'],
+  ]);
+  expect(getObjectFinance(db, house).received).toBe(10_000_00);
+  expectPlacesMatchCards(db);
 });

@@ -1,4 +1,4 @@
-import {and, eq, gt, inArray} from 'drizzle-orm';
+import {and, eq, gt, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -11,6 +11,12 @@ import {capturedOn, jobResult, jobsAnswered} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {
+  asSaved,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import type {Output} from '#/ledger/output/outputs';
 import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -20,7 +26,7 @@ import {allSites, sitesCalled} from './other-object';
 import type {Entered} from './told-money';
 import {paidAsCorrected, toldMoney} from './told-money';
 
-/** A payment, a purchase or a wish that was told with work. */
+/** Another room's work, a payment, a purchase or a wish that was told with work. */
 interface Told {
   text: string;
   takeTo: (tx: Database, object_id: string) => void;
@@ -40,10 +46,7 @@ function usedBeside(
   }));
 }
 
-/**
- * What was told in one breath with work that has left its object, and still stands there: the wrong customer has paid,
- * and the right one owes. As long as other work of that telling is there, it may belong there.
- */
+/** What was told in one breath with work that has left its object, and still stands in the wrong customer's bill. */
 function toldBeside(
   db: Database,
   {llm_raw, object_id}: Pick<Output, 'llm_raw' | 'object_id'>,
@@ -51,8 +54,7 @@ function toldBeside(
 ): Told[] {
   const [job] = jobsAnswered(db, [{llm_raw}]).get(llm_raw) ?? [];
   const result = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
-  const isOfTelling = and(eq(outputs.llm_raw, llm_raw ?? ''), eq(outputs.object_id, object_id));
-  if (!result || hasLive(db, outputs, isOfTelling)) return [];
+  if (!result) return [];
   const answer = {...result, paid: paidAsCorrected(db, {job, result})};
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
@@ -69,6 +71,7 @@ function toldBeside(
   const wished = db.select({id}).from(buyItems).where(isTold).all();
   const wishes = listOpenBuy(db).filter(wish => wished.some(one => one.id === wish.id));
   return [
+    ...otherRooms(db, {llm_raw, object_id}, deps),
     // What he paid in a shop stands there with its purchase.
     ...[...groupBy(money, one => one.purchase_id ?? one.id).values()].map(([entry]) =>
       entry.purchase_id ? bought(entry.purchase_id, entry, deps) : paid(entry, deps),
@@ -81,6 +84,28 @@ function toldBeside(
           updateBuyItem(tx, wish.id, {...wish, object_id: to}, deps),
       })),
   ];
+}
+
+/** Each room of a telling has a record of its own. */
+function otherRooms(
+  db: Database,
+  {llm_raw, object_id}: Pick<Output, 'llm_raw' | 'object_id'>,
+  deps: ServiceDeps,
+): Told[] {
+  const isOfTelling = and(eq(outputs.llm_raw, llm_raw ?? ''), eq(outputs.object_id, object_id));
+  return db
+    .select()
+    .from(outputs)
+    .where(and(isOfTelling, isNull(outputs.deleted_at)))
+    .all()
+    .map(({id, note, total}) => ({
+      text: ['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' '),
+      takeTo(tx, to) {
+        const recorded = getOutputForEdit(tx, id)!;
+        const moves = planOutputMove(tx, recorded.items, to, recorded.output);
+        updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
+      },
+    }));
 }
 
 const bought = (id: string, {amount}: Entered, deps: ServiceDeps): Told => ({
