@@ -65,7 +65,8 @@ export function LongScreen({children, rows, foot, onEnd, scroller, ...options}: 
           <View
             ref={view => {
               const key = String(item.key);
-              if (view && item === rows.at(-1)) setEndDrawn(true);
+              // Each drawing of the list comes by here, and would ask for another one.
+              if (view && !isEndDrawn && item === rows.at(-1)) setEndDrawn(true);
               if (view) views.current.set(key, view);
               else views.current.delete(key);
             }}
