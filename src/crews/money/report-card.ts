@@ -10,7 +10,7 @@ import {paymentNote, reportPayments} from '#/ledger/bills/billing';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import {crewRefusal} from '#/ledger/crews/guards';
 import type {BrigadeLink} from '#/ledger/crews/links';
-import {brigadeLink, worksFor} from '#/ledger/crews/links';
+import {brigadeLink, isOfEarlierAccount, worksFor} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {getReportHead, sentPeriods} from '#/reports/records/records';
 import {leftBeforeNote} from '#/reports/records/status-texts';
@@ -99,7 +99,7 @@ function sentCard(db: Database, link: BrigadeLink | null, sent: BrigadeReport): 
   const isLate = Boolean(link?.revoked_at) && status === 'queued';
   const refusal = isLate && crewRefusal(db, null, object_id);
   // The answer to it goes to the account that has sent it.
-  const isOthers = Boolean(sent.attempted) && sent.account !== link?.account;
+  const isOthers = Boolean(sent.attempted) && (!link || isOfEarlierAccount(db, link, sent.account));
   const mayTell = link !== null && worksFor(db, link.space);
   const payment = reportPayments(db, object_id).get(report_id);
   const notes = isLate ? [] : [debtNote(db, jsonList(sent.request_ids))];
@@ -153,7 +153,7 @@ function sentTotals(
 ) {
   const figures = {works: works_total, materials: materials_total, total};
   if (status !== 'accepted') return {...figures, label: potential(materials_total), notes};
-  if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
+  if (!payment?.paid && !payment?.unheard) return {...figures, label: 'Заказчик должен', notes: []};
   return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment))]};
 }
 

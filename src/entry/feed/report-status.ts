@@ -6,9 +6,9 @@ import {isLinkLost} from '#/reports/sending/link-answers';
 
 /** How far a sent report has come, on the phone's clock. */
 export function reportStatusText(report: ReportEvent): string {
-  const {status, total, paid, accepted_by, accepted_at, format, edited} = report;
+  const {status, total, paid, accepted_by, accepted_at, format, edited, unheard} = report;
   if (status === 'paid') return 'Оплачен - платежи покрыли отчёт';
-  const owed = paymentNote({status, billed: total, paid});
+  const owed = paymentNote({status, billed: total, paid, unheard});
   const advice = resendAdvice(total, 'отправьте новую');
   const payment = edited ? `${owed} · у заказчика прежняя версия, ${advice}` : owed;
   if (status === 'accepted' && accepted_at) {

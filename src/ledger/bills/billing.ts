@@ -4,6 +4,7 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, objects} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
+import {brigadeLinks, brigadeReports} from '#/db/schema/team';
 import type {BilledReport, Money} from '#/domain';
 import {
   formatRub,
@@ -13,8 +14,9 @@ import {
   isWorthReminding,
   kopecks,
   reportsInForce,
+  sumKopecks,
 } from '#/domain';
-import {isOwnObject} from '#/ledger/crews/links';
+import {isOfEarlierAccount, isOwnObject} from '#/ledger/crews/links';
 import {isCustomerPayment} from '#/ledger/money/cash';
 import {reportContents} from './billing-amounts';
 import {toldFirstSent} from './first-sent';
@@ -23,6 +25,8 @@ export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
   billed: Money;
   paid: Money;
+  /** The rest is paid to an earlier account of a crew member, and nobody tells this one. */
+  unheard?: boolean;
 }
 
 /** For queries over reports: one on an owner's object is a crew member's to him. */
@@ -119,12 +123,13 @@ export function paymentsOn(db: Database, objectIds: readonly string[]): Map<stri
     .orderBy(reports.created_at, reports.id)
     .all();
   const paid = paidBills(db, countedReportsByObject(db, objectIds));
+  const unheard = reportsOfEarlierAccounts(db, objectIds);
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
       const covered = paid.get(id) ?? 0;
       const isPaid = covered > 0 && isRounding(billed - covered);
       const status = isPaid ? 'paid' : !sent_at ? 'draft' : accepted_at ? 'accepted' : 'sent';
-      return [id, {status, billed, paid: covered}];
+      return [id, {status, billed, paid: covered, ...(unheard.has(id) && {unheard: true})}];
     }),
   );
 }
@@ -138,6 +143,25 @@ export function billOfRest(db: Database, objectId: string, amount: Money): strin
   return [...payments].find(([id, payment]) => isMeant(id, payment))?.[0] ?? null;
 }
 
+/** What is left of the reports on an owner's object that he pays to an earlier account. */
+export function owedToEarlierAccounts(db: Database, objectId: string): Money {
+  if (reportsOfEarlierAccounts(db, [objectId]).size === 0) return 0;
+  const payments = [...reportPayments(db, objectId).values()].filter(({unheard}) => unheard);
+  return sumKopecks(payments.map(({billed, paid}) => billed - paid));
+}
+
+function reportsOfEarlierAccounts(db: Database, objectIds: readonly string[]): Set<string> {
+  const {report_id: id, account, object_id, status} = brigadeReports;
+  const accepted = db
+    .select({id, account, link: {account: brigadeLinks.account}})
+    .from(brigadeReports)
+    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, object_id))
+    .where(and(isOneOf(object_id, objectIds), eq(status, 'accepted')))
+    .all();
+  const earlier = accepted.filter(({account, link}) => isOfEarlierAccount(db, link, account));
+  return new Set(earlier.map(report => report.id));
+}
+
 /** What the customer of each object hasn't paid of his bills, and since when he owes it. */
 export function openBills(
   db: Database,
@@ -146,8 +170,10 @@ export function openBills(
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
   const restOf = ({id, totalBilled}: CountedReport) => kopecks(totalBilled - paid.get(id)!);
+  const unheard = reportsOfEarlierAccounts(db, objectIds);
   const open = Array.from(counted, ([id, bills]) => {
-    return [id, reportsInForce(bills).filter(bill => isWorthReminding(restOf(bill)))] as const;
+    const isOpen = (bill: CountedReport) => !unheard.has(bill.id) && isWorthReminding(restOf(bill));
+    return [id, reportsInForce(bills).filter(isOpen)] as const;
   });
   const since = owedSince(
     db,
@@ -283,8 +309,9 @@ export function holdsEarlierVersion(
   return link_id !== null || accepted_at === null || accepted_at <= edited_at;
 }
 
-export function paymentNote({status, billed, paid}: ReportPayment): string {
+export function paymentNote({status, billed, paid, unheard}: ReportPayment): string {
   if (status === 'paid') return 'оплачен';
+  if (unheard) return 'об оплате узнает прежний аккаунт';
   if (paid <= 0) return `ждём оплату ${formatRub(billed)}`;
   return `оплачено ${formatRub(paid)} из ${formatRub(billed)}, осталось ${formatRub(kopecks(billed - paid))}`;
 }

@@ -7,7 +7,7 @@ import {hasAny} from '#/db/has-rows';
 import {materialStock} from '#/db/schema/ledger';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import {groupBy, isColorIndex} from '#/domain';
-import {joinedCrews} from './joined-crews';
+import {joinedCrews, memberAccount} from './joined-crews';
 import {ownerDisplayName} from './owner-name';
 
 export const OWNER_PRICES = 'На объекте бригады цены заказчика: их меняет заказчик';
@@ -33,9 +33,21 @@ export function isBrigadeObject(db: Database, objectId: string | null | undefine
 
 export const isActiveLink = (link: BrigadeLink): boolean => !link.revoked_at && !link.disabled_at;
 
+/**
+ * Whether another account than the present one has the object, or has sent something from there: that one alone hears
+ * what the owner decides and pays.
+ */
+export function isOfEarlierAccount(
+  db: Database,
+  link: Pick<BrigadeLink, 'account'>,
+  account = link.account,
+): boolean {
+  return account !== (memberAccount(db) ?? link.account);
+}
+
 export function isActiveBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
   const link = brigadeLink(db, objectId);
-  return link !== null && isActiveLink(link);
+  return link !== null && isActiveLink(link) && !isOfEarlierAccount(db, link);
 }
 
 /** Whether the member still works for the owner, though no object may be open to him. */

@@ -5,8 +5,9 @@ import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
 import {debtAfterWork, isWithin, kopecks, mapById, sumKopecks, writeoffDay} from '#/domain';
+import {owedToEarlierAccounts} from '#/ledger/bills/billing';
 import type {CrewEntity} from './links';
-import {brigadeLink, brigadeObjectIds} from './links';
+import {brigadeLink, brigadeObjectIds, isOfEarlierAccount} from './links';
 import type {RequestDraft} from './revisions';
 import {
   ACTIVE_REPORT_STATUSES,
@@ -144,12 +145,15 @@ export interface OpenWork {
 }
 
 function openWork(db: Database, objectId: string): OpenWork {
+  const link = brigadeLink(db, objectId);
+  if (link && isOfEarlierAccount(db, link)) {
+    return {waiting: 0, toReport: 0, unbilled: 0, unheard: 0};
+  }
   const recordsOutside = (reports: readonly string[]) =>
     objectRecords(db, objectId, null, reports).filter(record => !isRefused(record));
   const sumOf = (records: readonly RecordEntry[]) =>
     sumKopecks(records.map(record => record.amount));
   const open = recordsOutside(['accepted']);
-  const link = brigadeLink(db, objectId);
   if (!link?.revoked_at) {
     // An edit that came after the acceptance changes nothing about it.
     const isTaken = ({entity, id, draft}: RecordEntry) =>
@@ -196,12 +200,17 @@ export function acceptedWithoutReport(db: Database, objectId: string): Money {
 
 /**
  * What is owed on any object, below zero for an advance. Once the owner has closed it to the member,
- * accepted work is owed without a report, and payments for what he may have accepted unheard are no advance.
+ * accepted work is owed without a report, and payments for what he may have accepted unheard are no advance. What an
+ * earlier account is owed is no debt here: nobody would hear that it was paid.
  */
 export function debtAfterAccess(db: Database, objectId: string, debt: Money): Money {
-  if (!brigadeLink(db, objectId)?.revoked_at) return debt;
+  const link = brigadeLink(db, objectId);
+  if (!link) return debt;
+  if (isOfEarlierAccount(db, link)) return 0;
+  const owed = kopecks(debt - owedToEarlierAccounts(db, objectId));
+  if (!link.revoked_at) return owed;
   const {unbilled, unheard} = openWork(db, objectId);
-  return debtAfterWork(kopecks(debt + unbilled), unheard);
+  return debtAfterWork(kopecks(owed + unbilled), unheard);
 }
 
 /** Work that the owner has refused. It stays in the member's revenue until he corrects or deletes it. */

@@ -102,6 +102,7 @@ export interface ReportEvent extends EventOf<'report'> {
   period: Period;
   total: Money;
   paid: Money;
+  unheard?: boolean;
   format: string | null;
   link_url: string | null;
   link_status: string | null;

@@ -48,6 +48,7 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         period: {from: report.period_from, to: report.period_to},
         total: report.total_billed,
         paid: payment?.paid ?? 0,
+        ...(payment?.unheard && {unheard: true}),
         format,
         link_url,
         link_status,

@@ -18,6 +18,7 @@ export interface ReportListItem {
   format: string | null;
   status: ReportPayment['status'];
   paid: Money;
+  unheard?: boolean | undefined;
   /** When it was sent; for a draft, last changed. */
   at: string;
   accepted_by: string | null;
@@ -103,6 +104,7 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
       format: report.format,
       status: payments.get(report.id)?.status ?? 'draft',
       paid: payments.get(report.id)?.paid ?? 0,
+      unheard: payments.get(report.id)?.unheard,
       at: report.sent_at ?? report.updated_at,
       accepted_by: report.accepted_by,
       accepted_at: report.accepted_at,

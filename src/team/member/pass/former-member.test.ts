@@ -3,10 +3,13 @@ import {readReportCard} from '#/crews/money/report-card';
 import {isActiveBrigadeObject, worksFor} from '#/ledger/crews/links';
 import {memberBrigades} from '#/ledger/crews/memberships';
 import {brigadeRecordMark} from '#/ledger/crews/record-status';
+import {getHomeMoney, objectBalances} from '#/ledger/money/home-money';
+import {overdueDebts} from '#/ledger/money/overdue-debt';
+import {collectInsights} from '#/notify/insights';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {takeCopy} from '../../../../tests/backup/copies';
-import {joinCrew, SECOND_MEMBER, withCrew} from '../../../../tests/server/crew';
+import {joinCrew, MEMBER, SECOND_MEMBER, withCrew} from '../../../../tests/server/crew';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember, march} from '../../../../tests/team/billing-member';
 import {handingOver} from '../../../../tests/team/handing-over';
@@ -72,6 +75,73 @@ test('what the owner accepts and pays after the end of the access reaches the me
   const paid = expect.stringMatching(/^оплачено 150\s₽ из 540\s₽/) as string;
   expect(card().totals).toMatchObject({label: 'Заказчик принял', notes: [{text: paid}]});
 });
+
+test.each([
+  ['another object', true, 'garage'],
+  ['another object, while the first one stays open', false, 'garage'],
+  ['the same object', true, 'house'],
+] as const)(
+  'who signs in next on the phone and works on %s is owed nothing of the first one’s money',
+  async (_, isRevoked, next) => {
+    const crew = await billingMember();
+    const {db, owner, member, space, standIn, site, work, queued, pass, finance} = crew;
+    const owed = () => getHomeMoney(db, march(1, 31)).owed;
+    const reminders = () =>
+      collectInsights(db, new Date('2026-06-01T09:00:00')).map(({key}) => key);
+    const signIn = async (number: string, object: 'house' | 'garage') => {
+      await member.signIn(number);
+      if (number !== MEMBER || isRevoked) {
+        const {team, deps} = owner;
+        const {code} = await team.invite(space, deps.newId(), [owner[object].id], 'Снова');
+        await member.team.join(code);
+        await owner.setShare((await team.members(space)).at(-1)!.id, 60);
+      }
+      await pass();
+    };
+    work(10, {work_date: '2026-03-05'});
+    const report = await queued(march(1, 5));
+    await pass();
+    const {id: report_id} = await report.accept();
+    const payout = {object_id: owner.house.id, report_id};
+    standIn.crews.pay(member.id, {...payout, amount: 150_00});
+    await pass();
+    work(1, {work_date: '2026-03-06'});
+    await pass();
+    expect([finance().debt, owed()]).toEqual([390_00, 390_00]);
+    expect(reminders()).toEqual([`customer_debt:${site}`, `unbilled_work:${site}`]);
+    if (isRevoked) await owner.team.revoke(space, member.id);
+    await pass();
+
+    await signIn(SECOND_MEMBER, next);
+    standIn.crews.pay(member.id, {...payout, amount: 390_00});
+    await pass();
+    expect([finance().debt, owed(), reminders()]).toEqual([0, 0, []]);
+    expect(getHomeMoney(db, march(1, 31))).toMatchObject({brigadePending: 0, brigadeToReport: 0});
+    const card = readReportCard(db, site, report.id, march(1, 5))!;
+    expect(card.notes.at(-1)!.text).toContain('с прежнего аккаунта');
+    expect(card.totals).toMatchObject({
+      label: 'Заказчик принял',
+      notes: [{text: 'об оплате узнает прежний аккаунт'}],
+    });
+    if (next === 'house') {
+      work(5, {work_date: '2026-03-10'});
+      const own = await queued(march(9, 10));
+      await pass();
+      await own.accept();
+      await pass();
+      expect([finance().debt, owed()]).toEqual([270_00, 270_00]);
+      expect(reminders()).toEqual([`customer_debt:${site}`]);
+      expect(overdueDebts(db, new Date('2026-06-01'), objectBalances(db))).toMatchObject([
+        {debt: 270_00, amount: 270_00},
+      ]);
+      return;
+    }
+
+    await signIn(MEMBER, 'house');
+    expect([finance().debt, owed()]).toEqual([0, 0]);
+    expect(payoutCash(db).map(({amount}) => amount)).toEqual([150_00, 390_00]);
+  },
+);
 
 test('a report that had not left does not wait for the network, nor for the owner', async () => {
   const {db, owner, member, space, site, work, queued, pass} = await billingMember();
