@@ -139,6 +139,7 @@ const site = (
 const SITES = ['Мира 5', 'Садовая 12', 'Гараж'].map(name => {
   return site(name, name === 'Гараж' ? 'Марина' : null);
 });
+SITES.push(site('Дача', 'Семён'));
 
 test.each([
   ['на Мира, на Садовой', true],
@@ -154,6 +155,7 @@ test.each([
   ['на Мира', 'Мира 5', null],
   ['у Петрова', 'Мира 5', null],
   ['Марина остаток отдала', 'Мира 5', 'Гараж'],
+  ['на Гагарина семь', 'Мира 5', null],
   [null, 'Мира 5', null],
 ])('«%s» on «%s» means another object: %s', (said, chosen, meant) => {
   const site = SITES.find(({name}) => name === chosen)!;
@@ -226,6 +228,7 @@ test('who is a customer of nobody known has paid for none that has another one',
     ['Оля аванс дала', 'Ольга', house, house],
     ['Оля аванс дала', 'Ольга', shop, house],
     ['Саша аванс дал', 'Александр', garage, garage],
+    ['она сорок перевела', 'Ольга', shop, house],
   ] as const;
   const places = cases.map(([words, payer, id]) => siteOfMoney(db, 'paid', {words, payer}, {id}));
   expect(places.map(place => place?.id)).toEqual(cases.map(([, , , site]) => site));
