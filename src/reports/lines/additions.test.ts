@@ -1,6 +1,5 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {addGiven} from '#/ledger/crews/reserve';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
@@ -212,18 +211,12 @@ describe('forgotten work', () => {
   it('stays whole when one of its records can not be taken out', () => {
     const {db, deps, add, lines} = open();
     const output_ids = [add(2), add(3)].flatMap(line => line.output_ids!);
-    setCrewRecordHooks({
-      saved() {},
-      deleting(_, __, id) {
-        if (id === output_ids[1]) throw new Error('held');
-      },
-    });
-    try {
-      const line = {...add(1), output_ids};
-      expect(() => removePeriodWork(db, line, deps)).toThrow('held');
-    } finally {
-      setCrewRecordHooks(null);
-    }
+    db.run(
+      sql.raw(`CREATE TEMP TRIGGER held BEFORE UPDATE ON outputs WHEN old.id = '${output_ids[1]}'
+      BEGIN SELECT raise(ABORT, 'held'); END`),
+    );
+    const line = {...add(1), output_ids};
+    expect(() => removePeriodWork(db, line, deps)).toThrow();
     expect(lines().map(line => line.qty_fact)).toEqual([6]);
   });
 });
