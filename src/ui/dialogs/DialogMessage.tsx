@@ -35,9 +35,10 @@ const styles = StyleSheet.create({
   message: {flexGrow: 0, flexShrink: 1},
   more: {
     position: 'absolute',
-    bottom: 0,
+    // In the gap above the answers, where it hides the least of the text.
+    bottom: -14,
     alignSelf: 'center',
-    padding: 4,
+    padding: 2,
     borderRadius: 14,
     pointerEvents: 'none',
   },
