@@ -1,6 +1,6 @@
 import {earlierPay} from '#/crews/rates/changed-rates';
 import type {PayoutLine} from '#/domain';
-import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks} from '#/domain';
+import {formatDate, formatRub, localDay, qtyWithUnit, sumKopecks, timesPrice} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
 import type {Doubt, Doubts} from '#/team/owner/inbox/report-doubts';
@@ -169,8 +169,8 @@ export function recordLineText({
   unit,
   price,
 }: MemberReportLine['lines'][number]): string {
-  const rate = typeof price === 'number' ? formatRub(price) : 'без расценки';
-  return `${name ?? ''}: ${qtyWithUnit(Number(qty), unit)} × ${rate}`;
+  const rate = typeof price === 'number' ? timesPrice(price) : ' × без расценки';
+  return `${name ?? ''}: ${qtyWithUnit(Number(qty), unit)}${rate}`;
 }
 
 const objectName = ({object_id}: PayoutLine, names: ObjectNames) =>

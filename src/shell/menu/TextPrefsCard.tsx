@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import {formatRub} from '#/domain';
+import {formatRub, timesPrice} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {StepSlider} from '#/ui/kit/StepSlider';
@@ -82,7 +82,7 @@ function Preview({scale, weight}: Look) {
       <Text style={[moneyLg, {color: ink}]}>{formatRub(6_393_400)}</Text>
       <Text style={[heading, {color: ink}]}>Красная, 15</Text>
       <Text style={[body, {color: ink}]}>
-        Прокладка кабеля: 120 м × {formatRub(9000)} = {formatRub(1_080_000)}
+        Прокладка кабеля: 120&nbsp;м{timesPrice(9000)} =&nbsp;{formatRub(1_080_000)}
       </Text>
       <Text style={[small, {color: inkMuted}]}>заказчик Андрей · долг {formatRub(2_800_000)}</Text>
     </View>
