@@ -219,7 +219,6 @@ test('a crew is paid and given material without a network, also after a new star
   await test.step('material', async () => {
     await crewRow(owner).click();
     await button(owner, 'Материал у бригады').click();
-    await owner.getByRole('radio', {name: 'С этого объекта'}).click();
     await owner.getByRole('radio', {name: 'Кабель'}).click();
     await owner.getByLabel('Количество').fill('20');
     await button(owner, 'Передать').click();
