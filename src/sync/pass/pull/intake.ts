@@ -14,6 +14,7 @@ import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {ifAllowed} from '#/sync/pass/if-allowed';
 import {Agreement} from '#/sync/pass/rivals/agreement';
 import {dropBilledDrafts} from '#/sync/pass/rivals/billed-drafts';
+import {joinWishes} from '#/sync/pass/rivals/bought-wishes';
 import {keepOneOfTwo} from '#/sync/pass/rivals/deleted-twins';
 import {
   deletedPlacesOf,
@@ -208,9 +209,11 @@ export class Intake {
     noteReceived(tx, entity, ids, this.deps);
     // What restored books lack was mostly entered on this very device.
     const isOthers = ({here, record}: Arrival) => here === null && !record.deleted;
-    const entered = recordsIn(winners.filter(isOthers)).map(({updated_at}) => updated_at);
+    const entered = recordsIn(winners.filter(isOthers));
     if (entered.length > 0 && !readTeamState(tx).restored) {
-      noteOtherDevice(tx, entered.sort().at(-1)!, this.deps.now());
+      const times = entered.map(({updated_at}) => updated_at);
+      noteOtherDevice(tx, times.sort().at(-1)!, this.deps.now());
+      if (entity === 'buy_items') joinWishes(tx, entered, this.deps);
       if (entity === 'purchases') {
         const isNew = ({here}: Arrival) => here === null;
         for (const id of idsOf(recordsIn(winners.filter(isNew)))) this.boughtElsewhere.add(id);

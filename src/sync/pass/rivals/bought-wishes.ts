@@ -1,10 +1,13 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import type {Quantity} from '#/domain';
 import {roundQty, totalQty} from '#/domain';
+import {deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {WireRecord} from '#/server/formats/team-records';
 import type {Saying} from './both-changes';
 import {withBothChanges} from './both-changes';
+import {isAlike} from './later-change';
 
 /** What one device has made of a wish, and all items that it has entered since both last agreed. */
 export interface WishSide {
@@ -60,4 +63,30 @@ export function afterPurchases(
     ...(left > 0 || !last ? [{qty: left, done_at: null, done_purchase_id: null}] : []),
     ...(last ? [{qty, done_at, done_purchase_id}] : []),
   ];
+}
+
+/** What both devices have written alike is one wish, unless it was bought before the other was written. */
+function isSameWish(ours: WireRecord, theirs: WireRecord): boolean {
+  const {created_at, done_at, done_purchase_id} = ours.data;
+  const data = {...theirs.data, created_at, done_at, done_purchase_id};
+  const wasOpen = (one: WireRecord, other: WireRecord) =>
+    !one.data.done_at || (one.data.done_at as string) > (other.data.created_at as string);
+  const isOpen = !done_at || !theirs.data.done_at;
+  return (
+    isOpen && isAlike({...theirs, data}, ours) && wasOpen(ours, theirs) && wasOpen(theirs, ours)
+  );
+}
+
+/** That of the other device stays: nobody else knows this one's, so that nothing can clash. */
+export function joinWishes(tx: Database, news: readonly WireRecord[], deps: ServiceDeps): void {
+  const ours = unsentNews(tx);
+  for (const theirs of news) {
+    const at = ours.findIndex(one => isSameWish(one, theirs));
+    if (at < 0) continue;
+    const [{id, data}] = ours.splice(at, 1) as [WireRecord];
+    if (data.done_at) {
+      setBuyDone(tx, theirs.id, true, deps, data.done_purchase_id as string | null);
+    }
+    deleteBuyItem(tx, id, deps);
+  }
 }
