@@ -85,8 +85,8 @@ export interface RepeatedEntry {
   date: string;
   /** Where the same stands under an earlier day. */
   firstDate?: string;
-  /** Where the same stands at another place: "на складе". */
-  firstPlace?: string;
+  /** How else the same stands: "на складе". */
+  also?: string;
   object_id: string | null;
   /** None of material: its name tells how much it is. */
   amount: Money;
@@ -520,8 +520,7 @@ export function repeatedId(entry: RepeatedEntry): string {
 }
 
 export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFinding {
-  const {name, object_name, date, firstDate, firstPlace, amount, times, crew, target, undoFirst} =
-    entry;
+  const {name, object_name, date, firstDate, also, amount, times, crew, target, undoFirst} = entry;
   const place = object_name && ` · ${object_name}`;
   const same = target.screen === 'payment' ? 'Та же сумма стоит' : 'Те же строки и сумма стоят';
   const isOne =
@@ -532,8 +531,8 @@ export function repeatedEntry(entry: AuditData['repeated'][number]): AuditFindin
         : 'чек один';
   const detail = crew
     ? 'День, бригада и сумма одни и те же. Внесли дважды или с двух устройств? Откройте выплаты и отмените лишнюю.'
-    : firstPlace || firstDate
-      ? `${same} ${firstPlace ? `и ${firstPlace}` : `за ${formatDate(firstDate!)}`}. Если ${isOne}, откройте и удалите лишнюю запись.`
+    : also || firstDate
+      ? `${same} ${also ? `и ${also}` : `за ${formatDate(firstDate!)}`}. Если ${isOne}, откройте и удалите лишнюю запись.`
       : `День, объект и ${amount ? 'сумма' : 'количество'} одни и те же. Внесли дважды или с двух устройств? Откройте и удалите лишнюю запись.`;
   return {
     id: repeatedId(entry),

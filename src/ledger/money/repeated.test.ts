@@ -221,12 +221,34 @@ it.each<[string, {by?: boolean; shop?: string | null; qty?: number; doc_date?: s
     const id = buy(grout, qty, 1600_00 / qty, house, {supplier: shop, doc_date});
     db.update(purchases).set({elsewhere: by}).where(eq(purchases.id, id)).run();
     const named = {
-      ...{name: 'Закупка', times: 2, amount: 1600_00, object_id: house, firstPlace: 'на складе'},
+      ...{name: 'Закупка', times: 2, amount: 1600_00, object_id: house, also: 'на складе'},
       target: {id, object_id: house},
     };
     expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
     buy(grout, 8, 200_00, garage, {supplier: 'Метизы'});
     expect(repeatedEntries(db)).toHaveLength(isNamed ? 1 : 0);
+  },
+);
+
+it.each<[string, {sums?: [number, number]; owed?: number; days?: [string, string]}, boolean]>([
+  ['a payment', {}, true],
+  ['a payment, the round sum last', {sums: [16_608_00, 16_600_00]}, true],
+  ['two payments of a larger bill', {owed: 40_000_00}, false],
+  ['two payments that differ by more', {sums: [12_000_00, 16_608_00]}, false],
+  ['two round payments', {sums: [16_600_00, 16_500_00]}, false],
+  ['payments of two days', {days: ['2026-03-09', DAY]}, false],
+])(
+  'names %s that one device has entered to the rouble, and the other rounded',
+  (_, {sums = [16_600_00, 16_608_00], owed = 16_608_00, days = [DAY, DAY]}, isNamed) => {
+    const {db, house, priced, work, pay} = openPaid();
+    db.update(teamState).set({other_device: 1}).run();
+    work(house, priced(house, owed));
+    const ids = sums.map((amount, i) => pay({amount, op_date: days[i]}));
+    const named = {
+      ...{name: 'Оплата заказчика', times: 2, amount: 16_600_00},
+      target: {screen: 'payment', id: ids[sums.indexOf(16_600_00)]},
+    };
+    expect(repeatedEntries(db)).toMatchObject(isNamed ? [named] : []);
   },
 );
 

@@ -25,7 +25,7 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {aboutSum, DAY_MS, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
+import {aboutSum, DAY_MS, formatRub, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {superfluous} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
@@ -246,7 +246,9 @@ export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry
   const isOfObject = objectId ? eq(cashOps.object_id, objectId) : undefined;
   const which = and(isOfObject, isCustomerPayment, isOwnObject(cashOps.object_id));
   const ofDay = repeatedOps(db, which);
-  return hadOtherDevice(db) ? [...ofDay, ...paidDaysApart(db, which)] : ofDay;
+  return hadOtherDevice(db)
+    ? [...ofDay, ...paidDaysApart(db, which), ...paidInRound(db, which)]
+    : ofDay;
 }
 
 /** Two payments of one sum, under the days on which two devices have entered it. */
@@ -271,6 +273,31 @@ function paidDaysApart(db: Database, which: SQL | undefined): RepeatedEntry[] {
       times: 2,
       target: {screen: 'payment', id},
     }));
+}
+
+/** One device has entered the very sum, and the other a round one, by which the customer seems to have paid ahead. */
+function paidInRound(db: Database, which: SQL | undefined): RepeatedEntry[] {
+  const {id, op_date: date, object_id, amount, note} = cashOps;
+  const op = sql`json_array(${id}, ${amount}, ${note})`;
+  return db
+    .select({date, object_id, ops: packed<[id: string, amount: Money, note: string | null]>(op)})
+    .from(cashOps)
+    .where(and(isByHand, which))
+    .groupBy(date, object_id)
+    .having(eq(count(), 2))
+    .all()
+    .flatMap(({date, object_id, ops}) => {
+      const [told, paid] = ops.sort(([, one]) => (one % ROUND_SUM === 0 ? -1 : 1));
+      const [[id, amount, note], [, exact, exactNote]] = [told!, paid!];
+      const isOne = exact % ROUND_SUM !== 0 && isToldFor(amount, exact);
+      if (!isOne || isOtherAddress(numberIn(note), numberIn(exactNote))) return [];
+      if (mayComeAgain(db, object_id!, amount, 0)) return [];
+      return {
+        ...{name: cashCategoryLabel('customer_payment'), date, object_id, amount, times: 2},
+        also: `без округления: ${formatRub(exact)}`,
+        target: {screen: 'payment', id},
+      };
+    });
 }
 
 const latestOp = sql<string>`substr(max(${cashOps.created_at} || ${cashOps.id}), -36)`;
@@ -318,9 +345,7 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
         ...{name: 'Закупка', date, object_id, amount, times: ones.length, undoFirst},
         ...(firstDate !== date && {firstDate}),
         ...(!samePlace(firstPlace, object_id) && {
-          firstPlace: firstPlace
-            ? `на объекте «${findRow(db, objects, firstPlace)!.name}»`
-            : 'на складе',
+          also: firstPlace ? `на объекте «${findRow(db, objects, firstPlace)!.name}»` : 'на складе',
         }),
         target: {screen: 'purchase', ...target},
       };
