@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {repeatedEntries} from '#/ledger/money/repeated';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -17,7 +18,7 @@ async function openDevices() {
     createManualPurchase(
       db,
       {
-        ...{doc_date: DAY, object_id},
+        ...{doc_date: DAY, object_id, supplier: 'Леруа'},
         items: [{new_material: {name: 'Клей', unit, is_consumable: true}, qty, price: 100}],
       },
       deps,
@@ -41,6 +42,17 @@ test('what the phone has in its warehouse gets no second card when the desk buys
   expect(cards(books).map(({id}) => id)).toEqual(cards(desk).map(({id}) => id));
   expect([lies(books, null), lies(books, site), lies(desk, site)]).toEqual([[5], [3], [3]]);
   expect(cards(books)[0]).toMatchObject({stock_qty: 8, avg_price: 100});
+});
+
+test('the phone names a receipt that it has in its warehouse, and the desk on an object', async () => {
+  const books = await openDevices();
+  const {desk, site, buys} = books;
+  buys(books, null, 5);
+  buys(desk, site, 5);
+  for (const device of [books, desk, books]) await device.sync();
+  const named = {name: 'Закупка', times: 2, amount: 500};
+  expect(repeatedEntries(books.db)).toMatchObject([named]);
+  expect(repeatedEntries(desk.db)).toEqual([]);
 });
 
 test('cards that both have sent at once become one', async () => {
