@@ -27,15 +27,16 @@ export function unsentNews(db: Database): WireRecord[] {
 
 const qtyOf = ({data}: WireRecord) => data.qty as Quantity;
 
-/** What a purchase has brought of it is an item of its own, as old as the wish. */
-const partsOf = ({said, news}: WishSide) =>
+/** What a purchase has brought of it is an item of its own, as old as the wish, and for the object that it had then. */
+const partsOf = ({said, news}: WishSide, before: Saying) =>
   news.filter(
     ({id, data, deleted}) =>
       id !== said.id &&
       !deleted &&
       data.done_at !== null &&
       data.created_at === said.data.created_at &&
-      data.material_id === said.data.material_id,
+      data.material_id === said.data.material_id &&
+      [before.object_id, said.data.object_id].includes(data.object_id),
   );
 
 /**
@@ -49,12 +50,15 @@ export function afterPurchases(
   const wishes = sides.map(({said}) => said);
   const last = wishes.find(({data}) => data.done_at);
   const bought = new Map(
-    [...sides.flatMap(partsOf), ...(last ? [last] : [])].map(one => [one.id, qtyOf(one)]),
+    [...sides.flatMap(side => partsOf(side, before)), ...(last ? [last] : [])].map(one => [
+      one.id,
+      qtyOf(one),
+    ]),
   );
   const isCounted = [before, ...wishes.map(({data}) => data)].every(({qty}) => qty !== null);
   if (before.done_at || !isCounted || bought.size === 0) return null;
   const [one, other] = sides.map(side => ({
-    qty: totalQty([side.said, ...partsOf(side)].map(record => ({qty: qtyOf(record)}))),
+    qty: totalQty([side.said, ...partsOf(side, before)].map(record => ({qty: qtyOf(record)}))),
   }));
   const {qty: wanted} = withBothChanges({qty: before.qty}, one!, other!, true)!;
   const left = [...bought.values()].reduce((rest, qty) => roundQty(rest - qty), wanted);

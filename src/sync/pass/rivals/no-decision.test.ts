@@ -219,6 +219,34 @@ test.each<[phone: Wanting, desk: Wanting, open: number[], bought: number[]]>([
   },
 );
 
+test('what was bought for one object counts for no wish of another one that was told in the same breath', async () => {
+  const phone = await openSyncingBooks();
+  const {site, object, material, buy, later} = phone;
+  const [cable, dacha] = [material(), object('Дача')];
+  buy(cable, 1, 100, site);
+  buy(cable, 1, 100, dacha);
+  const wish = {name: '', material_id: cable, qty: 100, who: 'self'} as const;
+  const [wanted] = [site, dacha].map(object_id =>
+    addBuyItem(phone.db, {...wish, object_id}, phone.deps),
+  );
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk]) await device.sync();
+  later(60);
+  buy(cable, 60, 100, dacha);
+  for (const [{db, deps}, qty] of [[phone, 150] as const, [desk, 120] as const]) {
+    later(60);
+    const own = {...deps, now: () => phone.deps.now()};
+    updateBuyItem(db, wanted!, {...wish, object_id: site, qty}, own);
+  }
+  for (const device of [phone, desk, phone]) await device.sync();
+  for (const {db} of [phone, desk]) {
+    expect(listOpenBuy(db).map(({qty, object_id}) => [object_id, qty])).toEqual([
+      [site, 120],
+      [dacha, 40],
+    ]);
+  }
+});
+
 test('another phone’s purchase serves nothing that was wanted since, but does so once it was corrected there', async () => {
   const phone = await openSyncingBooks();
   const {site, material, buy, later} = phone;
