@@ -265,11 +265,13 @@ test('work that was told as «десяток» and «пара» is counted', () 
 });
 
 test.each([
-  ['the only card', ['Розетка Legrand Valena бел.', 'Подрозетник 68 мм'], '0'],
-  ['none of two', ['Розетка Legrand Valena бел.', 'Розетка Schneider'], null],
-])('«Розетка» that the answer gives no card takes %s of that name', (_, names, card) => {
+  ['the only card', ['Розетка Legrand Valena бел.', 'Подрозетник 68 мм'], '1', '0'],
+  ['none of two', ['Розетка Legrand Valena бел.', 'Розетка Schneider'], null, null],
+  ['none that another line has by the norm', ['Розетка Legrand Valena бел.'], '0', null],
+])('«Розетка» that the answer gives no card takes %s of that name', (_, names, other, card) => {
   const materials = names.map((name, i) => ({id: String(i), name, unit: 'шт'}));
-  const writeoffs = [{material_name: 'розетка', material_match: null, qty: 3, unit: 'шт'}];
+  const line = {material_name: 'розетка', material_match: null, qty: 3, unit: 'шт'};
+  const writeoffs = [line, {...line, material_name: 'по норме', material_match: other}];
   const result = VoiceOutputResultSchema.parse({items: [], writeoffs});
   const lists = {works: [], materials, buyable: [], packOf: () => null};
   expect(recognisedDraft(result, lists, TODAY).writeoffs[0]?.material_id).toBe(card);

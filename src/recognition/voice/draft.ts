@@ -207,11 +207,13 @@ export function recognisedDraft(
       updatePrice: false,
     };
   });
+  const named = result.writeoffs.map(line =>
+    cardMeant(line.material_match, line.material_name, materials),
+  );
   const writeoffs = result.writeoffs.map(({material_name, reason, ...used}, key) => {
-    const card =
-      cardMeant(used.material_match, material_name, materials) ??
-      // The line shows what was said and what is taken for it.
-      matchMaterial(material_name, materials).material;
+    const only = matchMaterial(material_name, materials).material;
+    // The line shows what was said and what is taken for it; another line may have it already, by the norm.
+    const card = named[key] ?? (named.includes(only) ? null : only);
     const counted = (said: {qty: Quantity; unit: string}) =>
       card ? countedOn(card, said, () => packOf(card.id)) : said;
     const {qty, unit} = counted(used);
