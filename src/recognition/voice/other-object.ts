@@ -178,6 +178,9 @@ export function siteOf(
   return siteMeant(said, chosen, sites) ?? (isHere ? chosen : null);
 }
 
+/** Models take «заказчик отдал» for a name, too. */
+const NO_NAME = /^(заказчи|хозя|клиент)/i;
+
 /**
  * Where money that was told in passing is entered; null for a payment by who has several objects, or none that is known.
  * What the user has spent stays here unless he clearly names another: «Сергею за доставку» is no customer of years ago.
@@ -195,7 +198,7 @@ export function siteOfMoney(
     const site = siteOf(sitesLike(words, sites).length > 0 ? words : payer, here, sites);
     const isKnown = (site: Site) =>
       matchScore(payer ?? '', namesOf(site)) + matchScore(words, site.customer_name ?? '') > 0;
-    const isStranger = payer && !sites.some(isKnown);
+    const isStranger = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
     return isStranger && isAnothers ? null : site;
