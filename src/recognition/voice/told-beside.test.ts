@@ -49,7 +49,9 @@ function toldOnHouse(rooms: readonly string[] = ['']) {
   buy(glue, 10, 200_00, house, {expenses: [delivery]});
   const moveFirst = () => {
     deps.at('2026-03-10T18:00:00.000Z');
-    const [first] = listOutputs(db).filter(({object_id}) => object_id === house);
+    const [first] = listOutputs(db)
+      .filter(({object_id}) => object_id === house)
+      .sort((a, b) => Number(b.note === 'Гараж') - Number(a.note === 'Гараж'));
     const {output, items, writeoffs} = getOutputForEdit(db, first!.id)!;
     const moves = planOutputMove(db, items, garage);
     updateOutput(db, output.id, {...output, object_id: garage, items, writeoffs}, deps, moves);
@@ -106,4 +108,12 @@ test('the other rooms of that telling go along, with what was told beside them',
   ]);
   expect(getObjectFinance(db, house).received).toBe(10_000_00);
   expectPlacesMatchCards(db);
+});
+
+test('only the room that is called like the other object goes there', () => {
+  const {house, db, moveFirst} = toldOnHouse(['Кухня', 'Гараж']);
+  expect(moveFirst()).toEqual([]);
+  expect(listOutputs(db).filter(({object_id}) => object_id === house)).toMatchObject([
+    {note: 'Кухня'},
+  ]);
 });

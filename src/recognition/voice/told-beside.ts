@@ -49,12 +49,17 @@ function usedBeside(
 /** What was told in one breath with work that has left its object, and still stands in the wrong customer's bill. */
 function toldBeside(
   db: Database,
-  {llm_raw, object_id}: Pick<Output, 'llm_raw' | 'object_id'>,
+  {llm_raw, object_id, note}: Pick<Output, 'llm_raw' | 'object_id' | 'note'>,
+  objectId: string,
   deps: ServiceDeps,
 ): Told[] {
   const [job] = jobsAnswered(db, [{llm_raw}]).get(llm_raw) ?? [];
   const result = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
   if (!result) return [];
+  const rooms = otherRooms(db, {llm_raw, object_id}, deps);
+  // «В кухне, а в гараже...»: only the garage was no room.
+  const isCalledSo = sitesCalled(note, allSites(db)).some(({id}) => id === objectId);
+  if (rooms.length > 0 && isCalledSo) return [];
   const answer = {...result, paid: paidAsCorrected(db, {job, result})};
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
@@ -71,7 +76,7 @@ function toldBeside(
   const wished = db.select({id}).from(buyItems).where(isTold).all();
   const wishes = listOpenBuy(db).filter(wish => wished.some(one => one.id === wish.id));
   return [
-    ...otherRooms(db, {llm_raw, object_id}, deps),
+    ...rooms,
     // What he paid in a shop stands there with its purchase.
     ...[...groupBy(money, one => one.purchase_id ?? one.id).values()].map(([entry]) =>
       entry.purchase_id ? bought(entry.purchase_id, entry, deps) : paid(entry, deps),
@@ -133,12 +138,12 @@ interface Answering {
 /** Once the work stands on its right object; `done` after the answer, or if there is nothing to ask. */
 export function askAboutToldBeside(
   db: Database,
-  output: Pick<Output, 'llm_raw' | 'object_id' | 'work_date'>,
+  output: Pick<Output, 'llm_raw' | 'object_id' | 'work_date' | 'note'>,
   objectId: string,
   {deps, attempt, done}: Answering,
 ): void {
   // What was used goes before its purchase, or it would be carried back for it.
-  const told = [...usedBeside(db, output, deps), ...toldBeside(db, output, deps)];
+  const told = [...usedBeside(db, output, deps), ...toldBeside(db, output, objectId, deps)];
   if (told.length === 0) return done();
   const names = objectNames(db);
   const [from, to] = [output.object_id, objectId].map(id => `«${placeName(names, id)}»`);
