@@ -6,9 +6,10 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Period, Quantity, WorkUnit} from '#/domain';
-import {lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
+import {isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
-import {sentReportOf} from '#/ledger/bills/sent-report-warning';
+import {readReportsInForce} from '#/ledger/bills/billing';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {asSaved, getOutputForEdit, updateOutput} from './output-edits';
 
@@ -29,7 +30,7 @@ export interface BilledAtOldPrice extends WorkAtOldPrice {
 }
 
 function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money) {
-  return db
+  const lines = db
     .select({
       output_id: outputItems.output_id,
       object_id: outputs.object_id,
@@ -52,16 +53,20 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
         isNull(outputs.deleted_at),
       ),
     )
-    .all()
-    .map(line => {
-      const report = sentReportOf(db, line.object_id, line.work_date);
-      // What was recorded since for its days isn't in it.
-      const isIn = report !== null && line.recorded_at <= report.sentAt;
-      return {
-        ...line,
-        report: isIn && billsAt(db, report.id, line.work_type_id, price) ? report : null,
-      };
-    });
+    .all();
+  // Read once for all: a new price list asks about each day of a year.
+  const objectIds = [...new Set(lines.map(line => line.object_id))];
+  const sent = readReportsInForce(
+    db,
+    objectIds.filter(id => !isBrigadeObject(db, id)),
+  );
+  return lines.map(line => {
+    const {object_id, work_date, recorded_at, work_type_id} = line;
+    const report = sent.find(one => one.objectId === object_id && isWithin(work_date, one));
+    // What was recorded since for its days isn't in it.
+    const isIn = report && recorded_at <= report.sentAt;
+    return {...line, report: isIn && billsAt(db, report.id, work_type_id, price) ? report : null};
+  });
 }
 
 /**
