@@ -41,6 +41,8 @@ export interface FirstPull {
 }
 
 const LOADING = 'Ваши записи загружаются';
+/** The warehouse and what has no object lie on their device only. */
+const NOT_AGAIN = 'Записи по объектам заводить заново не нужно';
 
 /** What home says of the books of an account that a device has yet to get; null once it has them. */
 export function firstPullView(db: Database, progress: Progress | null): FirstPull | null {
@@ -48,7 +50,7 @@ export function firstPullView(db: Database, progress: Progress | null): FirstPul
   if (cursor > 0) return null;
   const isAwaited = progress !== null || !(hasPulled(db) || hasLive(db, objects));
   if (space_confirmed && last_error !== null && isAwaited) {
-    const text = 'Связь прервалась - загрузка продолжится сама. Ничего заводить заново не нужно.';
+    const text = `Связь прервалась - загрузка продолжится сама. ${NOT_AGAIN}.`;
     return {title: LOADING, text, isBrokenOff: true};
   }
   if (progress === null) return null;
@@ -56,6 +58,6 @@ export function firstPullView(db: Database, progress: Progress | null): FirstPul
     const text = 'Если они есть в аккаунте, придут сюда сами. Пока ничего не заводите заново.';
     return {title: 'Ищу ваши записи', text, isBrokenOff: false};
   }
-  const text = `Загружено ${progress} %. Ничего заводить заново не нужно, фото придут следом.`;
+  const text = `Загружено ${progress} %. ${NOT_AGAIN}, фото придут следом.`;
   return {title: LOADING, text, isBrokenOff: false};
 }
