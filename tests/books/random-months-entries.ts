@@ -18,7 +18,7 @@ import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput, planOutputMove} from '#/ledger/output/output-edits';
 import {setObjectMarkup} from '#/ledger/bills/markup';
 import {takeByNewNorm, takenByOldNorm} from '#/ledger/output/recorded-norm';
-import {correctRecordedPrice} from '#/ledger/output/recorded-price';
+import {correctRecordedPrices} from '#/ledger/output/recorded-price';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
@@ -309,7 +309,9 @@ const price: Omit<Kind<Priced>, 'remove'> = {
       price: said.price,
     };
     setObjectWorkPrice(db, line, said.price, deps);
-    correctRecordedPrice(db, [line], change, separateMoments(deps), {withBilled: true});
+    correctRecordedPrices(db, [{...change, lineIds: [line]}], separateMoments(deps), {
+      withBilled: true,
+    });
     return old;
   },
 };

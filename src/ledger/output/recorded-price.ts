@@ -6,7 +6,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import type {Money, Period, Quantity, WorkUnit} from '#/domain';
-import {isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
+import {groupBy, isWithin, lineAmount, localDay, mapById, sumKopecks, totalQty} from '#/domain';
 import type {CountedReport} from '#/ledger/bills/billing';
 import {readReportsInForce} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -33,6 +33,7 @@ function linesAtOldPrice(db: Database, lineIds: readonly string[], price: Money)
   const lines = db
     .select({
       output_id: outputItems.output_id,
+      object_work_id: outputItems.object_work_id,
       object_id: outputs.object_id,
       work_type_id: workTypes.id,
       work_date: outputs.work_date,
@@ -124,25 +125,31 @@ function inTotal(
   };
 }
 
+/** A price that was changed, by the lines that it has in the price lists of objects. */
+type ChangedLines = PriceChange & {lineIds: readonly string[]};
+
 /**
- * Each record becomes what an edit that takes the list's price would make of it; billed ones only if asked. `next`
- * gives the moment of each edit, over all works that are corrected together.
+ * Each record becomes what an edit that takes the list's prices would make of it; billed works only if asked. `next`
+ * gives the moment of each edit.
  */
-export function correctRecordedPrice(
+export function correctRecordedPrices(
   db: Database,
-  lineIds: readonly string[],
-  {old_price, price}: PriceChange,
+  changes: readonly ChangedLines[],
   next: () => ServiceDeps,
   {withBilled = false} = {},
 ): void {
   db.transaction(tx => {
-    const lines = linesAtOldPrice(tx, lineIds, old_price);
-    const meant = lines.filter(({report}) => withBilled || !report);
-    for (const id of new Set(meant.map(line => line.output_id))) {
+    const meant = changes.flatMap(({lineIds, old_price, price}) =>
+      linesAtOldPrice(tx, lineIds, old_price)
+        .filter(({report}) => withBilled || !report)
+        .map(({output_id, object_work_id}) => ({output_id, object_work_id, old_price, price})),
+    );
+    for (const [id, corrected] of groupBy(meant, line => line.output_id)) {
       const recorded = asSaved(getOutputForEdit(tx, id)!);
       const items = recorded.items.map(line => {
-        const isCorrected = line.price === old_price && lineIds.includes(line.object_work_id);
-        return isCorrected ? {...line, price} : line;
+        const isIt = ({object_work_id, old_price}: (typeof meant)[number]) =>
+          object_work_id === line.object_work_id && old_price === line.price;
+        return {...line, price: corrected.find(isIt)?.price ?? line.price};
       });
       updateOutput(tx, id, {...recorded, items}, next());
     }

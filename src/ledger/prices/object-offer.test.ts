@@ -1,4 +1,5 @@
 import {describe, expect, it} from 'vitest';
+import {outputs} from '#/db/schema/ledger';
 import {listOutputs} from '#/ledger/output/outputs';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {
@@ -70,5 +71,17 @@ describe('a new default price', () => {
     applyObjectOffer(db, groups, deps, {withRecorded: true});
     const totals = [house, sauna, shed].map(id => listOutputs(db, id).map(({total}) => total));
     expect(totals).toEqual([[450], [250, 100], [120]]);
+  });
+
+  it('corrects a record once for all of its works', () => {
+    const {db, deps, update, lines, house, workType, priced, work} = openChangedPrice();
+    const tiling = workType();
+    const both = [lines.house, priced(house, 200, tiling)];
+    work(house, lines.house, {items: both.map(object_work_id => ({object_work_id, qty: 1}))});
+    deps.at('2026-03-12T08:00:00.000Z');
+    const updates = [update, {...update, work_type_id: tiling, old_price: 200, price: 250}];
+    applyObjectOffer(db, buildObjectOffer(db, updates), deps, {withRecorded: true});
+    expect(listOutputs(db, house).map(({total}) => total)).toEqual([400]);
+    expect(db.select().from(outputs).all()).toHaveLength(2);
   });
 });

@@ -4,7 +4,7 @@ import {separateMoments} from '#/db/deps';
 import type {ObjectPriceRow} from '#/domain';
 import {objectOffer, sumKopecks} from '#/domain';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
-import {correctRecordedPrice, workAtOldPrice} from '#/ledger/output/recorded-price';
+import {correctRecordedPrices, workAtOldPrice} from '#/ledger/output/recorded-price';
 import {applyObjectPrices, listObjectsWithWork} from './object-price-list';
 import type {PriceUpdate} from './work-types';
 
@@ -55,11 +55,9 @@ export function applyObjectOffer(
 ): number {
   const next = separateMoments(deps);
   return db.transaction(tx => {
-    const counts = groups.map(group => {
-      const ticked = tickedLines(group);
-      if (withRecorded) correctRecordedPrice(tx, ticked, group.update, next);
-      return applyObjectPrices(tx, ticked, group.update.price, deps);
-    });
+    const changes = groups.map(group => ({...group.update, lineIds: tickedLines(group)}));
+    if (withRecorded) correctRecordedPrices(tx, changes, next);
+    const counts = changes.map(({lineIds, price}) => applyObjectPrices(tx, lineIds, price, deps));
     return counts.reduce((sum, count) => sum + count, 0);
   });
 }

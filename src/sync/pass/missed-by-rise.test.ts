@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {asSaved, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
-import {correctRecordedPrice, missedByRise} from '#/ledger/output/recorded-price';
+import {correctRecordedPrices, missedByRise} from '#/ledger/output/recorded-price';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {recordNow} from '#/ledger/trash/versions';
 import {MARCH} from '../../../tests/books/report-books';
@@ -26,7 +26,8 @@ async function openDevices() {
   const raise = (isCorrected: boolean) => {
     at(phone);
     setObjectWorkPrice(phone.db, plaster, 700, phone.deps);
-    if (isCorrected) correctRecordedPrice(phone.db, [plaster], change, () => phone.deps);
+    if (isCorrected)
+      correctRecordedPrices(phone.db, [{...change, lineIds: [plaster]}], () => phone.deps);
   };
   const enter = (on: Device, price?: number) => {
     at(on);
@@ -95,7 +96,7 @@ test.each<[string, (books: Books) => unknown, typeof MISSED]>([
   expect(books.missed()).toEqual([expected, expected]);
   const {db, deps} = books.desk;
   deps.at('2026-05-04T12:00:00.000Z');
-  correctRecordedPrice(db, [books.plaster], books.change, () => deps);
+  correctRecordedPrices(db, [{...books.change, lineIds: [books.plaster]}], () => deps);
   await books.sync();
   expect(books.missed()).toEqual([[], []]);
 });

@@ -8,7 +8,7 @@ import {hasAgreedTo} from '#/ledger/bills/billing';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {
   billedAtOldPrice,
-  correctRecordedPrice,
+  correctRecordedPrices,
   workAtOldPrice,
 } from '#/ledger/output/recorded-price';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
@@ -93,7 +93,7 @@ export function askAboutOldPrice(
     ({withDefault = false, withBilled = false} = {}) =>
     () => {
       const isDone = attempt(() =>
-        correctRecordedPrice(db, [id], line, separateMoments(deps), {withBilled}),
+        correctRecordedPrices(db, [{...line, lineIds: [id]}], separateMoments(deps), {withBilled}),
       );
       // Beyond the open work of this object only a slip is corrected, and that is wrong in all places.
       if (isDone && withDefault) return correctDefaultPrice(db, line, write);
@@ -158,12 +158,8 @@ export function askAboutOldPrices(
   const before = sumKopecks(recorded.map(({amount}) => amount));
   const after = sumKopecks(recorded.map(({corrected}) => corrected));
   const correct = () => {
-    const next = separateMoments(deps);
-    attempt(() =>
-      db.transaction(tx => {
-        for (const line of lines) correctRecordedPrice(tx, [line.object_work_id], line, next);
-      }),
-    );
+    const changes = lines.map(line => ({...line, lineIds: [line.object_work_id]}));
+    attempt(() => correctRecordedPrices(db, changes, separateMoments(deps)));
   };
   const isRaise = after > before;
   const keep: DialogButton = {text: 'Оставить: новые цены на будущее'};

@@ -11,7 +11,7 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
-import {correctRecordedPrice} from '#/ledger/output/recorded-price';
+import {correctRecordedPrices} from '#/ledger/output/recorded-price';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import type {MaterialCard} from '#/ledger/stock/materials';
@@ -76,7 +76,7 @@ async function openDevices() {
   };
   const raises = ({db, deps}: Device) => {
     setObjectWorkPrice(db, sink, 5000, deps);
-    correctRecordedPrice(db, [sink], {old_price: 4000, price: 5000}, () => deps);
+    correctRecordedPrices(db, [{lineIds: [sink], old_price: 4000, price: 5000}], () => deps);
   };
   const sinks = (qty: number) =>
     corrects(({items}) => ({
