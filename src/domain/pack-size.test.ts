@@ -20,3 +20,8 @@ test.each([
 ])('%s in %s: %d %s are %d %s', (name, unit, qty, said, counted, countedIn) => {
   expect(countedOn({name, unit}, {qty, unit: said})).toEqual({qty: counted, unit: countedIn});
 });
+
+test('«сотня кабеля» are metres, though he buys it in coils', () => {
+  const counted = countedOn({name: 'Кабель', unit: 'м'}, {qty: 1, unit: 'сотня'}, () => 100);
+  expect(counted).toEqual({qty: 100, unit: 'м'});
+});

@@ -55,6 +55,8 @@ export function countedOn(
 ): Counted {
   const said = unitsAgree(told.unit, unit) ? told : inPieces(told);
   if (countsAs(said.unit, unit)) return said;
+  // «Сотня кабеля» are metres: nobody buys as many coils.
+  if (said.qty / told.qty >= 50 && isMeasure(unit)) return {qty: said.qty, unit};
   if (isMeasure(said.unit)) {
     const held = isMeasure(unit) ? null : packSize(name, said.unit);
     return held ? {qty: roundQty(said.qty / held), unit} : said;
