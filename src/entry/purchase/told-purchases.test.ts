@@ -209,6 +209,12 @@ test.each<[string, boolean, Told, Told]>([
     [[...CABLE, ['tape', 3, 90_00], ['box', 50, 18_00]]],
   ],
   ['in a shop of another name', true, [CABLE], [CABLE, {supplier: 'ИП Гаджиев Р.М.'}]],
+  [
+    'by the short name of the shop, with a line that was forgotten and for another place',
+    true,
+    [CABLE, {supplier: 'Леруа'}],
+    [[...CABLE, ['box', 100, 18_00]], {supplier: 'ООО «Леруа Мерлен Восток»', object_id: 'дача'}],
+  ],
   ['for another day', false, [CABLE, {doc_date: '2026-03-10'}], [CABLE]],
   [
     'of which the paper has another thing in its number',

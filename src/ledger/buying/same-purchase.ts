@@ -4,6 +4,7 @@ import {
   daysSince,
   groupBy,
   isAboutSame,
+  isContainedIn,
   isFarOff,
   localNoon,
   roundQty,
@@ -144,8 +145,9 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
   one.day === other.day &&
   (isOnPaper(one, other) || isOnPaper(other, one));
 
+/** «Леруа» is printed as «ООО "Леруа Мерлен"». */
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
-  one !== null && other !== null && one !== other;
+  one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
 
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
