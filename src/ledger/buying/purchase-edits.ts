@@ -24,7 +24,7 @@ import {
 import {deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {owedIn} from '#/ledger/past/books';
 import {changePast, enterInPast} from '#/ledger/past/corrections';
-import {placesBefore} from '#/ledger/past/history';
+import {heldUntil, placesAfter, placesBefore} from '#/ledger/past/history';
 import {withCards} from '#/ledger/past/merged-cards';
 import {placeInOrder} from '#/ledger/past/records';
 import {hasOtherDevice} from '#/ledger/stock/elsewhere';
@@ -88,7 +88,12 @@ function assertNotHeldByCrew(
     const reserved = reserveOf(tx, object_id, material_id)[part];
     if (reserved === 0) continue;
     const free = roundQty(placeQty(tx, material_id, object_id)[part] - reserved);
-    if (roundQty(free - qty) >= 0) continue;
+    // What was used there before it came has spared the warehouse. Without its last letter, the moment is an earlier one.
+    const before = placeInOrder(purchase).slice(0, -1);
+    const [lay, held] = [placesAfter, heldUntil].map(
+      read => read(tx, material_id, before).get(object_id)?.[part] ?? 0,
+    );
+    if (roundQty(free - qty + Math.max(0, held! - lay!)) >= 0) continue;
     const {name, unit} = materialForRevert(tx, material_id);
     throw new DomainError(
       `${RESERVED_MATERIAL}. «${name}»: на объекте свободно ${qtyWithUnit(Math.max(0, free), unit)}, ` +

@@ -190,14 +190,15 @@ export class CardBooks {
       const open = use.elsewhere ? 0 : Math.min(use.qty, owed);
       owed = roundQty(owed - open);
       if (use.place !== place) continue;
-      const isSaid = use.elsewhere || isAsSaid;
-      // By that day it lay there, and the warehouse has given nothing.
-      const isThere = !isSaid && day !== undefined && use.day !== null && day <= use.day;
-      const own = isThere ? use.fromWarehouse : open;
+      // By that day it lay there, and the warehouse has given nothing; else it makes good what the warehouse owes.
+      const isThere = day !== undefined && use.day !== null && day <= use.day;
+      const isLater = use.day !== null && !isThere;
+      const isSaid = use.elsewhere || (isAsSaid && !isLater);
+      const own = isThere && !isSaid ? use.fromWarehouse : open;
       const due = part === 'own' ? own : open > 0 ? Math.min(open, this.unpaidOf(use.id)) : 0;
       const qty = roundQty(Math.min(Math.max(due, isSaid ? use.said[part] : 0), left));
       // What it took of this then, it takes of nothing later.
-      const told = isSaid ? qty : left;
+      const told = isSaid || isLater ? qty : left;
       use.said = {...use.said, [part]: Math.max(0, roundQty(use.said[part] - told))};
       if (qty <= 0) continue;
       left = roundQty(left - qty);

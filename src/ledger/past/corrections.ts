@@ -114,7 +114,9 @@ function replayInstead(
   left: readonly StockRecord[],
   came: readonly StockRecord[],
 ): Replayed {
-  const instead = came.map(record => (record.kind === 'brought' && givenInstead(tx, record)) || []);
+  const instead = [...left, ...came].map(
+    record => (record.kind === 'brought' && givenInstead(tx, record, left.includes(record))) || [],
+  );
   const [first = ''] = [...[...left, ...came].map(({at}) => at), ...instead.flat()].sort();
   const new_ = new Set(came.map(({id}) => id));
   const {start, were, are} = tell(tx, before, first, are => {

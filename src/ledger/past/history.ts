@@ -165,16 +165,18 @@ export function recordsAt(
 
 /**
  * The first use on an object for which the warehouse gave what had come to the object by that day, as a purchase says
- * only now.
+ * only now; of one that is `booked`, also the first that may have taken from it so.
  */
 export function givenInstead(
   tx: Database,
   {material_id, place, day}: Pick<Brought, 'material_id' | 'place' | 'day'>,
+  isBooked = false,
 ): string | undefined {
+  const fromObject = isBooked ? sql`0` : sql`object_own_qty`;
   const [first] = tx.values<[string]>(sql`
     SELECT coalesce(entered_at, created_at) FROM writeoffs
     WHERE material_id = ${material_id} AND object_id = ${place} AND deleted_at IS NULL
-      AND qty > customer_qty + object_own_qty AND NOT elsewhere AND ${WORKED_ON} >= ${day}
+      AND qty > customer_qty + ${fromObject} AND NOT elsewhere AND ${WORKED_ON} >= ${day}
     ORDER BY 1 LIMIT 1`);
   return first?.[0];
 }

@@ -372,6 +372,51 @@ const AFTER_WORK: Record<string, [(books: EditBooks, site: string) => unknown, P
     },
     {warehouse: 20, object: 4},
   ],
+  'after one for the next day, and deleted': [
+    ({db, deps, buy, later}, site) => {
+      buy(8, 100, site, {doc_date: '2026-03-11'});
+      const receipt = buy(10, 200, site);
+      later();
+      deletePurchase(db, receipt, deps);
+    },
+    {warehouse: 14, object: 8},
+  ],
+  'after one for the next day, and for more than is true': [
+    ({buy, edit}, site) => {
+      buy(8, 100, site, {doc_date: '2026-03-11'});
+      edit(buy(10, 200, site), {}, {qty: 3});
+    },
+    {warehouse: 17, object: 8},
+  ],
+  'after one for the next day, which is corrected': [
+    ({buy, edit}, site) => {
+      const next = buy(8, 100, site, {doc_date: '2026-03-11'});
+      buy(10, 200, site);
+      edit(next, {}, {qty: 9});
+    },
+    {warehouse: 20, object: 13},
+  ],
+  'beside what a crew holds there, and deleted': [
+    ({db, deps, cable, buy, later}, site) => {
+      buy(10, 100, site, {doc_date: '2026-03-11'});
+      const given = {id: 'given', ref_id: 'given', member_id: 'ivan', part: 'own'} as const;
+      const where = {material_id: cable, object_id: site};
+      addGiven(db, {...given, ...where, qty: 10, source: 'handover'}, deps.now());
+      const receipt = buy(10, 200, site);
+      later();
+      deletePurchase(db, receipt, deps);
+    },
+    {warehouse: 14, object: 10},
+  ],
+  'after some came from the warehouse for the next day, and deleted': [
+    ({db, deps, buy, move, later}, site) => {
+      move(8, null, site);
+      const receipt = buy(10, 200, site);
+      later();
+      deletePurchase(db, receipt, deps);
+    },
+    {warehouse: 6, object: 8},
+  ],
 };
 
 test.each(Object.entries(AFTER_WORK))(
