@@ -21,6 +21,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {standing} from '#/ledger/trash/versions';
+import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {deleteWithUndo, flushPendingDelete} from '#/ui/undo/pending-delete';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
@@ -40,6 +41,7 @@ import {
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceWorkLine} from './draft';
 import {changedLine, isDoneElsewhere} from './draft';
+import {askAboutToldBeside} from './told-beside';
 
 /** The form as it opens. */
 function save(db: Database, opened: OpenedOutput, deps: ServiceDeps): void {
@@ -776,4 +778,30 @@ test.each<[string, spoken: number, Partial<VoiceWorkLine>, object, right: number
   save(db, openOutput(db, {editId: moved!.id, siteId: house}, '2026-03-10')!, deps);
   const again = listOutputs(db, house).find(({note}) => !note);
   expect(again!.total).toBe(record.total);
+});
+
+test('a price that was told for all rooms leaves the wrong object with the last of them', () => {
+  const {db, deps, socket, garage, garageSocket, dictate, book} = openToldDays();
+  const works = ['зал', 'кухня'].map((room): Told[number] => {
+    return [socket, 2, {spoken_price: 400_00, room}];
+  });
+  const told = dictate('2026-03-09T10:00:00.000Z', works, [])();
+  const items = told.start.items.map(line => ({...line, ...AND_ON}));
+  storeDraft(db, told.job.id, {...told.start, items}, deps);
+  book(openDictation(db, told.job.id)!);
+  const [record] = listOutputs(db);
+  deps.at('2026-03-10T11:00:00.000Z');
+  const opened = openOutput(db, {editId: record!.id, siteId: garage}, '2026-03-10')!;
+  save(db, opened, deps);
+  const attempt = (write: () => void) => write();
+  askAboutToldBeside(db, opened.edited!.output, garage, {deps, attempt, done: () => {}});
+  const {id, buttons} = currentDialog()!;
+  closeDialog(id, buttons[0]);
+  const prices = objectWorksByIds(db, [socket, garageSocket]);
+  expect(new Map(prices.map(line => [line.object_work_id, line.price]))).toEqual(
+    new Map([
+      [socket, 300_00],
+      [garageSocket, 400_00],
+    ]),
+  );
 });

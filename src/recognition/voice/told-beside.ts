@@ -22,7 +22,7 @@ import {writeoffsByHand} from '#/ledger/output/spent-without-work';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {allSites, sitesCalled} from './other-object';
+import {allSites, moveToldPrices, sitesCalled} from './other-object';
 import type {Entered} from './told-money';
 import {paidAsCorrected, toldMoney} from './told-money';
 
@@ -108,7 +108,8 @@ function otherRooms(
       takeTo(tx, to) {
         const recorded = getOutputForEdit(tx, id)!;
         const moves = planOutputMove(tx, recorded.items, to, recorded.output);
-        updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
+        const moved = updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
+        moveToldPrices(tx, {llm_raw}, moves, getOutputForEdit(tx, moved)!.items, deps);
       },
     }));
 }
