@@ -2,6 +2,7 @@ import {expect, test} from 'vitest';
 import type {ObjectStatus} from '#/domain';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {createCashOp} from '#/ledger/money/cash';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
 import {recordedWork} from '#/ledger/output/recorded-work';
@@ -234,6 +235,17 @@ test('who is a customer of nobody known has paid for none that has another one',
   ] as const;
   const places = cases.map(([words, payer, id]) => siteOfMoney(db, 'paid', {words, payer}, {id}));
   expect(places.map(place => place?.id)).toEqual(cases.map(([, , , site]) => site));
+});
+
+test('the wife of a customer is known by what she has paid before', () => {
+  const {db, deps, object} = openWorkBooks();
+  const [house, garage] = ['Дом', 'Гараж'].map(name => object(name, {customer_name: 'Рустам'}));
+  const payment = {kind: 'in', category: 'customer_payment', amount: 10_000_00} as const;
+  const note = 'Марина аванс дала';
+  createCashOp(db, {...payment, op_date: '2026-03-10', object_id: house, note}, deps);
+  const told = {words: 'Марина остаток отдала', payer: 'Марина'};
+  const places = [house, garage].map(id => siteOfMoney(db, 'paid', told, {id: id!})?.id);
+  expect(places).toEqual([house, undefined]);
 });
 
 test('what was spent stays on the object, whoever is called like him that got it', () => {

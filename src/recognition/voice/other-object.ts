@@ -6,6 +6,7 @@ import {outputItems, outputs} from '#/db/schema/ledger';
 import {kopecksToInput, OBJECT_STATUSES, parseRubles} from '#/domain';
 import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
 import type {ToldSum} from '#/ledger/jobs/voice-output-result';
+import {listCashOps} from '#/ledger/money/cash';
 import {unsettledObjects} from '#/ledger/money/unsettled';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
@@ -201,7 +202,12 @@ export function siteOfMoney(
     const isStranger = payer && !NO_NAME.test(payer) && !sites.some(isKnown);
     // An advance can come before its object is entered.
     const isAnothers = sites.some(({id, customer_name}) => id === site?.id && customer_name);
-    return isStranger && isAnothers ? null : site;
+    const hasPaid = () =>
+      listCashOps(db, {objectId: site?.id}).some(
+        ({category, note}) =>
+          category === 'customer_payment' && matchScore(payer ?? '', note ?? '') > 0,
+      );
+    return isStranger && isAnothers && !hasPaid() ? null : site;
   }
   const open = sites.filter(({name}) => name !== '');
   return siteMeant(words, here, open) ?? here;
