@@ -38,6 +38,8 @@ export interface NewWork extends Pick<OutputInput, 'object_id' | 'work_date' | '
   said_at?: string;
   /** Entered together with the work of other rooms. */
   is_part?: boolean;
+  /** All that the telling names. */
+  rooms?: readonly string[];
   /** Records that it holds nothing of any more. */
   left_out?: readonly string[];
   /** Works and materials of which it has all that was ever done or used there. */
@@ -153,8 +155,10 @@ const worksOf = (items: readonly WorkVolume[]) =>
   volumesKey(items.map(line => [line.object_work_id, line.qty]));
 
 /** «В коридоре» at noon is «в прихожей» in the evening: the very same work of one day, and no more of it. */
-const isToldAnew = (record: WorkAhead, {items, note}: NewWork): boolean =>
+const isToldAnew = (record: WorkAhead, {items, note, rooms = []}: NewWork): boolean =>
   worksOf(record.items) === worksOf(items) &&
+  // Whoever names both means two.
+  rooms.every(room => isOtherRoom(record.note, room)) &&
   // «В двенадцатом» is no other word for «в тринадцатом».
   ![record.note, note].some(room => /\d/.test(roomKey(room) ?? '')) &&
   toldAsFurther(record).size === 0;

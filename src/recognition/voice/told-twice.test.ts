@@ -353,6 +353,24 @@ test.each<
   },
 );
 
+test.each([
+  ['named last', [['коридор'], ['комната']]],
+  ['named first', [['комната'], ['коридор']]],
+  ['switched off by himself', [['коридор'], ['комната', false]]],
+] as const)('of two equal rooms only that of noon is a repeat: %s', (_, rooms) => {
+  const {db, socket, dictate, asked, book} = openToldDays();
+  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 16]], [], {room: 'комната'})());
+  const works = rooms.map(([room]): Told[0] => [socket, 16, {room}]);
+  const evening = dictate('2026-03-10T17:00:00.000Z', works, [])();
+  const items = evening.start.items.map((line, i) => ({...line, include: rooms[i]![1] ?? true}));
+  let draft: typeof evening.start = {...evening.start, items};
+  for (let again = asked(evening, draft); again; again = asked(evening, draft)) {
+    draft = withoutRecorded(db, draft, again, evening.heard);
+  }
+  book(evening, draft);
+  expect(listOutputs(db).map(({note}) => note)).toEqual(['Коридор', 'Комната']);
+});
+
 test('rooms that were told together are a record each, and a repeat is left out of its own', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
