@@ -38,6 +38,7 @@ const TRAITS = {
   link_comments_hidden: [],
   cloud_backup_consent_version: ['phone', 'lasting'],
   audit_dismissed: [],
+  accepted_prices: [],
   replaced_prices: [],
   import_consumed_ids: ['phone', 'lasting'],
   backup_dir_uri: ['phone', 'lasting'],

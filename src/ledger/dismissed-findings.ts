@@ -10,6 +10,9 @@ import {repeatedEntries} from './money/repeated';
 const SETTING = 'audit_dismissed';
 const MOST_DISMISSED = 200;
 
+const PRICES = 'accepted_prices';
+const MOST_PRICES = 500;
+
 /** What the books keep of a finding that the user has called a false alarm. */
 export function dismissalOf({id, amount}: Pick<AuditFinding, 'id' | 'amount'>): string {
   return amount === undefined ? id : `${id}=${amount}`;
@@ -44,22 +47,24 @@ export function hideFinding(db: Database, dismissal: string, deps: ServiceDeps):
   setJsonSetting(db, SETTING, dismissed, deps);
 }
 
+const acceptedIds = (db: Database): string[] =>
+  jsonList(getSetting(db, PRICES)).filter(id => typeof id === 'string');
+
 /** For whoever has said, when he was asked, that the material costs now the one, now the other. */
 export function acceptPrices(
   db: Database,
   prices: readonly {material_id: string; price: Money}[],
   deps: ServiceDeps,
 ): void {
-  for (const {material_id, price} of prices) hideFinding(db, `price:${material_id}=${price}`, deps);
+  const said = prices.map(({material_id, price}) => `${material_id}=${price}`);
+  const accepted = new Set([...acceptedIds(db), ...said]);
+  setJsonSetting(db, PRICES, [...accepted].slice(-MOST_PRICES), deps);
 }
 
 export function acceptedPrices(db: Database): Map<string, Money[]> {
-  const accepted = readDismissed(db).flatMap(id => {
-    const [, material, price] = /^price:(.+)=(\d+)$/.exec(id) ?? [];
-    return material ? [[material, Number(price)] as const] : [];
-  });
+  const accepted = acceptedIds(db).map(id => id.split('=') as [string, string]);
   const byMaterial = groupBy(accepted, ([material]) => material);
-  return new Map([...byMaterial].map(([id, ones]) => [id, ones.map(([, price]) => price)]));
+  return new Map([...byMaterial].map(([id, ones]) => [id, ones.map(([, price]) => Number(price))]));
 }
 
 /** For whoever has said, when he was asked, that the same was really entered once more. */

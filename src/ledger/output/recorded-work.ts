@@ -27,7 +27,7 @@ import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
-import {isOtherRoom} from './same-room';
+import {isOtherRoom, roomsOn} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
 
@@ -183,6 +183,8 @@ function recordsOf(db: Database, entered: NewWork) {
     records.map(({id}) => id),
   );
   const here = volumes(entered);
+  // «В спальне» is no other word for «в зале» once both have had work of their own.
+  const isKnownRoom = roomsOn(db, object_id).has(roomKey(entered.note) ?? '');
   const jobs = jobsAnswered(db, records);
   const candidates: WorkAhead[] = [
     ...records.map(record => ({...record, ...detailsOf(record.id)})),
@@ -195,7 +197,7 @@ function recordsOf(db: Database, entered: NewWork) {
     const isBeside = areTold && told === said_at;
     const isOther = isOtherRoom(record.note, entered.note);
     const isOfDay = areTold && !isBeside && days.includes(record.work_date);
-    if (isOther && !(isOfDay && isToldAnew(record, entered))) return [];
+    if (isOther && (isKnownRoom || !(isOfDay && isToldAnew(record, entered)))) return [];
     const isOtherDay = isBeside && record.work_date !== work_date;
     const again = isOtherDay ? [] : worksAgain(record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);

@@ -371,6 +371,19 @@ test.each([
   expect(listOutputs(db).map(({note}) => note)).toEqual(['Коридор', 'Комната']);
 });
 
+test.each([
+  ['a room that had work before', '2026-03-04', false],
+  ['what may be another word for the hall', null, true],
+])('a door in %s is another one than that of noon in the hall', (_, before, isAsked) => {
+  const {socket, dictate, asked, book} = openToldDays();
+  const door = (at: string, qty: number, room: string) =>
+    dictate(at, [[socket, qty]], [], {room})();
+  if (before) book(door(`${before}T17:00:00.000Z`, 5, 'спальня'));
+  book(door('2026-03-10T10:00:00.000Z', 1, 'зал'));
+  const evening = door('2026-03-10T17:00:00.000Z', 1, 'спальня');
+  expect(Boolean(asked(evening, evening.start))).toBe(isAsked);
+});
+
 test('rooms that were told together are a record each, and a repeat is left out of its own', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
