@@ -85,6 +85,100 @@ test.each<[string, Partial<VoiceOutputBuy>, object[]]>([
   expect(wanted.slice(0, 2)).toMatchObject([{note, unit: 'шт'}, {note}]);
 });
 
+test.each<
+  [
+    string,
+    [place: string, qty: number, name?: string][],
+    [was: number, qty: number],
+    (string | number)[][],
+  ]
+>([
+  ['the only one of the old count', [['house', 2]], [2, 3], [['house', 3]]],
+  [
+    'before another count here',
+    [
+      ['house', 2],
+      ['flat', 5],
+    ],
+    [2, 3],
+    [
+      ['house', 3],
+      ['flat', 5],
+    ],
+  ],
+  [
+    'not before the same count here',
+    [
+      ['house', 2],
+      ['flat', 2],
+    ],
+    [2, 3],
+    [
+      ['house', 2],
+      ['flat', 3],
+    ],
+  ],
+  [
+    'not of another count',
+    [['house', 4]],
+    [2, 3],
+    [
+      ['house', 4],
+      ['flat', 3],
+    ],
+  ],
+  [
+    'not one of two',
+    [
+      ['house', 2],
+      ['shed', 2],
+    ],
+    [2, 3],
+    [
+      ['house', 2],
+      ['shed', 2],
+      ['flat', 3],
+    ],
+  ],
+  [
+    'not another kind before its own here',
+    [
+      ['house', 2, 'Лак яхтный'],
+      ['flat', 5],
+    ],
+    [2, 3],
+    [
+      ['house', 2],
+      ['flat', 3],
+    ],
+  ],
+])(
+  'a wish for another object is put right where the day was about this one: %s',
+  (_, there, [was_qty, qty], left) => {
+    const {db, deps, object} = openBooks();
+    const ids = new Map(['house', 'shed', 'flat'].map(name => [name, object(name)]));
+    for (const [place, qty, name = 'Лак'] of there) {
+      addBuyItem(db, {name, qty, unit: 'банка', who: 'self', object_id: ids.get(place)!}, deps);
+    }
+    const told = {...line, name: 'лак', unit: 'банки', was_qty, qty, is_correction: true};
+    const flat = ids.get('flat')!;
+    const drafts = voiceBuyDrafts([told], [], TODAY, () => null, listOpenBuy(db), flat);
+    db.transaction(tx => saveVoiceBuys(tx, flat, drafts, deps));
+    const wanted = listOpenBuy(db).map(({object_name, qty}) => [object_name, qty]);
+    expect(wanted.sort()).toEqual(left.sort());
+  },
+);
+
+test('a wish for another object is known by its cans, though it stands there in litres', () => {
+  const {db, deps, object, material} = openBooks();
+  const [house, flat] = [object(), object('Квартира')];
+  const material_id = material({name: 'Лак', unit: 'л'});
+  addBuyItem(db, {name: '', material_id, qty: 20, who: 'self', object_id: house}, deps);
+  const told = {...line, name: 'Лак', unit: 'банки', was_qty: 2, qty: 3, is_correction: true};
+  const [draft] = voiceBuyDrafts([told], listMaterials(db), TODAY, () => 10, listOpenBuy(db), flat);
+  expect(draft).toMatchObject({corrects: {qty: 20, place: 'Дом'}, qty: '30'});
+});
+
 test('of a wish that is put right after it was bought, only the rest is left', () => {
   const {db, deps, material, buy} = openBooks('2026-03-10T18:00:00.000Z');
   const breaker = material({name: 'Автомат 16 А', unit: 'шт'});

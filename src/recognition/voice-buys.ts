@@ -34,7 +34,10 @@ export interface VoiceBuyDraft {
   /** The list has as much of it already. */
   isListed?: boolean;
   /** The item of the list that it puts right: «не три, а пять». */
-  corrects?: Pick<BuyRow, 'id' | 'qty' | 'unit'>;
+  corrects?: Pick<BuyRow, 'id' | 'qty' | 'unit'> & {
+    /** The other object that it is wanted for. */
+    place: string | null;
+  };
   name: string;
   material_id: string | null;
   /** As typed; empty for none. */
@@ -60,41 +63,48 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
   return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
 }
 
-type Listed = Omit<BuyRow, 'object_id' | 'object_name' | 'done_at'>;
-
 /**
  * «4 мешка» of what is kept in kilos is a remark while nobody knows what a sack holds: whatever is bought of it will
- * do. What is `listed` for the object is said again each evening until it is bought.
+ * do. What is `listed` for the object is said again each evening until it is bought; what is for another one is only put
+ * right.
  */
 export function voiceBuyDrafts(
   lines: readonly VoiceOutputBuy[],
   materials: readonly (CalledAlso & {id: string; unit: string})[],
   today: string,
   packOf: (materialId: string) => Quantity | null,
-  listed: readonly Listed[] = [],
+  listed: readonly BuyRow[] = [],
+  objectId: string | null = null,
 ): VoiceBuyDraft[] {
   return lines.map((line, key) => {
     const name = line.name.trim();
     const due = line.due_date;
     const meant = cardMeant(line.material_match, name, materials);
-    const his = listed.filter(item => item.who === line.who);
-    const same = his.filter(item =>
-      meant ? item.material_id === meant.id : normalizeName(item.name) === normalizeName(name),
-    );
-    const alike = meant ? his.filter(item => !item.material_id) : his;
-    // «Автоматы» may stand there as «Автомат 16 А».
-    const old = line.is_correction
-      ? (same.find(item => item.qty === line.was_qty) ??
-        same[0] ??
-        matchMaterial(name, alike).material)
-      : null;
-    const card = meant ?? materials.find(({id}) => id === old?.material_id);
+    const isSame = (item: BuyRow) =>
+      meant ? item.material_id === meant.id : normalizeName(item.name) === normalizeName(name);
+    const named = (items: readonly BuyRow[]): BuyRow[] => {
+      const same = items.filter(isSame);
+      const alike = meant ? items.filter(item => !item.material_id) : items;
+      // «Автоматы» may stand there as «Автомат 16 А».
+      return same.length > 0 ? same : [matchMaterial(name, alike).material ?? []].flat();
+    };
     // Models write 0 for what nobody has said.
-    const told = line.qty || null;
-    const {qty: wanted, unit} =
+    const counted = (card: typeof meant | undefined, told: Quantity | null = null) =>
       card && told && line.unit
         ? countedOn(card, {qty: told, unit: line.unit}, () => packOf(card.id))
-        : {qty: told, unit: line.unit};
+        : {qty: told || null, unit: line.unit};
+    const was = counted(meant, line.was_qty).qty;
+    const wasSo = (item: BuyRow) => was !== null && item.qty === roundQty(was);
+    const his = listed.filter(item => item.who === line.who);
+    const here = named(his.filter(item => item.object_id === objectId));
+    const [there, ...others] = named(
+      his.filter(item => item.object_id !== objectId && wasSo(item)),
+    );
+    const isThere = there && others.length === 0 && (here.length === 0 || isSame(there));
+    const old = line.is_correction ? (here.find(wasSo) ?? (isThere ? there : here[0])) : undefined;
+    const card = meant ?? materials.find(({id}) => id === old?.material_id);
+    const told = line.qty || null;
+    const {qty: wanted, unit} = counted(card, told);
     const isCounted = !card || countsAs(unit, card.unit);
     const stated = wanted ? roundQty(wanted) : old?.qty;
     const qty = stated ? qtyToInput(stated) : '';
@@ -102,12 +112,18 @@ export function voiceBuyDrafts(
     const said = isInPacks
       ? `${line.unit} по ${qtyWithUnit(roundQty(wanted! / told), card.unit)}`
       : !isCounted && (wanted ? qtyWithUnit(wanted, line.unit) : line.unit);
-    const isListed = !old && same.some(item => qty === '' || (item.qty ?? Infinity) >= wanted!);
+    const isListed =
+      !old && here.some(item => isSame(item) && (qty === '' || (item.qty ?? Infinity) >= wanted!));
     return {
       key,
       include: name !== '' && !isListed,
       ...(isListed && {isListed}),
-      ...(old && {corrects: {id: old.id, qty: old.qty, unit: old.unit}}),
+      ...(old && {
+        corrects: {
+          ...{id: old.id, qty: old.qty, unit: old.unit},
+          place: old === there ? old.object_name : null,
+        },
+      }),
       name: old?.name ?? name,
       material_id: card?.id ?? null,
       qty: isCounted ? qty : '',
@@ -153,8 +169,8 @@ export function saveVoiceBuys(
     if (qty === null || (qty !== undefined && qty <= 0)) {
       throw new DomainError(`Проверьте количество: «${item.name}»`);
     }
-    const wanted = {...item, qty, object_id: objectId};
     const old = corrects && getBuyItem(tx, corrects.id);
+    const wanted = {...item, qty, object_id: old ? old.object_id : objectId};
     const id = old?.id ?? addBuyItem(tx, wanted, deps);
     // What was bought since serves what is wanted now.
     if (old?.done_at) setBuyDone(tx, id, false, deps);

@@ -167,11 +167,11 @@ export function listOpenBuy(db: Database): BuyRow[] {
     .all();
 }
 
-/** What was wanted for the object at that moment or later, though it may have been bought by now; that comes last. */
-export function wantedSince(db: Database, objectId: string, moment: string): BuyRow[] {
-  const {object_id, deleted_at, done_at} = buyItems;
+/** What was wanted at that moment or later, though it may have been bought by now; that comes last. */
+export function wantedSince(db: Database, moment: string): BuyRow[] {
+  const {deleted_at, done_at} = buyItems;
   const isWanted = or(isNull(done_at), gt(done_at, moment));
-  return buyRows(db, and(eq(object_id, objectId), isNull(deleted_at), isWanted))
+  return buyRows(db, and(isNull(deleted_at), not(isForDeleted), isWanted))
     .orderBy(done_at)
     .all();
 }

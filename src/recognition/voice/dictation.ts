@@ -105,7 +105,8 @@ function readDictation(db: Database, jobId: string): Dictation | null {
     works,
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
-    listed: wantedSince(db, object.id, job.created_at),
+    listed: wantedSince(db, job.created_at),
+    objectId: object.id,
     packOf: (id: string) => boughtPack(db, id),
   };
   // By the lines of the object it was recorded on, which a day that was moved has left.

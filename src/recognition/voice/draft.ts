@@ -143,8 +143,9 @@ interface LiveLists {
   works: readonly {id: string; price: Money}[];
   materials: readonly (CalledAlso & {id: string; unit: string})[];
   buyable: readonly (CalledAlso & {id: string; unit: string})[];
-  /** What is to be bought for the object already. */
+  /** What is to be bought already. */
   listed?: readonly BuyRow[];
+  objectId?: string;
   /** What a pack of a material holds that has no size in its name. */
   packOf: (materialId: string) => Quantity | null;
 }
@@ -164,7 +165,7 @@ const isForAll = (spoken: Money, qty: Quantity, listed: Money): boolean =>
 
 export function recognisedDraft(
   result: VoiceOutputResult,
-  {works, materials, buyable, listed, packOf}: LiveLists,
+  {works, materials, buyable, listed, objectId, packOf}: LiveLists,
   recordedOn: string,
 ): VoiceConfirmDraft {
   // «Ламинат и плинтус за всё пятнадцать тысяч» is the price of neither.
@@ -233,7 +234,7 @@ export function recognisedDraft(
       reason: [reason, asSaid].filter(Boolean).join(', '),
     };
   });
-  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed);
+  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn, packOf, listed, objectId);
   const isMoneyTold = [result.paid, result.bought].some(told => told?.length);
   const date = namedDay(result.work_date, recordedOn);
   return {
