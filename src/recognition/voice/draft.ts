@@ -86,6 +86,8 @@ export interface VoiceWriteoffLine extends VoiceLine {
   reason: string;
   /** The material by whose norm the quantity follows the works. */
   normOf?: string;
+  /** Counted anew from cans or sacks, which no norm asks for. */
+  isSaid?: boolean;
   /** What was taken in its place by itself. */
   usual?: string;
   /** The works for which the quantity was said or typed, once they are others. */
@@ -227,6 +229,7 @@ export function recognisedDraft(
       ...(used.is_correction && {corrects: {was}}),
       ...(used.is_total && {isTotal: true}),
       ...(used.room && {room: used.room}),
+      ...(asSaid && {isSaid: true}),
       material_id: card?.id ?? null,
       said: material_name,
       unit,

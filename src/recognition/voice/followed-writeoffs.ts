@@ -60,8 +60,8 @@ function normBehind(
   lines: readonly VoiceWriteoffLine[],
   norms: NormMaterials,
 ): string | undefined {
-  const {material_id: id, include, normOf} = line;
-  if (normOf || !id) return normOf;
+  const {material_id: id, include, normOf, isSaid} = line;
+  if (normOf || isSaid || !id) return normOf;
   // The answer may have a line for each work that takes the material.
   const own = lines.filter(other => other.material_id === id && other.include === include);
   const total = summedQty(own.map(other => [id, qtyOf(other)])).get(id)!;

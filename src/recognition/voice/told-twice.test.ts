@@ -384,6 +384,19 @@ test.each([
   expect(Boolean(asked(evening, evening.start))).toBe(isAsked);
 });
 
+test('of cans told for the whole day those of noon are left out, though the norm asks for as many', () => {
+  const {db, deps, socket, material, buy, dictate, asked, book} = openToldDays();
+  const paint = material({name: 'Краска 10 л', unit: 'л'});
+  buy(paint, 100, 300_00);
+  const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
+  upsertNorm(db, {work_type_id, material_id: paint, qty_per_unit: 0.25}, deps);
+  const cans = {unit: 'банка'};
+  book(dictate('2026-03-10T10:00:00.000Z', [[socket, 35]], [[paint, 1, cans]])());
+  const day = dictate('2026-03-10T17:00:00.000Z', [[socket, 60]], [[paint, 1.5, cans]])();
+  const rest = withoutRecorded(db, day.start, asked(day)!, day.heard);
+  expect([...rest.items, ...rest.writeoffs].map(({qty}) => qty)).toEqual(['25', '5']);
+});
+
 test('rooms that were told together are a record each, and a repeat is left out of its own', () => {
   const {db, deps, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const work_type_id = workTypes(db, [{object_work_id: socket, qty: 1}]).get(socket)!;
