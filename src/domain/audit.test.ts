@@ -20,7 +20,7 @@ function audit(data: Partial<AuditData>) {
     repeated: [],
     refunds: [],
     elsewhere: null,
-    returned: new Map(),
+    overdrawn: [],
     ...data,
   });
 }

@@ -59,8 +59,18 @@ export interface AuditData {
   refunds: (RefundEntry & {id: string; object_name: string})[];
   /** Where else what was written off may have come from, and what to do; null where it was never bought. */
   elsewhere: string | null;
-  /** What to do about material that went back to the shop after it was written off, or that customers bring, by its id. */
-  returned: ReadonlyMap<string, string>;
+  /** What was written off beyond what came, or beyond what lay on an object. */
+  overdrawn: {
+    id: string;
+    name: string;
+    unit: string;
+    own_qty: Quantity;
+    /** The object, if only that lacks some. */
+    place: string | null;
+    place_name: string | null;
+    /** What to do if no receipt is missing, as of what went back to the shop, or what customers bring. */
+    advice: string | null;
+  }[];
 }
 
 interface AuditMaterial {
@@ -248,30 +258,42 @@ function objectTwin({id, name, date}: AuditData['objectTwins'][number]): AuditFi
 const TAKEN_FROM_OBJECT =
   'Со склада списали больше, чем там было, а на объектах этот материал ещё лежит. Если взяли оттуда, переместите на склад, сколько взяли.';
 
-function negativeStock({materials, elsewhere, returned}: AuditData): AuditFinding[] {
+function negativeStock({materials, elsewhere, overdrawn}: AuditData): AuditFinding[] {
   const own = materials.filter(is => !is.is_reusable && !is.is_handed_over);
   const came = elsewhere ? 'пришло на это устройство' : 'пришло';
-  return own
+  const ofMinus = {kind: 'negative_stock', severity: elsewhere ? 'warn' : 'error'} as const;
+  const toEnter = `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
+  const advised = new Map(overdrawn.map(({id, advice}) => [id, advice]));
+  const onObjects = overdrawn.filter(({place}) => place !== null);
+  const ofCards = own
     .filter(({stock_qty, warehouse_qty = 0}) => stock_qty < 0 || warehouse_qty < 0)
     .map(material => {
       const {id, name, stock_qty, warehouse_qty, unit} = material;
       const isOnObjects = stock_qty >= 0;
       const qty = isOnObjects ? warehouse_qty! : stock_qty;
-      const found = returned.get(id) ?? underOtherName([material], own) ?? elsewhere;
-      const advice =
-        found ?? `Заведите приход (чек или вручную) или поправьте списание. ${PERHAPS_ENTERED}`;
+      const found = advised.get(id) ?? underOtherName([material], own) ?? elsewhere;
       return {
+        ...ofMinus,
         id: `neg:${id}`,
         amount: qty,
-        kind: 'negative_stock',
-        severity: elsewhere ? 'warn' : 'error',
         title: `Минус на складе: «${name}» ${qtyWithUnit(qty, unit)}`,
         detail: isOnObjects
           ? `${TAKEN_FROM_OBJECT}${elsewhere ? ` ${elsewhere}.` : ''}`
-          : `Списали больше, чем ${came}. ${advice}.`,
-        target: {screen: 'material', id},
+          : `Списали больше, чем ${came}. ${found ?? toEnter}.`,
+        target: {screen: 'material' as const, id},
       };
     });
+  return [
+    ...ofCards,
+    ...onObjects.map(({id, name, unit, own_qty, place, place_name, advice}) => ({
+      ...ofMinus,
+      id: `neg:${id}:${place}`,
+      amount: own_qty,
+      title: `Минус на объекте «${place_name}»: «${name}» ${qtyWithUnit(own_qty, unit)}`,
+      detail: `Списали больше, чем там было. ${advice ?? elsewhere ?? toEnter}.`,
+      target: {screen: 'material' as const, id},
+    })),
+  ];
 }
 
 function purchaseErrors({

@@ -285,13 +285,14 @@ function missingIncome(
   const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
   const {material, found} = adviceOnLacking(db, materials);
   const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
+  const on = first.place_name === null ? '' : ` на «${first.place_name}»`;
   return [
     {
       kind: 'writeoff_no_income',
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${came}`
+          ? `«${first.name}»${on}: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем ${on ? 'там было' : came}`
           : `Списано больше, чем ${came}: ${names.join(', ')}${rest}`,
       hint: found
         ? `${found}.`

@@ -81,14 +81,11 @@ const READERS: Readers = {
       .map(({id, op_date: date, object_id, amount}) => ({id, date, object_id, amount}))
       .map(withNames(objects)),
   elsewhere: db => elsewhere(db, null),
-  returned: db =>
-    new Map(
-      overdrawnMaterials(db, sql`1`).flatMap(material => {
-        const found =
-          wronglyLacking(db, [material])?.found ?? broughtByCustomer(db, null, material);
-        return found ? [[material.id, found]] : [];
-      }),
-    ),
+  overdrawn: db =>
+    overdrawnMaterials(db, sql`1`).map(material => ({
+      ...material,
+      advice: wronglyLacking(db, [material])?.found ?? broughtByCustomer(db, null, material),
+    })),
 };
 
 /** What is wrong with the books as they are now, but for what the user has called a false alarm. */

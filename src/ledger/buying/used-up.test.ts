@@ -9,7 +9,7 @@ import {getPurchaseForEdit, usedOfLess} from './purchase-edits';
 import {lastUse} from './used-up';
 
 const LOWERED =
-  'Закупка «Кабель» от 10.03.2026 уменьшена после списания. Если товар вернули, уменьшите и списание от 10.03.2026';
+  'Закупка «Кабель» от 10.03.2026 уменьшена, а материал уже списан. Если товар вернули, уменьшите и списание от 10.03.2026';
 
 /** Six were bought and four used, and then so many go back to the shop. */
 test.each<[string, number, boolean, ((books: EditBooks) => void)?]>([

@@ -7,7 +7,7 @@ import {DAYS_APART} from '#/ledger/buying/booked-before';
 import type {Purchase} from '#/ledger/buying/purchases';
 import {lastUse} from '#/ledger/buying/used-up';
 import {perhapsRolls} from '#/ledger/stock/counted-rolls';
-import {elsewhereWith, firstFound} from '#/ledger/stock/elsewhere';
+import {elsewhereWith, firstFound, lyingFor} from '#/ledger/stock/elsewhere';
 import type {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import {writtenOffTwice} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
@@ -62,13 +62,17 @@ export function incomeFor(
 
 type Lacking = ReturnType<typeof overdrawnMaterials>[number];
 
-/** The purchase that brings less since the last use of the material, by all that is lacking. */
-function loweredSince(db: Database, {id, own_qty, last_use}: Lacking): Purchase | undefined {
+/**
+ * The purchase that brings less since the last use of the material, by all that is lacking. What an object lacks was
+ * used by a device that hadn't heard of it, whenever that was.
+ */
+function loweredSince(db: Database, {id, own_qty, place, last_use}: Lacking): Purchase | undefined {
   const {purchase_id, material_id, qty} = purchaseItems;
   const left = sql`(SELECT total(qty) FROM purchase_items WHERE material_id = ${id}
     AND deleted_at IS NULL AND purchase_id IN (SELECT now.id FROM ${STANDING}))`;
   const isLowered = and(
-    gt(purchases.deleted_at, last_use),
+    gt(purchases.deleted_at, place ? '' : last_use),
+    place ? eq(purchases.object_id, place) : undefined,
     sql`EXISTS (SELECT 1 FROM ${STANDING})`,
   );
   return db
@@ -92,7 +96,7 @@ export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
     const use = lowered && lastUse(db, lowered, material.id);
     if (!use) return null;
     return (
-      `Закупка «${material.name}» от ${formatDate(lowered.doc_date)} уменьшена после списания. ` +
+      `Закупка «${material.name}» от ${formatDate(lowered.doc_date)} уменьшена, а материал уже списан. ` +
       `Если товар вернули, уменьшите и списание от ${formatDate(use.day)}`
     );
   });
@@ -101,7 +105,12 @@ export const returnedAfterUse = (db: Database, lacking: readonly Lacking[]) =>
 export const wronglyLacking = (db: Database, lacking: readonly Lacking[]) =>
   firstFound(lacking, ({id}) => writtenOffTwice(db, id)) ??
   returnedAfterUse(db, lacking) ??
-  firstFound(lacking, material => perhapsRolls(db, null, material));
+  firstFound(lacking, material => perhapsRolls(db, material.place, material)) ??
+  firstFound(
+    lacking,
+    ({place, own_qty, ...material}) =>
+      place && lyingFor(db, place, {...material, lacking: -own_qty}),
+  );
 
 /** What to do about material of which more was used than came, and the one that this is said of. */
 export const adviceOnLacking = (db: Database, lacking: readonly Lacking[]) =>

@@ -110,11 +110,19 @@ export function elsewhereForCrew(
   if (own + customer > 0) {
     return `Бригаде выдано ${qtyOf(own + customer)}: пусть спишет выданное, закупку не вносите`;
   }
-  const lying = freeOwn(db, material.id, null);
-  return lying > 0
-    ? `На складе лежит ${qtyOf(lying)}: переместите на объект, закупку не вносите`
-    : elsewhere(db, object_id, material);
+  return inWarehouse(db, material) ?? elsewhere(db, object_id, material);
 }
+
+function inWarehouse(db: Database, {id, unit}: Named): string | null {
+  const lying = freeOwn(db, id, null);
+  return lying > 0
+    ? `На складе лежит ${qtyWithUnit(lying, unit)}: переместите на объект, закупку не вносите`
+    : null;
+}
+
+/** From where the object may have got what it lacks. */
+export const lyingFor = (db: Database, place: string, material: Named): string | null =>
+  inWarehouse(db, material) ?? onOtherObject(db, place, material);
 
 /**
  * Whether another device of the user is in use. Each has a warehouse of its own, and hears nothing of what was

@@ -1,7 +1,21 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, exists, gte, isNull, lt, max, notExists, sql} from 'drizzle-orm';
+import {
+  and,
+  asc,
+  desc,
+  eq,
+  exists,
+  gte,
+  isNotNull,
+  isNull,
+  lt,
+  max,
+  notExists,
+  or,
+  sql,
+} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materials, writeoffs} from '#/db/schema/ledger';
+import {materials, materialStock, objects, writeoffs} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
@@ -11,15 +25,24 @@ import {OWN_QTY} from './materials';
 import {availableForObject, placeQty} from './places';
 import type {WriteoffLine} from './writeoff-warnings';
 
+/** Of the card, or of the object where more was used than lay there. */
+const LACKING_QTY = sql<Quantity>`coalesce(${materialStock.own_qty}, ${OWN_QTY})`;
+
 /**
  * Materials of which more was written off than the user ever got in, if such a write-off took some. What
- * a customer brings or takes back is no income of his.
+ * a customer brings or takes back is no income of his. While there is enough elsewhere, an object lacks some only after
+ * two devices' changes have met: one has used there what the other says never came.
  */
 export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL) {
   const taken = db
     .select({found: sql`1`})
     .from(writeoffs)
-    .where(and(eq(writeoffs.material_id, materials.id), isNull(writeoffs.deleted_at), writtenOff));
+    .where(
+      and(
+        ...[eq(writeoffs.material_id, materials.id), isNull(writeoffs.deleted_at), writtenOff],
+        or(isNull(objects.id), eq(writeoffs.object_id, objects.id)),
+      ),
+    );
   const lastUse = db
     .select({at: max(sql`coalesce(${writeoffs.entered_at}, ${writeoffs.created_at})`)})
     .from(writeoffs)
@@ -33,15 +56,28 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
       id: materials.id,
       name: materials.name,
       unit: materials.unit,
-      own_qty: OWN_QTY,
+      own_qty: LACKING_QTY,
+      /** Null where all places together have too little. */
+      place: objects.id,
+      place_name: objects.name,
       last_use: sql<string>`(${lastUse})`,
     })
     .from(materials)
+    .leftJoin(
+      materialStock,
+      and(
+        ...[eq(materialStock.material_id, materials.id), gte(OWN_QTY, 0)],
+        ...[lt(materialStock.own_qty, 0), isNull(materialStock.deleted_at)],
+      ),
+    )
+    .leftJoin(objects, and(eq(objects.id, materialStock.object_id), isNull(objects.deleted_at)))
     .where(
       and(
         isNull(materials.deleted_at),
         eq(materials.is_reusable, false),
-        lt(OWN_QTY, 0),
+        lt(LACKING_QTY, 0),
+        // What the warehouse alone owes was taken from an object, and no receipt is missing.
+        or(isNull(materialStock.id), isNotNull(objects.id)),
         exists(taken),
         notExists(handedOver),
         besides,
@@ -58,14 +94,15 @@ export function overdrawnSince(db: Database, since: string) {
   const bought = sql`SELECT total(i.qty) FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id
     WHERE i.material_id = ${materials.id} AND i.deleted_at IS NULL AND NOT p.is_customer_supplied
       AND p.created_at >= ${since}`;
-  const isMore = sql`round((${used}) - (${bought}), 3) > 0`;
+  const isMore = or(isNotNull(objects.id), sql`round((${used}) - (${bought}), 3) > 0`);
   return overdrawnMaterials(db, gte(writeoffs.created_at, since), isMore);
 }
 
 /** Those of which the object has used what is missing: the last uses are the ones that nothing covers. */
 export function overdrawnOn(db: Database, objectId: string) {
   const used = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
-  return used.filter(({id, own_qty, last_use}) => {
+  return used.filter(({id, own_qty, place, last_use}) => {
+    if (place) return place === objectId;
     const uncovered = lastUses(db, id, last_use, -own_qty);
     return !uncovered || uncovered.some(use => use.place === objectId);
   });

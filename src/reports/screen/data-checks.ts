@@ -42,7 +42,9 @@ export function reportChecks(
   const receipts = waitingReceipts(db, objectId);
   const used = new Set(periodWriteoffs(db, objectId, period).map(({source_id}) => source_id));
   const overdrawn = overdrawnOn(db, objectId).filter(({id}) => used.has(id));
-  const came = hasOtherDevice(db) ? 'пришло на это устройство' : 'пришло';
+  // What came to an object every device knows.
+  const isSeen = overdrawn.every(({place}) => place);
+  const came = hasOtherDevice(db) && !isSeen ? 'пришло на это устройство' : 'пришло';
   const names = overdrawn.map(({name}) => name).join(', ');
   const {found} = adviceOnLacking(db, overdrawn);
   const unpriced = isBrigadeObject(db, objectId) ? [] : unpricedMaterial(db, objectId, period);
