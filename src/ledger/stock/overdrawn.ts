@@ -14,6 +14,7 @@ import {
   or,
   sql,
 } from 'drizzle-orm';
+import {QueryBuilder} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {materials, materialStock, objects, writeoffs} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
@@ -21,17 +22,32 @@ import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {lastUses} from '#/ledger/past/history';
+import {HAD_OTHER_DEVICE} from './elsewhere';
 import {OWN_QTY} from './materials';
 import {availableForObject, placeQty} from './places';
 import type {WriteoffLine} from './writeoff-warnings';
 
-/** Of the card, or of the object where more was used than lay there. */
-const LACKING_QTY = sql<Quantity>`coalesce(${materialStock.own_qty}, ${OWN_QTY})`;
+/**
+ * The objects where more was used than lay there, found before the cards are looked through. That takes two devices:
+ * one has used there what the other says never came.
+ */
+const owing = new QueryBuilder()
+  .select({
+    material_id: materialStock.material_id,
+    qty: sql<Quantity>`${materialStock.own_qty}`.as('owing_qty'),
+    place: sql<string>`${objects.id}`.as('place'),
+    place_name: sql<string>`${objects.name}`.as('place_name'),
+  })
+  .from(materialStock)
+  .innerJoin(objects, and(eq(objects.id, materialStock.object_id), isNull(objects.deleted_at)))
+  .where(and(HAD_OTHER_DEVICE, lt(materialStock.own_qty, 0), isNull(materialStock.deleted_at)))
+  .as('owing');
+
+const LACKING_QTY = sql<Quantity>`coalesce(${owing.qty}, ${OWN_QTY})`;
 
 /**
  * Materials of which more was written off than the user ever got in, if such a write-off took some. What
- * a customer brings or takes back is no income of his. While there is enough elsewhere, an object lacks some only after
- * two devices' changes have met: one has used there what the other says never came.
+ * a customer brings or takes back is no income of his. While there is enough elsewhere, an object may still lack some.
  */
 export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL) {
   const taken = db
@@ -40,7 +56,7 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
     .where(
       and(
         ...[eq(writeoffs.material_id, materials.id), isNull(writeoffs.deleted_at), writtenOff],
-        or(isNull(objects.id), eq(writeoffs.object_id, objects.id)),
+        sql`coalesce(${owing.place}, ${writeoffs.object_id}) IS ${writeoffs.object_id}`,
       ),
     );
   const lastUse = db
@@ -58,29 +74,18 @@ export function overdrawnMaterials(db: Database, writtenOff: SQL, besides?: SQL)
       unit: materials.unit,
       own_qty: LACKING_QTY,
       /** Null where all places together have too little. */
-      place: objects.id,
-      place_name: objects.name,
+      place: owing.place,
+      place_name: owing.place_name,
       last_use: sql<string>`(${lastUse})`,
     })
     .from(materials)
-    .leftJoin(
-      materialStock,
-      and(
-        ...[eq(materialStock.material_id, materials.id), gte(OWN_QTY, 0)],
-        ...[lt(materialStock.own_qty, 0), isNull(materialStock.deleted_at)],
-      ),
-    )
-    .leftJoin(objects, and(eq(objects.id, materialStock.object_id), isNull(objects.deleted_at)))
+    .leftJoin(owing, and(eq(owing.material_id, materials.id), gte(OWN_QTY, 0)))
     .where(
       and(
         isNull(materials.deleted_at),
         eq(materials.is_reusable, false),
-        lt(LACKING_QTY, 0),
-        // What the warehouse alone owes was taken from an object, and no receipt is missing.
-        or(isNull(materialStock.id), isNotNull(objects.id)),
-        exists(taken),
-        notExists(handedOver),
-        besides,
+        // Otherwise the write-offs of every card are searched, whether or not it lacks some.
+        sql`iif(${LACKING_QTY} < 0, ${and(exists(taken), notExists(handedOver), besides)}, 0)`,
       ),
     )
     .orderBy(asc(materials.name))
@@ -94,7 +99,7 @@ export function overdrawnSince(db: Database, since: string) {
   const bought = sql`SELECT total(i.qty) FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id
     WHERE i.material_id = ${materials.id} AND i.deleted_at IS NULL AND NOT p.is_customer_supplied
       AND p.created_at >= ${since}`;
-  const isMore = or(isNotNull(objects.id), sql`round((${used}) - (${bought}), 3) > 0`);
+  const isMore = or(isNotNull(owing.place), sql`round((${used}) - (${bought}), 3) > 0`);
   return overdrawnMaterials(db, gte(writeoffs.created_at, since), isMore);
 }
 
