@@ -56,10 +56,11 @@ function toldBeside(
   const [job] = jobsAnswered(db, [{llm_raw}]).get(llm_raw) ?? [];
   const result = job && VoiceOutputResultSchema.safeParse(jobResult(job)).data;
   if (!result) return [];
-  const rooms = otherRooms(db, {llm_raw, object_id}, deps);
-  // «В кухне, а в гараже...»: only the garage was no room.
+  const left = otherWorks(db, {llm_raw, object_id});
+  // Of one room only this work was wrong there, and of «в кухне, а в гараже...» only the garage was no room.
+  const isPart = left.some(other => other.note === note);
   const isCalledSo = sitesCalled(note, allSites(db)).some(({id}) => id === objectId);
-  if (rooms.length > 0 && isCalledSo) return [];
+  if (left.length > 0 && (isPart || isCalledSo)) return [];
   const answer = {...result, paid: paidAsCorrected(db, {job, result})};
   const at = {day: capturedOn(job), objectId: object_id};
   const money = (['paid', 'bought'] as const)
@@ -76,7 +77,7 @@ function toldBeside(
   const wished = db.select({id}).from(buyItems).where(isTold).all();
   const wishes = listOpenBuy(db).filter(wish => wished.some(one => one.id === wish.id));
   return [
-    ...rooms,
+    ...left.map(one => room(one, deps)),
     // What he paid in a shop stands there with its purchase.
     ...[...groupBy(money, one => one.purchase_id ?? one.id).values()].map(([entry]) =>
       entry.purchase_id ? bought(entry.purchase_id, entry, deps) : paid(entry, deps),
@@ -92,27 +93,27 @@ function toldBeside(
 }
 
 /** Each room of a telling has a record of its own. */
-function otherRooms(
+function otherWorks(
   db: Database,
   {llm_raw, object_id}: Pick<Output, 'llm_raw' | 'object_id'>,
-  deps: ServiceDeps,
-): Told[] {
+): Output[] {
   const isOfTelling = and(eq(outputs.llm_raw, llm_raw ?? ''), eq(outputs.object_id, object_id));
   return db
     .select()
     .from(outputs)
     .where(and(isOfTelling, isNull(outputs.deleted_at)))
-    .all()
-    .map(({id, note, total}) => ({
-      text: ['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' '),
-      takeTo(tx, to) {
-        const recorded = getOutputForEdit(tx, id)!;
-        const moves = planOutputMove(tx, recorded.items, to, recorded.output);
-        const moved = updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
-        moveToldPrices(tx, {llm_raw}, moves, getOutputForEdit(tx, moved)!.items, deps);
-      },
-    }));
+    .all();
 }
+
+const room = ({id, note, total, llm_raw}: Output, deps: ServiceDeps): Told => ({
+  text: ['Работа', note && `«${note}»`, formatRub(total)].filter(Boolean).join(' '),
+  takeTo(tx, to) {
+    const recorded = getOutputForEdit(tx, id)!;
+    const moves = planOutputMove(tx, recorded.items, to, recorded.output);
+    const moved = updateOutput(tx, id, {...asSaved(recorded), object_id: to}, deps, moves);
+    moveToldPrices(tx, {llm_raw}, moves, getOutputForEdit(tx, moved)!.items, deps);
+  },
+});
 
 const bought = (id: string, {amount}: Entered, deps: ServiceDeps): Told => ({
   text: `Закупка ${formatRub(amount)}`,
