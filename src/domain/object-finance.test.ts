@@ -148,5 +148,5 @@ test.each([
   ['who was sent a bill before', 5_000_00, 7_000_00, 7_700_00],
   ['but not who has paid for the work on the spot', 0, 2_000_00, 2_000_00],
 ])('a customer owes the material, too, %s', (_, sent, received, due) => {
-  expect(wholeDue({sent, work: 2_000_00, material: 700_00, received})).toBe(due);
+  expect(wholeDue({sent, work: 2_000_00, added: 700_00, received})).toBe(due);
 });

@@ -217,17 +217,18 @@ interface CustomerDue {
   sent: Money;
   /** Without one. */
   work: Money;
-  material?: Money | undefined;
+  /** By a bill of that work: its material and the markup. */
+  added?: Money | undefined;
   received: Money;
 }
 
 /**
  * What the customer has to pay in the end. Whoever has paid just the work and never saw a bill has settled the job,
- * unless its material alone cost more.
+ * unless what a bill adds alone comes to more.
  */
-export function wholeDue({sent, work, material = 0, received}: CustomerDue): Money {
-  const isJustWork = received > material && !isWorthReminding(Math.abs(received - work));
-  return sumKopecks([sent, work, sent === 0 && isJustWork ? 0 : material]);
+export function wholeDue({sent, work, added = 0, received}: CustomerDue): Money {
+  const isJustWork = received > added && !isWorthReminding(Math.abs(received - work));
+  return sumKopecks([sent, work, sent === 0 && isJustWork ? 0 : added]);
 }
 
 /** Who is paid on the spot enters the money first, and it looks like an advance until the work is there, too. */

@@ -274,7 +274,7 @@ export function waitsForBill({
   received,
   added,
 }: CustomerAccount & Partial<Pick<ObjectBalance, 'added'>>): boolean {
-  const whole = wholeDue({sent: kopecks(due - work), work, material: added, received});
+  const whole = wholeDue({sent: kopecks(due - work), work, added, received});
   return owner === undefined && work > 0 && isWorthReminding(whole - received);
 }
 

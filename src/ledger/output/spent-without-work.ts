@@ -7,6 +7,7 @@ import {
   alikeMaterials,
   dayFrom,
   dayInWords,
+  isAboutSame,
   qtyWithUnit,
   roundQty,
   summedQty,
@@ -54,8 +55,6 @@ type Card = Pick<Material, 'name' | 'unit'>;
 
 const isAlike = (a: Card | undefined, b: Card) =>
   a !== undefined && unitsAgree(a.unit, b.unit) && alikeMaterials(a.name, [b]).length > 0;
-
-const isAbout = (a: Quantity, b: Quantity) => Math.abs(a - b) <= Math.max(a, b) / 10;
 
 const spentToday = ({name, unit}: Card, qty: Quantity, by: 'вручную' | 'с работой') =>
   `«${name}»: ${qtyWithUnit(qty, unit)} за этот день уже списано ${by}.`;
@@ -136,7 +135,7 @@ export function takenByWork(
       return {material_id: id, text, record};
     }
     const instead = spent.find(
-      line => isAlike(cards.get(line.material_id), card) && isAbout(line.qty, qty),
+      line => isAlike(cards.get(line.material_id), card) && isAboutSame(line.qty, qty),
     );
     if (!instead) return [];
     const taken = spentToday(cards.get(instead.material_id)!, instead.qty, 'с работой');

@@ -114,10 +114,12 @@ function replayInstead(
   left: readonly StockRecord[],
   came: readonly StockRecord[],
 ): Replayed {
-  const instead = [...left, ...came].map(
+  const changed = [...left, ...came];
+  // A purchase also serves what was used before it was entered.
+  const served = changed.flatMap(
     record => (record.kind === 'brought' && givenInstead(tx, record, left.includes(record))) || [],
   );
-  const [first = ''] = [...[...left, ...came].map(({at}) => at), ...instead.flat()].sort();
+  const [first = ''] = [...changed.map(({at}) => at), ...served].sort();
   const new_ = new Set(came.map(({id}) => id));
   const {start, were, are} = tell(tx, before, first, are => {
     return [...are.filter(({id}) => !new_.has(id)), ...left];

@@ -159,7 +159,7 @@ export function neverBilled(db: Database, objectId: string, today: string): Neve
     ...inSent.map(report => report.material),
   ]);
   const added = kopecks(material + markupOnWork(db, objectId, unbilled));
-  const whole = wholeDue({sent: sentTotal(billedParts), work, material: added, received});
+  const whole = wholeDue({sent: sentTotal(billedParts), work, added, received});
   return {
     work,
     perhaps: sumKopecks(inSent.map(report => report.perhaps)),

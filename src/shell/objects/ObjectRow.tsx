@@ -37,8 +37,8 @@ export const ObjectRow = memo(function ObjectRow({
 }: ObjectRowProps) {
   const palette = usePalette();
   const debt = debtView(finance.debt, formatRub);
-  const {received, unbilled: work, addedByBills: material} = finance;
-  const due = wholeDue({sent: sentTotal(finance.billedParts), work, material, received});
+  const {received, unbilled: work, addedByBills: added} = finance;
+  const due = wholeDue({sent: sentTotal(finance.billedParts), work, added, received});
   const customer = customer_name || address;
   return (
     <Pressable
