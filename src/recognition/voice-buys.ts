@@ -15,13 +15,8 @@ import {
   toIsoDate,
 } from '#/domain';
 import type {BuyRow, BuySide} from '#/ledger/buying/buy-list';
-import {
-  addBuyItem,
-  getBuyItem,
-  serveByLater,
-  setBuyDone,
-  updateBuyItem,
-} from '#/ledger/buying/buy-list';
+import {addBuyItem, getBuyItem, setBuyDone, updateBuyItem} from '#/ledger/buying/buy-list';
+import {serveByLater} from '#/ledger/buying/served-wishes';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {cardMeant, matchMaterial} from './matching';

@@ -15,7 +15,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {mergedAverage, roundQty} from '#/domain';
-import {joinBuy} from '#/ledger/buying/buy-list';
+import {joinBuy} from '#/ledger/buying/served-wishes';
 import {mergeLines} from '#/ledger/bills/line-sources';
 import {noteJoined} from '#/ledger/crews/material-names';
 import {hasReserve, moveGiven} from '#/ledger/crews/reserve';

@@ -35,7 +35,7 @@ import type {PlaceId} from '#/ledger/stock/places';
 import {brigadeOwnQty, changeStock, placeQty, samePlace} from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, takeVersionsAlong} from '#/ledger/trash/versions';
-import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
+import {closeBuyAgain, followInBuy, reopenBuy} from './served-wishes';
 import {settlePlaces} from './place-taken';
 import type {Purchase, PurchaseInput, PurchaseItem, PurchaseLine} from './purchases';
 import {expensesOf, postPurchase, purchasePhotosOf} from './purchases';

@@ -28,7 +28,7 @@ import {
 } from '#/ledger/stock/materials';
 import {changeStock, customerToggleAllowed} from '#/ledger/stock/places';
 import {depsOfRestore, restoredFrom} from '#/ledger/trash/restored-ids';
-import {closeBuyByPurchase} from './buy-list';
+import {closeBuyByPurchase} from './served-wishes';
 import {settlePlaces} from './place-taken';
 
 /** A line names a material, or describes a new one. */

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {closeUnplacedBuy, hasUnplacedBuy} from '#/ledger/buying/buy-list';
+import {hasUnplacedBuy} from '#/ledger/buying/buy-list';
+import {closeUnplacedBuy} from '#/ledger/buying/served-wishes';
 import {boughtInstead, settlePlaces} from '#/ledger/buying/place-taken';
 import {hasRecords} from '#/ledger/trash/object-tables';
 import {ancestors} from '#/ledger/trash/versions';
