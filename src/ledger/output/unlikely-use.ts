@@ -8,8 +8,13 @@ import type {Material} from '#/ledger/stock/materials';
 
 /** Waste and dear hands take more than the norm, but not so many times: there is a digit too many. */
 const MOST_TIMES = 4;
+/** Some may have been there or come from the customer, but where nearly nothing is used the digit is in the work's volume. */
+const LEAST_PART = 1 / 8;
 
-/** What to ask before work uses so much, though a norm has `asked` for far less, or so much was never used at once. */
+/** The volume is what the customer pays for. */
+export const CHECK_VOLUME = 'Проверьте и объём работы.';
+
+/** What to ask before work uses so much, though a norm has `asked` for far less or far more, or so much was never used at once. */
 export function unlikelyUse(
   db: Database,
   {id, name, unit}: Pick<Material, 'id' | 'name' | 'unit'>,
@@ -20,7 +25,9 @@ export function unlikelyUse(
   if (asked !== null) {
     // A whole can is opened for one socket, too.
     const isFar = qty > MOST_TIMES * Math.max(asked, 1);
-    return isFar ? doubt(`по норме нужно ${qtyWithUnit(asked, unit)}`) : null;
+    const byNorm = doubt(`по норме нужно ${qtyWithUnit(asked, unit)}`);
+    if (isFar) return byNorm;
+    return qty > 0 && qty < LEAST_PART * asked ? `${byNorm} ${CHECK_VOLUME}` : null;
   }
   const used = db
     .select({qty: writeoffs.qty})
