@@ -5,6 +5,8 @@ import {countsAs, isMeasure, unitKey, unitsAgree} from './work-units';
 const LONGEST_STICK = 6;
 /** «Труба 50х1000 мм» is a metre long. */
 const STICK = /[хx*×]([5-9]\d\d|\d{4})\s*мм(?!\p{L})/iu;
+/** «Клей 250 г» and «Ламинат 2,13 м²» are packs themselves; one of skirting boards holds several. */
+const IS_PACK = /\d\s*(кг|гр?|м?л|м²|м2)(?![\p{L}\d])/iu;
 /** Is used as one, whatever it is made of. */
 const SET = /набор|комплект/i;
 
@@ -63,9 +65,8 @@ export function countedOn(
   }
   const size = isMeasure(unit) ? (packSize(name, unit) ?? bought()) : null;
   if (size !== null) return {qty: roundQty(said.qty * size), unit};
-  const isSizeNamed = ['кг', 'л', 'м', 'м²'].some(measure => packSize(name, measure) !== null);
   const isPack = unitKey(said.unit) === 'упак' && countsAs('шт', unit);
-  return isPack && isSizeNamed ? {...said, unit} : said;
+  return isPack && IS_PACK.test(name) ? {...said, unit} : said;
 }
 
 /** So much as the card counts it; null where its name doesn't tell. */
