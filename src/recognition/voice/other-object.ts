@@ -1,7 +1,7 @@
-import {and, eq, inArray} from 'drizzle-orm';
+import {and, eq, inArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasLive} from '#/db/has-rows';
+import {hasAny, hasLive} from '#/db/has-rows';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import {kopecksToInput, OBJECT_STATUSES, parseRubles} from '#/domain';
 import {jobDraft, jobsAnswered, liveJob, redirectJob} from '#/ledger/jobs/jobs';
@@ -165,6 +165,22 @@ export function siteMeant<Place extends Site>(
 ): Place | null {
   const [meant, ...more] = sitesCalled(said, sites);
   return meant && more.length === 0 && meant.id !== chosen.id ? meant : null;
+}
+
+/**
+ * «На Вишнёвой у Тамары» is hardly the chosen object, whose work would go on another customer's bill: unless it is called
+ * so, or was when work was told there before. «На квартире» is any.
+ */
+export function isStranger(
+  db: Database,
+  said: Said,
+  chosen: {id: string},
+  sites: readonly Site[],
+): boolean {
+  const names = said?.match(/\p{Lu}\p{L}{3,}/gu) ?? [];
+  if (names.length === 0 || sitesLike(said, sites).length > 0) return false;
+  const isTold = names.map(name => sql`instr(${outputs.llm_raw}, ${name.slice(0, -1)}) > 0`);
+  return !hasAny(db, outputs, and(eq(outputs.object_id, chosen.id), ...isTold));
 }
 
 /** Of which he speaks: the chosen one, unless he names another; null where that may be one of several. */

@@ -18,6 +18,7 @@ import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import type {Told} from '../../../tests/books/told-days';
 import {openToldDays} from '../../../tests/books/told-days';
+import {postDictation} from './booking';
 import {toldBefore} from './corrections';
 import type {Dictation} from './dictation';
 import {openDictation} from './dictation';
@@ -261,25 +262,43 @@ test('material that the answer has in one line by the norm is shared among the d
 
 test.each([
   [[{site: 'у Петрова'}, {site: GARAGE}], ['у Петрова']],
-  [[{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}], []],
+  [
+    [{site: 'у Петрова'}, {site: 'у Петрова', work_date: MONDAY}],
+    ['у Петрова', 'у Петрова'],
+  ],
   [[{site: 'у Ольги'}, {site: GARAGE}], ['у Ольги']],
   [[{site: 'в доме'}, {site: GARAGE}], []],
-])(
-  'an object that nobody knows is asked about where another is told beside: %j',
-  (works, asked) => {
-    const books = openToldDays();
-    const {db, deps, garage, socket, object, dictate} = books;
-    for (const name of ['Баня', 'Дом у реки']) object(name, {customer_name: 'Ольга'});
-    const told = works.map((more, i): Told[0] => [socket, i + 1, more]);
-    const all = days(books, dictate(NOW, told, [])());
-    expect(all.flatMap(({unknownSite}) => unknownSite ?? [])).toEqual(asked);
-    const next = all.flatMap(day => toldBesides(db, day)).map(({objectName}) => objectName);
-    expect(next.filter(name => name.startsWith('«'))).toEqual(asked.map(site => `«${site}»`));
-    const [first] = all;
-    moveDictation(db, first!, first!.start, garage, deps);
-    expect(openDictation(db, first!.job.id)).toMatchObject({unknownSite: undefined});
-  },
-);
+])('an object that nobody knows is asked about: %j', (works, asked) => {
+  const books = openToldDays();
+  const {db, deps, garage, socket, object, dictate} = books;
+  for (const name of ['Баня', 'Дом у реки']) object(name, {customer_name: 'Ольга'});
+  const told = works.map((more, i): Told[0] => [socket, i + 1, more]);
+  const all = days(books, dictate(NOW, told, [])());
+  expect(all.flatMap(({unknownSite}) => unknownSite ?? [])).toEqual(asked);
+  const next = all.flatMap(day => toldBesides(db, day)).map(({objectName}) => objectName);
+  expect(next.filter(name => name.startsWith('«'))).toEqual(asked.map(site => `«${site}»`));
+  const [first] = all;
+  moveDictation(db, first!, first!.start, garage, deps);
+  expect(openDictation(db, first!.job.id)).toMatchObject({unknownSite: undefined});
+});
+
+test('the first day at a new customer’s isn’t another one’s, but a nickname is asked about once', () => {
+  const books = openToldDays();
+  const tell = (site: string) => {
+    const [day] = days(books, books.dictate(NOW, [[books.socket, 1, {site}]], [])());
+    return day!;
+  };
+  const day = tell('на Вишнёвой у Тамары');
+  expect([day, tell('на квартире')].map(({unknownSite}) => unknownSite)).toEqual([
+    'на Вишнёвой у Тамары',
+    undefined,
+  ]);
+  postDictation(books.db, day, day.start, day.start.date, books.deps);
+  expect(['у Тамары', 'у Тамары на Лесной'].map(site => tell(site).unknownSite)).toEqual([
+    undefined,
+    'у Тамары на Лесной',
+  ]);
+});
 
 test.each([
   [GARAGE, GARAGE],

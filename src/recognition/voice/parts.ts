@@ -22,7 +22,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, siteMeant, sitesLike} from './other-object';
+import {allSites, isStranger, siteMeant, sitesLike} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -55,8 +55,10 @@ function partsOf(db: Database, told: VoiceOutputResult, here: string, saidOn: st
     const site = line.site ?? told.site;
     const work_date = line.work_date ?? told.work_date;
     const meant = siteMeant(site, {id: here}, sites);
-    const isHere = !line.site || sitesLike(line.site, sites).some(({id}) => id === here);
-    const unknown_site = isHere || meant ? undefined : line.site!;
+    const isHere = line.site
+      ? sitesLike(line.site, sites).some(({id}) => id === here)
+      : !isStranger(db, site, {id: here}, sites);
+    const unknown_site = isHere || meant ? undefined : site!;
     // What is corrected is looked for everywhere.
     const object_id = meant?.status === 'active' && !is_correction ? meant.id : here;
     const isApart = is_correction && hasPlace(line);
@@ -149,15 +151,16 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   if (!told) return;
   if (context.team) return sortForOwner(db, job, told, deps);
   const isPlaced = [...told.items, ...told.writeoffs, ...told.buys].some(hasPlace);
-  if (!context.object_id || !isPlaced) return;
-  const here = context.object_id;
+  const {object_id: here} = context;
+  const sites = allSites(db);
+  if (!here || !(isPlaced || isStranger(db, told.site, {id: here}, sites))) return;
   const saidOn = capturedOn(job);
   const parts = partsOf(db, told, here, saidOn);
   const isSeveral = parts.length > 1;
   // The day of the first is none of the payment's.
   const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
   // Whose paint or discount it is, the answer doesn't say.
-  const places = allSites(db).filter(({id}) => parts.some(part => part.object_id === id));
+  const places = sites.filter(({id}) => parts.some(part => part.object_id === id));
   const names = places.map(({name}) => name).join(', ');
   const warnings = told.warnings.map(text =>
     places.length > 1 ? `${text} (об одном из объектов: ${names})` : text,
@@ -180,7 +183,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
     const room = isOfRoom ? told.room : null;
     const whole = {...told, ...money, room, warnings};
     const result = {...whole, ...part, items, transcript: told.transcript + mark};
-    return {object_id, result, unknown_site: isSeveral ? unknown_site : undefined};
+    return {object_id, result, unknown_site};
   });
   splitJob(db, job, answers, deps);
 }
