@@ -129,14 +129,25 @@ test.each<[string, works: object[], used: object[], told: object, parts: string[
 });
 
 test.each([
-  ['two objects', {site: GARAGE}, 'Скидка 5 % (об одном из объектов: Дом, Гараж)'],
-  ['two days on one object', {work_date: MONDAY}, 'Скидка 5 %'],
-])('what was promised in a telling of %s is not taken for another customer’s', (_, more, text) => {
-  const books = openToldDays();
-  const works: Told = [[books.socket, 4], [books.socket, 5, more]]; // prettier-ignore
-  const first = books.dictate(NOW, works, [], {warnings: ['Скидка 5 %']})();
-  expect(days(books, first).map(({result}) => result.warnings)).toEqual([[text], [text]]);
-});
+  [
+    'two objects, without a name',
+    {site: GARAGE},
+    'Скидка 5 %',
+    Array<string>(2).fill('Скидка 5 % (об одном из объектов: Дом, Гараж)'),
+  ],
+  ['two objects, for one', {site: GARAGE}, 'Гараж: скидка 5 %', [null, 'Гараж: скидка 5 %']],
+  ['two days on one object', {work_date: MONDAY}, 'Скидка 5 %', ['Скидка 5 %', 'Скидка 5 %']],
+])(
+  'what was promised in a telling of %s isn’t taken for another customer’s',
+  (_, more, said, texts) => {
+    const books = openToldDays();
+    const works: Told = [[books.socket, 4], [books.socket, 5, more]]; // prettier-ignore
+    const first = books.dictate(NOW, works, [], {warnings: [said]})();
+    expect(days(books, first).map(({result}) => result.warnings)).toEqual(
+      texts.map(text => (text ? [text] : [])),
+    );
+  },
+);
 
 test('each day of a telling is booked once, by the prices of its object, and asks about no other', () => {
   const books = openToldDays();

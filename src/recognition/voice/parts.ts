@@ -22,7 +22,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {cardMeant} from '#/recognition/matching';
 import {sortBought} from './bought-days';
 import type {Dictation} from './dictation';
-import {allSites, isStranger, siteMeant, sitesLike} from './other-object';
+import {allSites, isStranger, siteMeant, sitesCalled, sitesLike} from './other-object';
 
 type Work = VoiceOutputResult['items'][number];
 type Material = VoiceOutputResult['writeoffs'][number];
@@ -159,12 +159,16 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
   const isSeveral = parts.length > 1;
   // The day of the first is none of the payment's.
   const paidOn = isSeveral ? (told.work_date ?? saidOn) : null;
-  // Whose paint or discount it is, the answer doesn't say.
   const places = sites.filter(({id}) => parts.some(part => part.object_id === id));
   const names = places.map(({name}) => name).join(', ');
-  const warnings = told.warnings.map(text =>
-    places.length > 1 ? `${text} (об одном из объектов: ${names})` : text,
-  );
+  const warningsOf = (place: string) =>
+    told.warnings.flatMap(text => {
+      if (places.length < 2) return text;
+      const [named, ...others] = sitesCalled(text, places);
+      // Whose paint or discount it is, the answer may not say.
+      if (!named || others.length > 0) return `${text} (об одном из объектов: ${names})`;
+      return named.id === place ? text : [];
+    });
   const answers = parts.map(({order: _, object_id: meant, unknown_site, ...part}, index) => {
     // A single object that isn't the chosen one is asked about.
     const object_id = isSeveral ? meant : here;
@@ -181,7 +185,7 @@ export function sortTelling(db: Database, jobId: string, deps: ServiceDeps): voi
       told.items.every(line => isCorrection(line) || line.room) ||
       part.items.some(({was_room}) => was_room);
     const room = isOfRoom ? told.room : null;
-    const whole = {...told, ...money, room, warnings};
+    const whole = {...told, ...money, room, warnings: warningsOf(meant)};
     const result = {...whole, ...part, items, transcript: told.transcript + mark};
     return {object_id, result, unknown_site};
   });
