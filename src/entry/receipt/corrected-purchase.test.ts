@@ -85,6 +85,11 @@ test.each<[string, Said, day: string | null]>([
 test.each<[string, Said, [number, number]]>([
   ['both were wrong', {qty: 90, was_qty: 30, price: 7_00}, [90, 7_00]],
   ['only the price was', {qty: 0, price: 25_00}, [30, 25_00]],
+  [
+    'only the sum was, of which he tells no price',
+    {qty: 0, price: null, amount: 750_00},
+    [30, 25_00],
+  ],
   ['the price was right', {qty: 25, price: 0}, [25, 20_00]],
 ])('a told price is corrected, too: %s', (_, said, [is, priced]) => {
   const {db, card, say, find} = openSacks();

@@ -2,7 +2,7 @@ import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {countsAs, localDay, roundQty} from '#/domain';
+import {countsAs, localDay, nearestKopeck, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
@@ -87,9 +87,10 @@ export function correctionOf(
   const qty = roundQty(readQty(line.qty).value ?? 0);
   const paid = readAmount(line.price).value ?? 0;
   const said = isReturn ? 0 : paid;
-  // «Кабель был не по девяносто» leaves the quantity, and most corrections the price.
+  // «Кабель был не по девяносто» leaves the quantity, and so does «вышел не на три тысячи»; most leave the price.
   const corrected = (found: Bought, is: Quantity): Correction => {
-    return {...found, is: qty > 0 ? is : found.was, priced: said || found.price};
+    const bySum = qty > 0 || isReturn ? 0 : nearestKopeck((line.paid ?? 0) / found.was);
+    return {...found, is: qty > 0 ? is : found.was, priced: said || bySum || found.price};
   };
   const known = purchasesWith(db, line.target, isReturn);
   if (purchase) {
