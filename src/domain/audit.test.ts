@@ -152,6 +152,14 @@ describe('purchases', () => {
     );
   });
 
+  it('doubts a price once, so that it stays hidden when it is paid again', () => {
+    const paid = [200, 420, 450, 60].map((price, i) =>
+      purchase(`p${i}`, {total: price, items: [{material_id: 'm', qty: 1, price}]}),
+    );
+    const findings = audit({materials, usualPrices, purchases: paid});
+    expect(findings.map(finding => finding.id)).toEqual(['outlier:p1:m', 'outlier:p3:m']);
+  });
+
   it('reports the receipt with its supplier, then its lines', () => {
     const items = [
       {material_id: 'm', qty: 2, price: 1000},
