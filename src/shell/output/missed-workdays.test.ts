@@ -11,10 +11,10 @@ test.each<[name: string, month: number, firstEver: string | null, missed: number
   ['none while there is no output at all', 2, null, []],
   ['none in a month to come', 3, '2026-01-15', []],
   [
-    'a whole month in the past',
+    'a whole month in the past, but for the holiday',
     1,
     '2026-01-15',
-    [2, 3, 4, 5, 6, 9, 10, 11, 12, 13, 16, 17, 18, 19, 20, 23, 24, 25, 26, 27],
+    [2, 3, 4, 5, 6, 9, 10, 11, 12, 13, 16, 17, 18, 19, 20, 24, 25, 26, 27],
   ],
 ])('%s', (_, month, firstEver, missed) => {
   const days = missedWorkdays(worked, 2026, month, today, firstEver);

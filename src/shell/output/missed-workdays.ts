@@ -1,5 +1,8 @@
 import {toIsoDate} from '#/domain';
 
+/** State holidays, on which a forgotten record wouldn't be missed. */
+const HOLIDAY = /-(01-0[1-8]|02-23|03-08|05-0[19]|06-12|11-04)$/;
+
 /** Past weekdays of a month without any output, from the first output ever made on. */
 export function missedWorkdays(
   workedDates: ReadonlySet<string>,
@@ -16,7 +19,8 @@ export function missedWorkdays(
     if (day >= midnight) break;
     const iso = toIsoDate(day);
     const isWeekend = day.getDay() === 0 || day.getDay() === 6;
-    if (!isWeekend && iso >= firstEver && !workedDates.has(iso)) missed.push(iso);
+    const isFree = isWeekend || HOLIDAY.test(iso);
+    if (!isFree && iso >= firstEver && !workedDates.has(iso)) missed.push(iso);
   }
   return missed;
 }
