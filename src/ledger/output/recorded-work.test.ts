@@ -71,6 +71,24 @@ it('asks nothing about shifts that are the same day after day', () => {
   expect(ask(same)).not.toBeNull();
 });
 
+it('asks about the second coat of the next day once, and not in the next room', () => {
+  const {object, house, chase, socket, panel, work, ask} = openDay('кухня');
+  const coats = [[chase, 20.5], [socket, 3]] as const; // prettier-ignore
+  const second = {work_date: '2026-03-11', note: 'кухня'};
+  expect(ask(coats, second)).not.toBeNull();
+  const items = coats.map(([object_work_id, qty]) => ({object_work_id, qty}));
+  work(house, chase, {items, ...second});
+  work(house, chase, {items, work_date: '2026-03-20', note: 'зал'});
+  expect(ask(coats, {work_date: '2026-03-21', note: 'зал'})).toBeNull();
+  expect(ask(coats, {work_date: '2026-03-20', note: 'зал'})).not.toBeNull();
+
+  const others = [[chase, 4], [panel, 1]] as const; // prettier-ignore
+  const lines = others.map(([object_work_id, qty]) => ({object_work_id, qty}));
+  work(house, chase, {items: lines, work_date: '2026-03-20', note: 'холл'});
+  expect(ask(others, {work_date: '2026-03-21', note: 'холл'})).not.toBeNull();
+  expect(ask(coats, {...second, object_id: object()})).toBeNull();
+});
+
 it.each([
   ['кухня', {is_part: true}, true],
   ['спальня', {is_part: true}, false],

@@ -2,6 +2,7 @@ import type {SQL} from 'drizzle-orm';
 import {and, count, eq, gt, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isNearDay} from '#/db/near-day';
+import {isOneOf} from '#/db/one-of';
 import {outputItems, outputs} from '#/db/schema/ledger';
 import type {Money, Quantity, RepeatedEntry} from '#/domain';
 import {
@@ -27,6 +28,7 @@ import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
+import {workTypes} from './norm-material';
 import {isOtherRoom, roomsOn} from './same-room';
 import type {Output, OutputDetails, OutputInput, OutputMaterial} from './outputs';
 import {outputDetails} from './outputs';
@@ -215,8 +217,24 @@ function recordsOf(db: Database, entered: NewWork) {
     isRetold || days.includes(record.work_date) || cameAfter(said_at, record);
   const otherDays = new Set(found.flatMap(one => (isDated(one) ? [] : one.record.work_date)));
   const [mistaken] = otherDays.size === 1 ? otherDays : [];
-  const isNext = mistaken !== undefined && [-1, 1].some(by => dayFrom(work_date, by) === mistaken);
+  const isNext =
+    mistaken !== undefined &&
+    [-1, 1].some(by => dayFrom(work_date, by) === mistaken) &&
+    !hasSecondCoats(db, entered.items);
   return found.filter(one => isNext || isDated(one));
+}
+
+/** Putty and primer come on two days running: whoever has confirmed that of these works does it in each room. */
+function hasSecondCoats(db: Database, items: readonly WorkVolume[]): boolean {
+  const types = [...new Set(workTypes(db, items).values())];
+  const [pair] = db.values(sql`
+    SELECT 1 FROM outputs coat JOIN outputs second ON second.object_id = coat.object_id
+      AND second.work_date = date(coat.work_date, '+1 day') AND second.total = coat.total
+    WHERE coat.deleted_at IS NULL AND second.deleted_at IS NULL AND ${types.length} = (
+      SELECT count(DISTINCT work_type_id) FROM output_items line JOIN object_works ON object_works.id = object_work_id
+      WHERE output_id = coat.id AND line.deleted_at IS NULL AND ${isOneOf(sql`work_type_id`, types)})
+    LIMIT 1`);
+  return pair !== undefined;
 }
 
 const cameAfter = (moment: string | undefined, {created_at}: Entry) =>
