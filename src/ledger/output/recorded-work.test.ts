@@ -57,6 +57,16 @@ it('asks nothing about other work, another object or day, but about a date that 
   expect(ask([[panel, 1]])).toBeNull();
 });
 
+it.each([
+  ['is rounded', 21, []],
+  ['has grown a little', 22.3, ['Штроба, 1,8 м']],
+])('tells what is new where a figure %s in the evening', (_, evening, growth) => {
+  const {chase, socket, ask} = openDay();
+  const told = [[chase, evening], [socket, 3]] as const; // prettier-ignore
+  const found = ask(told, {said_at: `${DAY}T17:00:00.000Z`})!;
+  expect(found.growth.map(text => text.replaceAll('\u00a0', ' '))).toEqual(growth);
+});
+
 it('asks nothing about shifts that are the same day after day', () => {
   const {house, chase, socket, work, ask} = openDay();
   const same = [

@@ -308,9 +308,11 @@ const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(
 /** «Примерно двадцать» at noon are eighteen in the evening; a further portion of a room is seldom as large. */
 const isMeasured = (now: Quantity, guess: Quantity) => now * 5 >= guess * 4;
 
-/** A rounded figure is no growth. */
+const digitsOf = (qty: Quantity) => String(qty).replace(/\D/g, '').replace(/^0+|0+$/g, '').length;
+
+/** A rounded figure is no growth; eleven after «штук десять» are. */
 const toldAgain = (there: Quantity, here: Quantity): Quantity =>
-  isAboutSame(there, here) ? here : Math.min(there, here);
+  isAboutSame(there, here) && digitsOf(here) < digitsOf(there) ? here : Math.min(there, here);
 
 /** A room that was told without its name stands in the user's words. */
 function whereInWords({note, transcript}: Entry): string | null {

@@ -482,7 +482,7 @@ test.each([
   ['to more', [50], ['20']],
   ['to twice as much', [60], ['30']],
   ['to more, told by rooms', [20, 30], ['20']],
-  ['by a rounded metre only', [31], []],
+  ['by a metre', [31], ['1']],
 ])('of a day that has grown since noon %s, the growth is left', (_, evening, left) => {
   const {db, socket, breaker, cable, tape, dictate, asked, book} = openToldDays();
   const noon = dictate(
