@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {formatDate, formatRub, inLine, parseFiscalQr} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {fiscalCode, isBareDate, jobContext, jobResult} from '#/ledger/jobs/jobs';
+import {fiscalCode, isBareDate, isPackage, jobContext, jobResult} from '#/ledger/jobs/jobs';
 import {JOB_KIND_LABEL} from '#/ledger/labels';
 import {draftSavedLabel} from '#/ledger/output/draft-pool';
 import {objectNames} from '#/ledger/stock/place-names';
@@ -17,12 +17,6 @@ const UNDER_WAY: Record<Job['kind'], string> = {
   voice_receipt: 'запись принята, расшифровываю приход · обычно до минуты',
   report_text: 'отправлено на разбор, обычно до минуты',
 };
-
-function isPackage(job: Job): boolean {
-  const context = jobContext(job);
-  const told = context?.ctx as {mode?: unknown} | null | undefined;
-  return context?.kind === 'receipt' && told?.mode === 'package';
-}
 
 const readReceipt = (job: Job) => ReceiptResultSchema.safeParse(jobResult(job)).data;
 

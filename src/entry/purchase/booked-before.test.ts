@@ -9,7 +9,7 @@ import {
   updatePurchase,
 } from '#/ledger/buying/purchase-edits';
 import {bookedBefore} from '#/ledger/buying/booked-before';
-import type {PurchaseInput} from '#/ledger/buying/purchases';
+import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
@@ -243,7 +243,7 @@ test.each<[Road, Road, string[]]>([
 });
 
 test.each([
-  ['the next day', '2026-03-10', {}, true],
+  ['days later', '2026-03-14', {}, true],
   ['long after', '2026-05-10', {}, false],
   ['with another sum', '2026-03-10', {items: [{material_id: 'tape', qty: 1, price: 12500}]}, false],
 ])('a paper whose day does not read is known %s: %s', (_, doc_date, other, isKnown) => {
@@ -261,6 +261,40 @@ test.each([
   expect(ask(null) !== null).toBe(isKnown);
   expect(ask(doc_date)).toBeNull();
 });
+
+test.each([
+  ['the next day with its delivery', '2026-03-10', 18, 1, true],
+  ['a week later, and as much again', '2026-03-16', 18, 1, false],
+  ['the next day, of which only one thing is alike', '2026-03-10', 20, 1, false],
+])('the receipt of what was ordered comes %s', (_, doc_date, qty, tapes, isKnown) => {
+  const {input, roads, book, found} = pocket();
+  book(roads.photo({doc_date: '2026-03-09'}), input({supplier: 'База (заказ)'}));
+  const [cable, tape] = input().items as [PurchaseLine, PurchaseLine];
+  const items = [{...cable, qty}, {...tape, qty: tapes}]; // prettier-ignore
+  const job = roads.photo({doc_date, total: 2750_00});
+  expect(found(job, input({doc_date, items})) !== null).toBe(isKnown);
+});
+
+test.each([
+  ['its price typed from the shelf', 62_50, 'told'],
+  ['another price', 40_00, 'told'],
+] as const)(
+  'a label that was photographed at noon is no receipt: the evening’s has it, with %s',
+  (_, price, what) => {
+    const {db, deps, cable, input, roads, book} = pocket();
+    const id = enqueueReceipt(db, null, {photos: ['1'], mode: 'package'}, deps);
+    takeJob(db, id, 0);
+    settleJob(db, id, {status: 'done', result_json: JSON.stringify({...RECEIPT, total: null})});
+    const label = input({
+      supplier: null,
+      items: [{material_id: cable, qty: 18, price}],
+      photo_uris: ['1'],
+    });
+    book(id, label);
+    const before = bookedBefore(db, input(), getJob(db, roads.photo({doc_date: '2026-03-09'})));
+    expect(before).toMatchObject({what, purchases: [{total: totalToStore(label.items)}]});
+  },
+);
 
 test.each<[string, Partial<PurchaseInput>, boolean]>([
   ['rounded metres', {items: [line('cable', 17, 60_00)]}, true],

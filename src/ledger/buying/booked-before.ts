@@ -9,7 +9,7 @@ import {purchaseItems, purchases} from '#/db/schema/ledger';
 import {storedJson} from '#/db/stored-json';
 import {groupBy, localDay} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {fiscalCode, jobsAnswered} from '#/ledger/jobs/jobs';
+import {fiscalCode, isPackage, jobsAnswered} from '#/ledger/jobs/jobs';
 import {totalToStore} from '#/ledger/limits';
 import {standing} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseLine} from './purchases';
@@ -134,10 +134,11 @@ export function readBought(db: Database, which: SQL | undefined): (Purchase & Kn
   const jobs = jobsAnswered(db, found);
   return found.map(one => {
     const {source, photo_uri, llm_raw: read} = one;
-    const isReceipt = source === 'receipt_llm';
     const answered = jobs.get(read) ?? [];
     const codes = answered.flatMap(job => fiscalCode(job) ?? []);
-    const paper = {isReceipt, hasPhoto: photo_uri !== null, read, codes};
+    const isLabel = answered.some(isPackage);
+    const isReceipt = source === 'receipt_llm' && !isLabel;
+    const paper = {isReceipt, hasPhoto: photo_uri !== null && !isLabel, read, codes};
     const told_at = answered.at(-1)?.created_at;
     return {...one, told_at, ...compared(one, linesOf.get(one.id) ?? [], paper)};
   });
@@ -155,9 +156,10 @@ function boughtBy(
   job: Job | null,
 ): Bought {
   const supplier = shop?.trim() || null;
+  const isLabel = job !== null && isPackage(job);
   return compared({doc_date, supplier, object_id, total: totalToStore(items)}, items, {
-    isReceipt: job?.kind === 'receipt',
-    hasPhoto: Boolean(photo_uris?.length),
+    isReceipt: job?.kind === 'receipt' && !isLabel,
+    hasPhoto: Boolean(photo_uris?.length) && !isLabel,
     read: job?.result_json ?? null,
     codes: [fiscalCode(job) ?? []].flat(),
   });

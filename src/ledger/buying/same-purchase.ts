@@ -47,6 +47,8 @@ export const boughtMaterials = (lines: readonly PurchaseLine[]): BoughtMaterial[
     return {key, qty: totalQty(same), amount: amountOf(same)};
   });
 
+const DELIVERY_DAYS = 3;
+
 /** So many times as much is seldom bought than was written: packs have become what they hold, or a digit is wrong. */
 export const RECOUNTED = 5;
 
@@ -149,6 +151,16 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
   one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
 
+/** What was ordered in a messenger comes with a receipt of its own, some days later and with its delivery. */
+const isDelivered = (order: Bought, receipt: Bought): boolean =>
+  order.materials.length > 1 &&
+  daysBetween(order, receipt) <= DELIVERY_DAYS &&
+  order.materials.every(one =>
+    receipt.materials.some(
+      ({key, qty, amount}) => key === one.key && qty === one.qty && amount === one.amount,
+    ),
+  );
+
 /**
  * A paper may be that of a told purchase where two of these are about the same: the day, the sum, and half of what was
  * told. Two papers, or two told ones, are one purchase for the very sum on one day, or where one has all of the other.
@@ -173,7 +185,8 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
     const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
     return [isOfDay && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
   }
-  if (!isOfDay) return !(told.hasPaper && isDated) && isOfSum && isOfMaterial;
+  if (!isOfDay && told.hasPaper && isDated) return isDelivered(other, entered) || isDelivered(entered, other);
+  if (!isOfDay) return isOfSum && isOfMaterial;
   if (isOfSum) return true;
   const orders: [whole: Bought, part: Bought][] = [
     [entered, other],

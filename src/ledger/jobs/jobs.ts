@@ -132,6 +132,13 @@ export function unheardDays(db: Database, objectId: string): Job[] {
   );
 }
 
+/** The label was photographed, which names no price: nothing that it brought has a paper yet. */
+export function isPackage(job: Job): boolean {
+  const context = jobContext(job);
+  const told = context?.ctx as {mode?: unknown} | null | undefined;
+  return context?.kind === 'receipt' && told?.mode === 'package';
+}
+
 /** The day on which it was said or photographed: without a network the answer may come days later. */
 export function capturedOn(job: Pick<Job, 'context_json' | 'created_at'>): string {
   const told = jobContext(job)?.ctx as {today?: string} | null | undefined;
