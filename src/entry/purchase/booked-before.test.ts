@@ -296,6 +296,20 @@ test.each([
   },
 );
 
+test.each([
+  [true, false],
+  [false, true],
+])('one receipt is no purchase of his own and the customer’s: %s, %s', (first, again) => {
+  const {object, input, roads, book, found} = pocket();
+  const printed = {doc_date: '2026-03-09'};
+  const of = (is_customer_supplied: boolean) => input({object_id: house, is_customer_supplied});
+  const house = object();
+  book(roads.photo(printed), of(first));
+  expect(found(roads.photo(printed), of(again))).toMatchObject({is_customer_supplied: first});
+  const later = {...of(again), doc_date: '2026-03-08'};
+  expect(found(roads.photo({doc_date: '2026-03-08'}), later)).toBeNull();
+});
+
 test.each<[string, Partial<PurchaseInput>, boolean]>([
   ['rounded metres', {items: [line('cable', 17, 60_00)]}, true],
   ['a round sum and no material', {items: [line('box', 2, 650_00)]}, true],

@@ -80,7 +80,12 @@ export function useBookOnce(jobId?: string): Booking {
       const answers = [...opening, {text: 'Убрать повтор', onPress: drop}, again];
       return askAboutBought(db, before, [hint], answers);
     }
-    if (what !== 'told') return askAboutBought(db, before, [], [...opening, again]);
+    const {is_customer_supplied: isHis} = purchases[0];
+    const isOtherPayer = isHis !== (input.is_customer_supplied === true);
+    const payer = `\nТам это ${isHis ? 'материал заказчика' : 'ваша закупка'}. Если чек один, исправьте её, а не проводите ещё раз.`;
+    if (what !== 'told') {
+      return askAboutBought(db, before, isOtherPayer ? [payer] : [], [...opening, again]);
+    }
     const {texts, isSure} = changesByPaper(db, ids, input);
     const total = totalToStore(input.items);
     const paper = purchaseHead({...input, supplier: input.supplier ?? null, total});

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, isNull} from 'drizzle-orm';
 import {z} from 'zod';
 import {Read} from '#/content/answer-formats';
 import type {Database} from '#/db/database';
@@ -19,6 +19,7 @@ import {
   boughtMaterials,
   daysBetween,
   isSamePaper,
+  isSameReceipt,
   isWholeOf,
   likest,
   toldOnPaper,
@@ -32,7 +33,14 @@ const HABIT_DAYS = 4 * DAYS_APART;
 
 type Entry = Pick<
   Purchase,
-  'id' | 'object_id' | 'supplier' | 'doc_date' | 'total' | 'llm_raw' | 'created_at'
+  | 'id'
+  | 'object_id'
+  | 'supplier'
+  | 'doc_date'
+  | 'total'
+  | 'llm_raw'
+  | 'created_at'
+  | 'is_customer_supplied'
 >;
 
 interface Known extends Entry, Bought {
@@ -48,7 +56,8 @@ export interface BookedBefore {
 }
 
 /** A purchase that is booked before another one. */
-export type PurchaseAhead = PurchaseInput & Omit<Entry, 'total' | 'llm_raw'>;
+export type PurchaseAhead = PurchaseInput &
+  Omit<Entry, 'total' | 'llm_raw' | 'is_customer_supplied'>;
 
 /**
  * `job` is what the purchase is entered from, if anything; those `leftOut` are known to be others, and those `ahead`
@@ -63,24 +72,22 @@ export function bookedBefore(
 ): BookedBefore | null {
   const entered = boughtBy(input, job);
   const isCustomers = input.is_customer_supplied === true;
-  const coming = ahead
-    .filter(one => (one.is_customer_supplied === true) === isCustomers)
-    .map(one => ({...one, total: totalToStore(one.items), llm_raw: null, ...boughtBy(one, null)}));
-  const readNear = (days: number) => [
-    ...readBought(
-      db,
-      and(
-        isNearDay(purchases.doc_date, input.doc_date, days),
-        eq(purchases.is_customer_supplied, isCustomers),
-      ),
-    ),
+  const coming = ahead.map(one => {
+    const is_customer_supplied = one.is_customer_supplied === true;
+    const total = totalToStore(one.items);
+    return {...one, is_customer_supplied, total, llm_raw: null, ...boughtBy(one, null)};
+  });
+  const isOfPayer = (one: Entry) => one.is_customer_supplied === isCustomers;
+  const readAll = (days: number) => [
+    ...readBought(db, isNearDay(purchases.doc_date, input.doc_date, days)),
     ...coming.filter(one => daysBetween(one, entered) <= days),
   ];
   const others = new Set(standing(db, 'purchase', leftOut));
   const isBeside = ({told_at, doc_date}: Known) =>
     job?.kind === 'voice_receipt' && told_at === job.created_at && doc_date !== input.doc_date;
   const isOther = (one: Known) => others.has(one.id) || isBeside(one);
-  const known = readNear(DAYS_APART).filter(one => !isOther(one));
+  const near = readAll(DAYS_APART).filter(one => !isOther(one));
+  const known = near.filter(isOfPayer);
   const papers = known.filter(one => one.hasPaper);
   const similar =
     likest(entered, entered.hasPaper ? papers : known) ?? comesBackTo(known, entered, job);
@@ -93,8 +100,12 @@ export function bookedBefore(
   // The other half of one receipt has its sum, and may have been told, too.
   const told = what === 'similar' && entered.hasPaper ? known.filter(one => !one.hasPaper) : [];
   const [first, ...more] = toldOnPaper(entered, told);
-  if (!first && !similar) return null;
-  if (isHabit(entered, readNear(HABIT_DAYS))) return null;
+  if (!first && !similar) {
+    // One paper, whoever has paid it.
+    const [paid] = near.filter(one => !isOfPayer(one) && isSameReceipt(entered, one));
+    return paid ? {what: 'similar', purchases: [paid]} : null;
+  }
+  if (isHabit(entered, readAll(HABIT_DAYS).filter(isOfPayer))) return null;
   if (first) return {what: 'told', purchases: [first, ...more]};
   return similar ? {what, purchases: [similar]} : null;
 }

@@ -147,6 +147,10 @@ export const isSamePaper = (one: Bought, other: Bought): boolean =>
   one.day === other.day &&
   (isOnPaper(one, other) || isOnPaper(other, one));
 
+/** To the kopeck, whoever it was that paid. */
+export const isSameReceipt = (one: Bought, other: Bought): boolean =>
+  isSamePaper(one, other) && one.sums.some(sum => other.sums.includes(sum));
+
 /** «Леруа» is printed as «ООО "Леруа Мерлен"». */
 const isOfOtherShop = ({supplier: one}: Bought, {supplier: other}: Bought) =>
   one !== null && other !== null && !isContainedIn(one, other) && !isContainedIn(other, one);
@@ -185,7 +189,8 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
     const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
     return [isOfDay && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
   }
-  if (!isOfDay && told.hasPaper && isDated) return isDelivered(other, entered) || isDelivered(entered, other);
+  if (!isOfDay && told.hasPaper && isDated)
+    return isDelivered(other, entered) || isDelivered(entered, other);
   if (!isOfDay) return isOfSum && isOfMaterial;
   if (isOfSum) return true;
   const orders: [whole: Bought, part: Bought][] = [
