@@ -16,11 +16,16 @@ export function isOtherRoom(recorded: Note, entered: Note): boolean {
   return room !== other && !isSpeltAlike(room, other);
 }
 
-/** «Санузел 1 эт» is «Санузел 1 этаж», «26» is «Кабинет 26», and «Гостевая» isn't «Гостиная». */
+/** «с/у», «с.у.» and «сан. узел» */
+const BATHROOM = /(?<![а-я])с(?:ан)?[./ ]*у(?:зел)?(?![а-я])/;
+
+/**
+ * «Санузел 1 эт» is «С/у 1 этаж», «26» is «Кабинет 26», and «Кладовка» is «Кладовая». But «Гостевая» isn't «Гостиная».
+ */
 function isSpeltAlike(room: string, other: string): boolean {
   const [words, others] = [room, other].map(text =>
-    tokensOf(text)
-      .map(word => word.replace(/([а-я])\1/g, '$1'))
+    tokensOf(text.replace(BATHROOM, 'санузел'))
+      .map(word => word.replace(/([а-я])\1/g, '$1').replace(/ка$/, 'ая'))
       .sort(),
   ) as [string[], string[]];
   const [[number], [otherNumber]] = [words, others];
