@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {descendants} from '#/ledger/trash/versions';
 
 /** A deletion, an edit or a return from the trash. */
 interface Act {
@@ -88,10 +89,16 @@ export class EnteredRecords {
     const isDisputed = (id: string | undefined): boolean =>
       id !== undefined &&
       (new Set(this.actsOn(id).map(({by}) => by)).size > 1 || isDisputed(this.sources.get(id)));
+    // A sync gives work the price that another device has raised.
+    const isFollowed = (id: string) =>
+      devices
+        .flatMap(db => descendants(db, 'output', [id]))
+        .some(version => !version.deleted_at || this.actsOn(version.id).length > 0);
     const lost = [...this.entered].filter(
       id =>
         this.actsOn(id).length === 0 &&
         !stands(id) &&
+        !isFollowed(id) &&
         !this.fleeting.has(id) &&
         !isDisputed(this.sources.get(id)),
     );

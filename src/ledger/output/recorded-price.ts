@@ -126,7 +126,11 @@ function inTotal(
 }
 
 /** A price that was changed, by the lines that it has in the price lists of objects. */
-type ChangedLines = PriceChange & {lineIds: readonly string[]};
+type ChangedLines = PriceChange & {
+  lineIds: readonly string[];
+  /** The records that are meant, if not all. */
+  outputIds?: readonly string[];
+};
 
 /**
  * Each record becomes what an edit that takes the list's prices would make of it; billed works only if asked. `next`
@@ -139,9 +143,10 @@ export function correctRecordedPrices(
   {withBilled = false} = {},
 ): void {
   db.transaction(tx => {
-    const meant = changes.flatMap(({lineIds, old_price, price}) =>
+    const meant = changes.flatMap(({lineIds, outputIds, old_price, price}) =>
       linesAtOldPrice(tx, lineIds, old_price)
         .filter(({report}) => withBilled || !report)
+        .filter(({output_id}) => outputIds?.includes(output_id) ?? true)
         .map(({output_id, object_work_id}) => ({output_id, object_work_id, old_price, price})),
     );
     for (const [id, corrected] of groupBy(meant, line => line.output_id)) {
@@ -178,6 +183,7 @@ export function missedByRise(
       AND EXISTS (
         SELECT 1 FROM output_items old JOIN output_items new
           ON new.object_work_id = old.object_work_id AND new.created_at = old.deleted_at
+          JOIN outputs corrected ON corrected.id = new.output_id AND corrected.created_at < work.updated_at
         WHERE old.object_work_id = work.id AND old.price = item.price AND new.price = work.price
           AND ${madeHere('new')} <> ${madeHere('item')})
       AND NOT EXISTS (

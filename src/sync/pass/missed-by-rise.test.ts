@@ -5,7 +5,7 @@ import {correctRecordedPrices, missedByRise} from '#/ledger/output/recorded-pric
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {recordNow} from '#/ledger/trash/versions';
 import {MARCH} from '../../../tests/books/report-books';
-import {openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Device} from '../../../tests/sync/three-devices';
 
 /** The phone raises the price of plastering from 600 to 700, that of the 16 m² which are recorded, too. */
@@ -29,10 +29,10 @@ async function openDevices() {
     if (isCorrected)
       correctRecordedPrices(phone.db, [{...change, lineIds: [plaster]}], () => phone.deps);
   };
-  const enter = (on: Device, price?: number) => {
+  const enter = (on: Device, price?: number, work_date = '2026-03-12') => {
     at(on);
     const items = [{object_work_id: plaster, qty: 10, price}];
-    const work = {object_id: phone.site, work_date: '2026-03-12', items, writeoffs: []};
+    const work = {object_id: phone.site, work_date, items, writeoffs: []};
     return createOutput(on.db, work, on.deps);
   };
   const priceAt = (on: Device, price: number) => {
@@ -100,3 +100,52 @@ test.each<[string, (books: Books) => unknown, typeof MISSED]>([
   await books.sync();
   expect(books.missed()).toEqual([[], []]);
 });
+
+const DAY_OF_RISE = '2026-05-04';
+
+test.each<[string, (books: Books) => unknown, number]>([
+  [
+    'is entered later',
+    ({desk, raise, enter}) => [raise(false), enter(desk, undefined, DAY_OF_RISE)],
+    700,
+  ],
+  [
+    'is entered later and sent first',
+    async ({desk, raise, enter}) => {
+      raise(false);
+      enter(desk, undefined, DAY_OF_RISE);
+      await desk.sync();
+    },
+    700,
+  ],
+  [
+    'was entered before',
+    ({desk, raise, enter}) => [enter(desk, undefined, DAY_OF_RISE), raise(false)],
+    600,
+  ],
+  ['is entered later for a day before', ({desk, raise, enter}) => [raise(false), enter(desk)], 600],
+  [
+    'has a price of its own',
+    ({desk, raise, enter}) => [raise(false), enter(desk, 650, DAY_OF_RISE)],
+    650,
+  ],
+  [
+    'is entered at the old price where the new one is known',
+    ({phone, raise, enter}) => [raise(false), enter(phone, 600, DAY_OF_RISE)],
+    600,
+  ],
+])(
+  'work takes the price that another device has raised by then, as it does on one device: what %s',
+  async (_, does, price) => {
+    const books = await openDevices();
+    await does(books);
+    await books.sync();
+    await books.sync();
+    for (const {db} of [books.phone, books.desk]) {
+      const prices = 'SELECT price FROM output_items WHERE deleted_at IS NULL AND qty = 10';
+      const totals = 'SELECT total FROM outputs WHERE deleted_at IS NULL ORDER BY total';
+      expect([column(db, prices), column(db, totals)]).toEqual([[price], [10 * price, 9600]]);
+    }
+    expect(books.missed()).toEqual([[], []]);
+  },
+);

@@ -23,6 +23,8 @@ import {
   unsentDeletions,
 } from '#/sync/pass/rivals/deleted-objects';
 import {joinedRecords, takeBothChanges} from '#/sync/pass/rivals/field-changes';
+import type {ComingPrice} from '#/sync/pass/rivals/followed-prices';
+import {comingPrices, followPrices} from '#/sync/pass/rivals/followed-prices';
 import {
   EDITED_IN_PLACE,
   hasUnsentLines,
@@ -105,6 +107,7 @@ export class Intake {
   private deletedHere: ReadonlyMap<string, string> | null = null;
   /** With what has been corrected or deleted since. */
   private readonly boughtElsewhere = new Set<string>();
+  private readonly newPrices: ComingPrice[] = [];
   private hasBills = false;
 
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
@@ -199,6 +202,7 @@ export class Intake {
     );
     const twins = retireTwins(tx, entity, records, {settles});
     const ids = idsOf(records);
+    if (entity === 'object_works') this.newPrices.push(...comingPrices(tx, records));
     followInWarehouse(tx, entity, ids, this.deps, () => {
       withoutCapture(tx, () =>
         followMerges(tx, entity, records, this.deps, () => applyRows(tx, entity, records)),
@@ -268,6 +272,7 @@ export class Intake {
       ifAllowed(tx, one => settlePlaces(one, id, this.deps));
     }
     for (const [entity, changed] of this.changed) keepOneOfTwo(tx, entity, changed, this.deps);
+    followPrices(tx, this.newPrices, this.deps);
     if (this.hasBills) dropBilledDrafts(tx, this.deps);
   }
 
