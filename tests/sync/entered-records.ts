@@ -27,11 +27,11 @@ export function recordsIn(db: Database): Rows {
   return new Map(rows.map(([id, table, isLive]) => [id, {table, isLive: isLive === 1}]));
 }
 
-/** A correction has left them nothing to carry. */
+/** A correction, or what two devices have taken together, has left them nothing to carry. */
 function emptiedMoves(db: Database): string[] {
   return db
     .values<[string]>(
-      sql`SELECT id FROM stock_moves WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL`,
+      sql`SELECT id FROM stock_moves WHERE deleted_at IS NOT NULL AND (asked_qty IS NOT NULL OR qty = 0)`,
     )
     .flat();
 }
@@ -89,6 +89,7 @@ export class EnteredRecords {
     const isDisputed = (id: string | undefined): boolean =>
       id !== undefined &&
       (new Set(this.actsOn(id).map(({by}) => by)).size > 1 || isDisputed(this.sources.get(id)));
+    const emptied = new Set(devices.flatMap(emptiedMoves));
     // A sync gives work the price that another device has raised.
     const isFollowed = (id: string) =>
       devices
@@ -98,12 +99,12 @@ export class EnteredRecords {
       id =>
         this.actsOn(id).length === 0 &&
         !stands(id) &&
+        !emptied.has(id) &&
         !isFollowed(id) &&
         !this.fleeting.has(id) &&
         !isDisputed(this.sources.get(id)),
     );
     const touched = [...this.acts.keys()];
-    const emptied = new Set(devices.flatMap(emptiedMoves));
     // What came back from the trash twice, as after a restored copy, did so under one id.
     const versionsOf = (id: string) =>
       new Set(
