@@ -73,9 +73,9 @@ export function WriteoffsForm({
     return `позиций ${writeoffs.length}`;
   };
   const save = useSave(() => store(book), close);
-  // What still lies there was taken by no work.
+  // What still lies there was taken by no work, unless that has taken another size for it.
   const isLying = used.every(({lying}) => lying !== undefined);
-  const stock = useStockAt(place, materials, writeoffs, isLying ? null : date.iso);
+  const stock = useStockAt(place, materials, writeoffs, isLying ? null : date.iso, [], isLying);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (

@@ -22,6 +22,7 @@ export function useStockAt(
   /** Of new write-offs; who corrects one has been asked. */
   day: string | null,
   taken: readonly Writeoff[] = [],
+  isLying = false,
 ) {
   const db = useWorkspaceDb();
   // Another phone may take from it meanwhile.
@@ -29,7 +30,7 @@ export function useStockAt(
   if (place === undefined) return {warnings: [], lineOf: () => null, askToSave: () => {}};
   const returned = returnedMaterial(taken, place);
   const byId = mapById(materials);
-  const byWork = place && day ? takenByWork(db, place, day, byId, lines) : [];
+  const byWork = place && (day || isLying) ? takenByWork(db, place, day, byId, lines) : [];
   const warnings = [
     ...[...(day ? packDoubts(db, lines) : []), ...byWork].map(issue => issue.text),
     ...writeoffWarnings(db, byId, lines, place, returned),

@@ -1,5 +1,7 @@
 import {expect, it, test} from 'vitest';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {mapById} from '#/domain';
+import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {
   beyondSpent,
@@ -97,6 +99,26 @@ test.each([
   expect(issues).toEqual(
     asks ? [{material_id: thick, text: expect.stringContaining(asks) as string, record}] : [],
   );
+});
+
+test('asks whether the cable that lies on the object was laid in place of what all work since took', () => {
+  const {db, deps, object, material, priced, work, buy} = openWorkBooks();
+  const house = object();
+  const [thin, thick] = ['Кабель 3×1,5', 'Кабель 3×2,5'].map(name => material({name, unit: 'м'}));
+  const lay = (qty: number, work_date: string) =>
+    work(house, priced(house), {work_date, writeoffs: [{material_id: thin!, qty}]});
+  deps.at('2026-03-01T18:00:00.000Z');
+  lay(40, '2026-03-01');
+  deps.at('2026-03-05T08:00:00.000Z');
+  buy(thick!, 100, 98_00, house);
+  deps.at('2026-03-05T18:00:00.000Z');
+  lay(20, '2026-03-05');
+  deps.at('2026-03-06T18:00:00.000Z');
+  const record = lay(22, '2026-03-06');
+  const cards = mapById(listMaterials(db));
+  const asked = (qty: number) =>
+    takenByWork(db, house, null, cards, [{material_id: thick!, qty}]).map(issue => issue.record);
+  expect([asked(42), asked(82), asked(10)]).toEqual([[record], [], []]);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
-import {materials, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, materialStock, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {
   alikeMaterials,
@@ -56,8 +56,12 @@ type Card = Pick<Material, 'name' | 'unit'>;
 const isAlike = (a: Card | undefined, b: Card) =>
   a !== undefined && unitsAgree(a.unit, b.unit) && alikeMaterials(a.name, [b]).length > 0;
 
-const spentToday = ({name, unit}: Card, qty: Quantity, by: 'вручную' | 'с работой') =>
-  `«${name}»: ${qtyWithUnit(qty, unit)} за этот день уже списано ${by}.`;
+const spentAlready = (
+  {name, unit}: Card,
+  qty: Quantity,
+  when: 'за этот день' | 'здесь',
+  by: 'вручную' | 'с работой',
+) => `«${name}»: ${qtyWithUnit(qty, unit)} ${when} уже списано ${by}.`;
 
 interface TakenTwice extends WriteoffIssue, WriteoffLine {
   /** The record would take it from another card, which may be another material. */
@@ -80,7 +84,7 @@ export function takenTwice(
     const again =
       taken.find(other => other === id) ?? taken.find(other => isAlike(cards.get(other), card));
     if (!again) return [];
-    const text = `${spentToday(card, qty, 'вручную')} Не спишите второй раз.`;
+    const text = `${spentAlready(card, qty, 'за этот день', 'вручную')} Не спишите второй раз.`;
     return [{material_id: again, qty, text, isOther: again !== id}];
   });
 }
@@ -105,43 +109,62 @@ export function beyondSpent(
 
 /**
  * Names what the work of the day has taken already, with the record that holds it. About as much of another size
- * was used in place of what the norm names; anything else came on top.
+ * was used in place of what the norm names; anything else came on top. Without a day the lines are of what lies on the
+ * object, and only another size is looked for, in all work since they came there.
  */
 export function takenByWork(
   db: Database,
   objectId: string,
-  day: string,
+  day: string | null,
   cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
 ): WriteoffIssue[] {
-  const {material_id, qty, deleted_at, output_id} = writeoffs;
+  const {material_id, qty, created_at, deleted_at, output_id} = writeoffs;
   const spent = db
-    .select({record: outputs.id, material_id, qty})
+    .select({record: outputs.id, material_id, qty, created_at})
     .from(outputs)
     .innerJoin(writeoffs, and(eq(output_id, outputs.id), isNull(deleted_at)))
     .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
-    .where(and(workOf(objectId, day), isNull(outputs.deleted_at)))
+    .where(
+      and(
+        day ? workOf(objectId, day) : eq(outputs.object_id, objectId),
+        isNull(outputs.deleted_at),
+      ),
+    )
+    .orderBy(created_at)
     .all();
-  const byMaterial = qtyByMaterial(spent);
   return [...qtyByMaterial(lines)].flatMap(([id, qty]) => {
     const card = cards.get(id);
     if (!card || qty <= 0) return [];
+    const since = day ? '' : cameThere(db, objectId, id);
+    const taken = spent.filter(line => line.created_at > since);
+    const byMaterial = qtyByMaterial(taken);
+    const recordOf = (material: string) =>
+      taken.filter(line => line.material_id === material).at(-1)?.record;
     const same = byMaterial.get(id);
     // Whoever goes to correct the record takes the figure along.
     const here = `Здесь - ${qtyWithUnit(qty, card.unit)}.`;
     if (same !== undefined) {
-      const record = spent.find(line => line.material_id === id)?.record;
-      const text = `${spentToday(card, same, 'с работой')} Не спишите второй раз. ${here}`;
-      return {material_id: id, text, record};
+      if (!day) return [];
+      const text = `${spentAlready(card, same, 'за этот день', 'с работой')} Не спишите второй раз. ${here}`;
+      return {material_id: id, text, record: recordOf(id)};
     }
-    const instead = spent.find(
-      line => isAlike(cards.get(line.material_id), card) && isAboutSame(line.qty, qty),
+    const instead = [...byMaterial].find(
+      ([other, used]) => isAlike(cards.get(other), card) && isAboutSame(used, qty),
     );
     if (!instead) return [];
-    const taken = spentToday(cards.get(instead.material_id)!, instead.qty, 'с работой');
-    const text = `${taken} Если вместо него взяли «${card.name}», замените материал в записи работы. ${here}`;
-    return {material_id: id, text, record: instead.record};
+    const [other, used] = instead;
+    const when = day ? 'за этот день' : 'здесь';
+    const text = `${spentAlready(cards.get(other)!, used, when, 'с работой')} Если вместо него взяли «${card.name}», замените материал в записи работы. ${here}`;
+    return {material_id: id, text, record: recordOf(other)};
   });
+}
+
+/** When the material was first brought to the object. */
+function cameThere(db: Database, objectId: string, materialId: string): string {
+  const {object_id, material_id, created_at} = materialStock;
+  const isThere = and(eq(object_id, objectId), eq(material_id, materialId));
+  return db.select({created_at}).from(materialStock).where(isThere).get()?.created_at ?? '';
 }
 
 /**
