@@ -63,11 +63,13 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
     if (!uri) throw new BackupError('нет сохранённых данных до восстановления');
     const {documents} = files;
     const runner = sqlRunner(connection);
-    return restoreFromCopy(runner, databases.pathOf(uri), documents, documents, () => {
+    const useUp = () => {
       clearPendingUpload(db, deps);
       held.noteAll();
       safety.useUp();
-    });
+    };
+    const path = databases.pathOf(uri);
+    return restoreFromCopy(runner, path, documents, documents, useUp, {isWayBack: true});
   });
 }
 

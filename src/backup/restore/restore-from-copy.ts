@@ -39,7 +39,7 @@ export function checkCopy(runner: SqlRunner, copyPath: string): void {
 
 /**
  * Replaces the books with those of the database file, in one transaction; `alongside` is its last
- * step. Addresses in the copy's documents folder become addresses in this phone's.
+ * step. On the way back they are this phone's own, as they were. Addresses in the copy's documents folder become addresses in this phone's.
  */
 export function restoreFromCopy(
   runner: SqlRunner,
@@ -47,6 +47,7 @@ export function restoreFromCopy(
   copyDocuments: string,
   documents: string,
   alongside?: () => void,
+  {isWayBack = false} = {},
 ): RestoreResult {
   return withCheckedCopy(runner, copyPath, () => {
     runner.exec('PRAGMA foreign_keys = OFF');
@@ -54,7 +55,7 @@ export function restoreFromCopy(
       return inTransaction(runner, () => {
         const folders = {from: copyDocuments, to: documents};
         const result = withTeamReset(runner, () =>
-          withoutTriggers(runner, () => replaceTables(runner, folders)),
+          withoutTriggers(runner, () => replaceTables(runner, folders, isWayBack)),
         );
         alongside?.();
         return result;
@@ -120,9 +121,9 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
   return result;
 }
 
-function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
+function replaceTables(runner: SqlRunner, folders: Folders, isWayBack: boolean): RestoreResult {
   const trashed = trashedSince(runner);
-  const used = usedHere(runner);
+  const used = isWayBack ? [] : usedHere(runner);
   for (const table of restorableTables(runner)) {
     runner.exec(`DELETE FROM main.${quote(table)}${conditionOf(table)}`);
   }

@@ -215,3 +215,33 @@ test('what a desk has used stays off the warehouse of a phone that takes a resto
   }
   expect(inWarehouse()).toBe(before);
 });
+
+test('an old copy that is taken back leaves a new phone its own warehouse', async () => {
+  const {db, deps, site, material, buy, later, sync, standIn} = await openSyncingBooks();
+  const gutter = material();
+  await sync();
+  const old = takeCopy(db);
+  later(60);
+  buy(gutter, 40, 480_00);
+  createManualWriteoff(db, {material_id: gutter, object_id: site, qty: 26}, deps);
+  await sync();
+
+  const phone = await syncingPhone(standIn);
+  phone.deps.at(deps.now());
+  await phone.signIn(OWNER);
+  await phone.sync();
+  const pipe = [
+    {new_material: {name: 'Труба', unit: 'м', is_consumable: false}, qty: 10, price: 600_00},
+  ];
+  createManualPurchase(phone.db, {doc_date: DAY, items: pipe}, phone.deps);
+  await phone.sync();
+  const lying = () =>
+    column(phone.db, 'SELECT own_qty FROM material_stock WHERE object_id IS NULL AND own_qty <> 0');
+  const [before, undo] = [lying(), takeCopy(phone.db)];
+  old(phone.db);
+  await phone.sync();
+  undo(phone.db, {isWayBack: true});
+  expect(lying()).toEqual(before);
+  await phone.sync();
+  expect(lying()).toEqual(before);
+});
