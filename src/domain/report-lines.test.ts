@@ -1,8 +1,10 @@
 import {describe, expect, it, test} from 'vitest';
+import {lineAmount} from './money';
 import {
   applyReportLines,
   extraLine,
   factLines,
+  joinAlike,
   reportTotals,
   sectionTotals,
   usedMaterials,
@@ -139,5 +141,43 @@ describe('applyReportLines', () => {
       ['Доставка', undefined],
       ['Кабель', undefined],
     ]);
+  });
+});
+
+describe('rows that read alike', () => {
+  const socket = {name: 'Розетка', unit: 'шт', price: 220_00, section: 'material'} as const;
+  const cable = {name: 'Кабель', unit: 'м', price: 33};
+
+  it.each([
+    [
+      'are one',
+      [
+        {...socket, qty: 6},
+        {...cable, qty: 2},
+        {...socket, qty: 8},
+      ],
+      [14, 2],
+    ],
+    ['stay apart in two rooms', ['Зал', 'Кухня'].map(zone => ({...cable, zone, qty: 2})), [2, 2]],
+    [
+      'stay apart at two prices',
+      [180_00, 190_00].map(price => ({...socket, price, qty: 2})),
+      [2, 2],
+    ],
+    [
+      'stay apart where their sum would change',
+      [0.5, 0.5].map(qty => ({...cable, qty})),
+      [0.5, 0.5],
+    ],
+    ['are one without a price', [3, 4].map(qty => ({...cable, price: null, qty})), [7]],
+  ])('%s', (_, rows, expected) => {
+    const priced = rows.map(row => ({
+      ...row,
+      amount: row.price === null ? null : lineAmount(row.qty, row.price),
+    }));
+    const joined = joinAlike(priced);
+    expect(joined.map(({qty}) => qty)).toEqual(expected);
+    const total = (all: typeof priced) => all.reduce((sum, {amount}) => sum + (amount ?? 0), 0);
+    expect(total(joined)).toBe(total(priced));
   });
 });

@@ -1,7 +1,8 @@
+import {groupBy} from './group-by';
 import {isDelivery} from './material-groups';
 import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
-import {requirePositiveQty, roundQty} from './quantity';
+import {requirePositiveQty, roundQty, totalQty} from './quantity';
 import type {Quantity} from './quantity';
 import {customerZone, reportZones} from './report-model';
 import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
@@ -285,4 +286,20 @@ export function applyReportLines(model: ReportModel, lines: readonly ReportLine[
       ]
     : named.map(billedRow);
   return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
+}
+
+/** The customer reads what is alike as one row, whatever it cost; only where the sum would be kopecks off, it stays apart. */
+export function joinAlike<Row extends UsedMaterial & Pick<ReportRow, 'zone' | 'section'>>(
+  rows: readonly Row[],
+): Row[] {
+  const alike = groupBy(rows, ({section, zone, name, unit, price}) =>
+    [section, zone, name, unit, price].join('\0'),
+  );
+  return [...alike.values()].flatMap(group => {
+    const [{price}] = group;
+    const qty = totalQty(group);
+    const amount = price === null ? null : lineAmount(qty, price);
+    const sum = sumKopecks(group.map(row => row.amount ?? 0));
+    return sum === (amount ?? 0) ? {...group[0], qty, amount} : group;
+  });
 }

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {extraLine} from '#/domain';
+import {extraLine, overrideLinePrice} from '#/domain';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {XLSX_TYPE} from '#/reports/documents/workbook/xlsx-type';
 import {addLine, leaveOut} from '#/reports/editor/line-changes';
@@ -8,6 +8,7 @@ import {billedLines} from '#/reports/lines/edited-lines';
 import {createReport} from '#/reports/records/records';
 import type {DeskScreen} from '#/reports/session/task-runner';
 import {openReportDesk} from '#/reports/session/task-runner';
+import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel} from '#/reports/session/transitions';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {testPhone} from '../../../tests/server/phone';
@@ -69,4 +70,33 @@ test('the page, the spreadsheet and the blank bill what the customer owes', asyn
   files.set('act.xlsx', new Uint8Array(await actBlank()));
   const act = await cellsOf(await client.renderTemplate(file('act.xlsx'), ACT_MAPPING, model));
   expect(act('F8', 'F9', 'F10', 'F11', 'F12', 'F20')).toEqual([...SUMS, undefined, TOTAL]);
+});
+
+test('sockets that cost more each week are one line for the customer where he pays one price', () => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks();
+  const socket = material({name: 'Розетка', unit: 'шт'});
+  for (const [qty, price] of [
+    [6, 180_00],
+    [8, 210_00],
+  ] as const) {
+    buy(socket, qty, price);
+    work(priced(`Монтаж ${qty}`, 0), 1, '2026-03-10', {writeoffs: [{material_id: socket, qty}]});
+  }
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const {session} = openReportDesk(db, {objectId: site, id}, deps, {} as DeskScreen);
+  const read = (lines: ReportSession['lines']) => {
+    const model = billedModel({...session(), lines, includeMaterials: true})!;
+    return [model.rows, model.used_materials!].map(rows =>
+      rows.flatMap(({name, qty, price}) => (name === 'Розетка' ? [[qty, price]] : [])),
+    );
+  };
+  const apart = [
+    [6, 180_00],
+    [8, 210_00],
+  ];
+  expect(read(session().lines)).toEqual([apart, apart]);
+  const agreed = session().lines.map(line =>
+    line.kind === 'material' ? overrideLinePrice(line, 220_00) : line,
+  );
+  expect(read(agreed)).toEqual([[[14, 220_00]], [[14, 220_00]]]);
 });

@@ -4,6 +4,7 @@ import {
   applySectionMarkup,
   customerText,
   formatDate,
+  joinAlike,
   maskRuDate,
   parseRuDate,
   placeKey,
@@ -150,8 +151,9 @@ export function billedModel(session: ReportSession): ReportModel | null {
   const billed = applyReportLines(model, billedLines(session));
   return {
     ...billed,
+    rows: joinAlike(billed.rows),
     intro: introNow(intro, () => customerText(billed)).trim() || null,
-    used_materials: usedMaterials(lines, includeMaterials),
+    used_materials: joinAlike(usedMaterials(lines, includeMaterials)),
   };
 }
 
