@@ -39,3 +39,18 @@ test('a purchase is in the sent report only with material that it bills', () => 
   expect(sentReportWarning(db, site, '2026-03-10', billed)).toContain('Запись входит');
   expect(sentReportWarning(db, site, '2026-03-10', lying)).toBeNull();
 });
+
+test('a purchase asks for a new version only if its price changes, and for none once that is agreed', () => {
+  const sent_at = '2026-03-16T09:00:00.000Z';
+  const warnings = [{sent_at}, {sent_at, accepted_at: sent_at}].map(state => {
+    const {db, object, material, buy, report} = openBilledBooks();
+    const [site, cable] = [object(), material()];
+    const line = {kind: 'material', source_id: cable, qty: 2, price: 100} as const;
+    report(site, ['2026-03-01', '2026-03-15'], state, [line]);
+    return sentReportWarning(db, site, '2026-03-10', buy(cable, 5, 100, site));
+  });
+  expect(warnings).toEqual([
+    'Запись входит в отправленный отчёт за 01.03.2026 - 15.03.2026. Правка изменит учёт, но не отчёт и не долг. Если изменится цена израсходованного, откройте отчёт и отправьте новую версию (на карточке объекта появится напоминание).',
+    null,
+  ]);
+});

@@ -52,10 +52,15 @@ export function sentReportWarning(
   if (coveredIn(db, report).includes('material')) {
     return `${inReport} Вместо работ в нём стоит ваша сумма, и от правки она не изменится.`;
   }
-  const advice = hasAgreedTo(db, report.objectId, report.id)
+  const hasAgreed = hasAgreedTo(db, report.objectId, report.id);
+  // What was bought is in the report by its price alone.
+  if (purchaseId && hasAgreed) return null;
+  const advice = hasAgreed
     ? '. Заказчик его уже принял или оплатил, и цены материала в нём останутся. Если изменятся работы или ' +
       'количество, откройте отчёт'
-    : ' - после неё откройте отчёт';
+    : purchaseId
+      ? '. Если изменится цена израсходованного, откройте отчёт'
+      : ' - после неё откройте отчёт';
   return (
     `${inReport} Правка изменит учёт, но не отчёт и не долг${advice} и отправьте новую версию ` +
     '(на карточке объекта появится напоминание).'
