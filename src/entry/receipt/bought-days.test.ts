@@ -71,3 +71,26 @@ test.each<[string, today: ReceiptItem[], total: number | null, purchases: string
   }
   expect(booked).toEqual(right);
 });
+
+test.each([
+  ['на Лермонтова', null, 'Лермонтова 7'],
+  ['Ольге', 'Лермонтова 7', 'Чапаева 12'],
+  ['на дачу', null, null],
+  [null, 'Лермонтова 7', 'Лермонтова 7'],
+])('what was bought «%s», told on %s, goes to %s', (site, here, place) => {
+  const {db, deps, object} = openBooks();
+  const ids = new Map([
+    ['Лермонтова 7', object('Лермонтова 7')],
+    ['Чапаева 12', object('Чапаева 12', {customer_name: 'Ольга'})],
+  ]);
+  const context = {kind: 'voice_receipt', object_id: ids.get(here ?? '') ?? null, ctx: {}} as const;
+  const id = enqueueJob(db, {payload_uri: 'a.m4a', context}, deps);
+  takeJob(db, id, 0);
+  const result_json = JSON.stringify({...RECEIPT, items: [SACKS], site});
+  settleJob(db, id, {status: 'done', result_json});
+  sortTelling(db, id, deps);
+  const opened = openJobReceipt(getJob(db, id))!;
+  expect(openForm(readReceipt(db, opened), opened.day)!.fields.place).toBe(
+    ids.get(place ?? '') ?? null,
+  );
+});

@@ -3,14 +3,22 @@ import type {ServiceDeps} from '#/db/deps';
 import {dayInWords} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {byToldDay, getJob, jobContext, jobResult, splitJob, toldTogether} from '#/ledger/jobs/jobs';
+import {listObjects} from '#/ledger/objects/objects';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
+import {siteMeant} from './other-object';
 
-/** What was bought on several days is a purchase each: that of yesterday may be in the books. */
+/**
+ * What he bought goes to the object that he named. That of several days is a purchase each: yesterday's may be in the
+ * books.
+ */
 export function sortBought(db: Database, job: Job, deps: ServiceDeps): void {
   const {data: told} = ReceiptResultSchema.safeParse(jobResult(job));
-  if (!told?.items.some(({doc_date}) => doc_date)) return;
+  if (!told) return;
+  const here = jobContext(job)!.object_id;
+  const meant = siteMeant(told.site, {id: here ?? ''}, listObjects(db));
+  if (!meant && !told.items.some(({doc_date}) => doc_date)) return;
   const days = byToldDay(job, told.items, ({doc_date}) => doc_date ?? told.doc_date);
-  const {object_id} = jobContext(job)!;
+  const object_id = meant?.id ?? here;
   const parts = days.map(([doc_date, items], index) => {
     const later = days.slice(index + 1).map(([day]) => dayInWords(day));
     const next = later.length > 0 ? [`Дальше - купленное ${later.join(', ')}.`] : [];

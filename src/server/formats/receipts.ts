@@ -44,6 +44,9 @@ const purchase = {
   warnings: Read.texts,
 };
 
+/** «Взял на Садовую»: how he called the object that it is for, if he did. */
+const site = Read.textIfAny.optional();
+
 export const ReceiptResultSchema = inKopecks(
   MONEY,
   z.object({
@@ -51,6 +54,7 @@ export const ReceiptResultSchema = inKopecks(
     /** "fns": the tax service's record of a fiscal receipt. */
     source: orUnread(z.enum(['fns', 'photo', 'voice']).nullish(), null),
     transcript: orUnread(z.string().nullish(), null),
+    site,
   }),
 );
 export type ReceiptResult = z.infer<typeof ReceiptResultSchema>;
@@ -62,7 +66,7 @@ export const ReceiptQrRequestSchema = z.object({
 
 export const VoiceReceiptLlmSchema = inKopecks(
   MONEY,
-  z.object({transcript: Read.text, ...purchase}),
+  z.object({transcript: Read.text, site, ...purchase}),
 );
 
 /** The model's matches for the lines of a fiscal receipt. */
