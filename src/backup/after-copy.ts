@@ -7,7 +7,7 @@ import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {IN_ACCOUNT} from './scope';
 
 const LATER_STANDS =
-  'что изменили или удалили после неё, таким и останется. Удалённую запись возвращает корзина: «Ещё → Данные и копии → Корзина».';
+  'что изменили или удалили на объектах после неё, таким и останется. Склад и общие деньги будут как в копии: внесённое позже внесите снова. Удалённую запись возвращает корзина: «Ещё → Данные и копии → Корзина».';
 
 /** What a copy can't undo, as the account tells the books of it again; empty while nobody is signed in. */
 export function accountAfterCopy(db: Database): string {
