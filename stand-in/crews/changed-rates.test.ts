@@ -26,7 +26,7 @@ test('a request is accepted by the rate of the day it was sent, or by the new on
   expect(await waiting()).toMatchObject({total: 630_00, total_before: 540_00});
   expect(await team.approve(space, id)).toMatchObject({total: 630_00});
   await undo(1);
-  expect((await waiting()).total_before).toBeUndefined();
+  expect(await waiting()).toMatchObject({total: 630_00, total_before: 540_00});
 });
 
 test('a correction keeps the rate of its record, whoever makes it', async () => {

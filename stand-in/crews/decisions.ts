@@ -25,7 +25,8 @@ export function approval({store, clock}: Services, request: CrewRequest, rates?:
     status: 'approved',
     decided_at: clock.now(),
     frozen,
-    rates_before: ratesIn(request, frozen),
+    // A slip in the choice of the rate can be undone, and is asked about anew.
+    rates_before: {...ratesIn(request, frozen), ...request.rates_before},
     // Only an undo brings an approved request back here.
     apply_gen: request.apply_gen + (request.unaccepted_at ? 1 : 0),
     ...NO_UNDO,

@@ -19,7 +19,7 @@ export interface Pricing {
   terms: MaterialTerms;
 }
 
-/** By which rates a work is accepted: today's, or those of its day or last acceptance. */
+/** By which rates a work is accepted: today's, or those of its day. */
 export type RatesOf = 'today' | 'before';
 
 /** The crew's wish to undo the last acceptance, and what has come of it. */
@@ -60,7 +60,7 @@ export interface CrewRequest extends Omit<MemberCommand, 'proposals'>, Undo {
   reject_reason: string | null;
   /** While it is null, prices and terms follow the present ones. */
   frozen: Pricing | null;
-  /** The rates of the work's day or its last acceptance, by price line. Requests of an older server have none. */
+  /** The rates of the work's day, or of its first acceptance where it had none, by price line. Requests of an older server have none. */
   rates_before?: Record<string, number>;
   /** The owner repays this purchase whatever the terms say. */
   consent: boolean;
