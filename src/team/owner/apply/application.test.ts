@@ -27,6 +27,7 @@ import {pendingInbox} from '#/team/owner/inbox/waiting';
 import {dropFromJournal} from './journal';
 import {knownChoices, noteChoices} from './known-choices';
 import {MATERIAL_LINE} from './request-terms';
+import {atPricesOfDay} from './prices-of-day';
 
 const times = <T>(count: number, make: (index: number) => T) =>
   Array.from({length: count}, (_, index) => make(index));
@@ -92,6 +93,9 @@ test('work that was done before a rise is shown and billed at the price of its d
   await apply(before!);
   await apply(after!);
   expect(figures().earned).toBe(900_00 + 900_00 + 990_00);
+  // Its page goes on naming what it was booked at.
+  const [booked] = atPricesOfDay(db, [{...before!, status: 'applied'}]);
+  expect(booked!.lines).toMatchObject([{owner_price: 90_00, owner_amount: 900_00}]);
 });
 
 // 100 m lie on the house, 20 of them with the crew. A work and a write-off use 5 m of the given cable

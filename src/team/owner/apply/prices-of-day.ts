@@ -7,15 +7,14 @@ import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests
 import {isWorkLine} from './request-terms';
 
 /**
- * What crews have sent, at the prices at which it will enter the books. The server names those of today, and a rise may
+ * What crews have sent, at the prices at which it enters the books. The server names those of today, and a rise may
  * have come between the work and its acceptance.
  */
 export function atPricesOfDay(db: Database, requests: readonly OwnerRequest[]): OwnerRequest[] {
   const known = new Map<string, Map<string, Money>>();
   return requests.map(request => {
-    const {kind, status, object_id, date, lines} = request;
-    const waits = status === 'pending' || status === 'approved';
-    if (kind !== 'work' || !waits || !object_id || !date) return request;
+    const {kind, object_id, date, lines} = request;
+    if (kind !== 'work' || !object_id || !date) return request;
     const key = `${object_id} ${date}`;
     const prices = known.get(key) ?? pricesBefore(db, object_id, date);
     known.set(key, prices);
