@@ -216,6 +216,30 @@ test.each<[string, Partial<PurchaseInput>, boolean]>([
   expect(found(null, input(other)) !== null).toBe(isAsked);
 });
 
+test.each<[string, [card: string, qty: number, price: number][]]>([
+  ['the same again', [['primer', 10, 75_00]]],
+  [
+    'it and more',
+    [
+      ['primer', 10, 75_00],
+      ['paint', 20, 390_00],
+    ],
+  ],
+  ['other goods for one sum', [['paint', 3, 250_00]]],
+])('what is typed of another shop on the same day is another purchase: %s', (_, items) => {
+  const {db, deps, material, buy} = openBooks();
+  const cards: Record<string, string> = {
+    primer: material({name: 'Грунтовка'}),
+    paint: material({name: 'Краска'}),
+  };
+  buy(cards.primer!, 10, 75_00, null, {supplier: 'Петрович'});
+  const typed = items.map(([card, qty, price]) => line(cards[card]!, qty, price));
+  const input = {doc_date: '2026-03-10', supplier: 'Леруа', items: typed};
+  expect(bookedBefore(db, input)).toBeNull();
+  createManualPurchase(db, input, deps);
+  expect(repeatedEntries(db)).toEqual([]);
+});
+
 test('asks about what was typed before its price was known', () => {
   const {input, book, found} = pocket();
   const items = input().items.map(line => ({...line, price: 0}));

@@ -189,6 +189,9 @@ export function mayBeSame(entered: Bought, other: Bought): boolean {
     const isOther = isOfOtherShop(told, paper) && !samePlace(told.place, paper.place);
     return [isOfDay && !isOther, isOfSum, isOfMaterial].filter(Boolean).length > 1;
   }
+  // What ran out is bought again elsewhere; only a whole list is typed again under another shop.
+  const isList = told.materials.length > 1 && boughtKey(told) === boughtKey(paper);
+  if (!told.hasPaper && isOfOtherShop(told, paper) && !isList) return false;
   if (!isOfDay && told.hasPaper && isDated)
     return isDelivered(other, entered) || isDelivered(entered, other);
   if (!isOfDay) return isOfSum && isOfMaterial;

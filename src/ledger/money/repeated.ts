@@ -331,9 +331,10 @@ function repeatedPurchases(db: Database, which: SQL | undefined): RepeatedEntry[
   return [...alike.values(), ...ofBoth].flatMap(same => {
     const [first, second, ...more] = same;
     const isPair = second && more.length === 0 && mayBeSame(first, second);
-    const ofDays = [...groupBy(same, ({doc_date}) => doc_date).values()];
-    const receipts = new Set(same.flatMap(({codes}) => codes)).size;
-    const repeated = isPair ? [same] : ofDays.filter(ones => ones.length > Math.max(1, receipts));
+    const ofDay = same.filter(one =>
+      same.some(other => other !== one && other.doc_date === one.doc_date && mayBeSame(one, other)),
+    );
+    const repeated = isPair ? [same] : [...groupBy(ofDay, ({doc_date}) => doc_date).values()];
     return repeated.map(ones => {
       const {doc_date: date, object_id, total: amount} = ones.at(-1)!;
       const [{doc_date: firstDate, object_id: firstPlace}] = ones;
