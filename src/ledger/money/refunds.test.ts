@@ -60,6 +60,9 @@ test.each<[string, paid: number, Partial<CashInput>, owed: number | null]>([
   ['a digit too many of the rest', 18_201_75, {amount: 18_000_00}, 1_798_25],
   ['ahead, owing nothing', 20_000_00, {amount: 80_000_00}, null],
   ['no payment', 12_000_00, {amount: 80_000_00, category: 'other'}, null],
+  ['several times that, for work to come', 12_000_00, {amount: 45_000_00}, 8_000_00],
+  ['the same as an advance', 12_000_00, {amount: 45_000_00, note: 'Аванс за этаж'}, null],
+  ['ten times that as an advance', 12_000_00, {amount: 80_000_00, note: 'Аванс'}, 8_000_00],
 ])('a customer of a bill of 20 000 ₽ pays %s', (_, paid, change, owed) => {
   const {db, site, bill, payment, object} = openOverpaid();
   const house = object();

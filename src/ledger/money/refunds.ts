@@ -89,6 +89,10 @@ export function owedOn(db: Database, objectId: string): Money {
   return kopecks(dueTotal(billedParts) - received);
 }
 
+/** «Аванс за второй этаж» isn't measured by what is owed till then. */
+export const isToldAsAdvance = ({category, note}: Pick<CashInput, 'category' | 'note'>): boolean =>
+  category === 'customer_payment' && /аванс|предоплат/i.test(note ?? '');
+
 /** What he owes and some work to come is less. */
 const SEVERAL_TIMES = 5;
 
@@ -98,7 +102,7 @@ const SEVERAL_TIMES = 5;
  */
 export function owedInstead(
   db: Database,
-  {category, amount, object_id}: CashInput,
+  {category, amount, object_id, note}: CashInput,
   edited: Pick<CashOp, 'category' | 'amount' | 'object_id'> | null = null,
 ): Money | null {
   if (category !== 'customer_payment' || !object_id) return null;
@@ -114,7 +118,8 @@ export function owedInstead(
   const isTenfold = [owed, asked, ...rests].some(sum =>
     isSmallRest(Math.abs(amount - 10 * sum), amount),
   );
-  const isMore = isTenfold || (amount > SEVERAL_TIMES * owed && amount > due);
+  const isAhead = isToldAsAdvance({category, note});
+  const isMore = isTenfold || (!isAhead && amount > SEVERAL_TIMES * owed && amount > due);
   // «Отдали тридцать» is said of thousands, and may be entered so.
   const isSlip = (isWorthReminding(owed) && isMore) || amount * 1000 <= owed;
   return isSlip ? asked : null;

@@ -60,6 +60,14 @@ describe('an operation like one that stands', () => {
     expect(opLike(db, on(11, 'Лесная 3'))).not.toBeNull();
   });
 
+  it('is an advance of the same sum only on the same day', () => {
+    const {db, payment, pay} = openPaid();
+    const advance = {...payment, note: 'аванс за кухню'};
+    const id = pay({note: 'аванс'});
+    expect(opLike(db, advance)?.id).toBe(id);
+    expect(opLike(db, {...advance, op_date: '2026-03-12'})).toBeNull();
+  });
+
   it('is the same payment also where it was told in other words', () => {
     const {db, payment, pay} = openPaid();
     const id = pay({note: 'Иванов перевёл 4 975 рублей'});

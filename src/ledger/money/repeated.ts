@@ -41,7 +41,7 @@ import {samePlace} from '#/ledger/stock/places';
 import {repeatedTaking} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
-import {owedOn} from './refunds';
+import {isToldAsAdvance, owedOn} from './refunds';
 
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
 const isByHand = and(
@@ -71,7 +71,8 @@ const mayComeAgain = (db: Database, objectId: string, amount: Money, least: Mone
 export function opLike(db: Database, input: CashInput): CashOp | null {
   const {kind, category, amount, op_date, object_id = null, note} = input;
   const isOnce = () => !object_id || !mayComeAgain(db, object_id, amount, amount);
-  const days = category === 'customer_payment' && isOnce() ? DAYS_APART - 1 : 0;
+  const isOfBill = category === 'customer_payment' && !isToldAsAdvance(input);
+  const days = isOfBill && isOnce() ? DAYS_APART - 1 : 0;
   const ofKind = db
     .select()
     .from(cashOps)

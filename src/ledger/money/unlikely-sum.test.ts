@@ -26,21 +26,30 @@ test.each<[string, Partial<CashInput>, before: number[], isAsked: boolean]>([
   );
 });
 
-test.each<[string, {owed?: number; before?: number[]; edited?: number; amount?: number}, boolean]>([
+interface Advance {
+  owed?: number;
+  before?: number[];
+  edited?: number;
+  amount?: number;
+  note?: string;
+}
+
+test.each<[string, Advance, boolean]>([
   ['a digit too many', {}, true],
   ['a larger object', {amount: 100_000_00}, false],
   ['with few to compare', {before: [30_000_00]}, false],
   ['beside a debt, which is what it is compared with', {owed: 60_000_00}, false],
+  ['beside a debt, but told as one', {owed: 60_000_00, note: 'аванс'}, true],
   ['typed into one that was right', {edited: 50_000_00}, true],
   ['that stands so already', {edited: 500_000_00}, false],
 ])('an advance far above all payments is asked about: %s', (_, said, isAsked) => {
   const {db, deps, object, work} = openBilledBooks();
-  const {owed = 0, before = [2000_00, 12_000_00, 30_000_00], amount = 500_000_00} = said;
+  const {owed = 0, before = [2000_00, 12_000_00, 30_000_00], amount = 500_000_00, note} = said;
   const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
   const [known, site] = [object(), object()];
   for (const amount of before) createCashOp(db, {...payment, object_id: known, amount}, deps);
   if (owed > 0) work(site, '2026-03-09', owed);
-  const input = {...payment, object_id: site, amount};
+  const input = {...payment, object_id: site, amount, note};
   const edited = said.edited
     ? getCashOp(db, createCashOp(db, {...input, amount: said.edited}, deps))
     : null;

@@ -4,7 +4,7 @@ import {cashOps} from '#/db/schema/ledger';
 import {formatRub, isWorthReminding} from '#/domain';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashInput, CashOp} from './cash';
-import {owedOn} from './refunds';
+import {isToldAsAdvance, owedOn} from './refunds';
 
 /** A repair costs more than a visit to the petrol station, but not so many times the dearest: there is a digit too many. */
 const MOST_TIMES = 5;
@@ -12,8 +12,10 @@ const MOST_TIMES = 5;
 const KNOWN_SUMS = 3;
 
 /** A customer's payment is measured by what he owes, if he does. */
-function isPaidAhead(db: Database, {category, object_id}: CashInput): boolean {
-  return category === 'customer_payment' && !!object_id && !isWorthReminding(owedOn(db, object_id));
+function isPaidAhead(db: Database, input: CashInput): boolean {
+  const {category, object_id} = input;
+  if (category !== 'customer_payment' || !object_id) return false;
+  return isToldAsAdvance(input) || !isWorthReminding(owedOn(db, object_id));
 }
 
 /** What to ask before an expense or an advance is booked that is far above all others of its category. */
