@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {createMove, moveAllFromObject} from '#/ledger/stock/moves';
@@ -106,20 +106,27 @@ test.each(['phone', 'desk'] as const)(
   },
 );
 
-test.each(
-  (['phone', 'desk'] as const).flatMap(first =>
-    (['phone', 'desk'] as const).map(acts => [acts, first] as const),
-  ),
-)(
-  'what is used of leftovers that another device takes to its warehouse is missing there: the %s acts first, the %s sends first',
-  async (acts, first) => {
+test.each([
+  ['phone', 'phone', false],
+  ['phone', 'desk', false],
+  ['desk', 'phone', false],
+  ['desk', 'desk', false],
+  ['phone', 'desk', true],
+] as const)(
+  'what is used of leftovers that another device takes to its warehouse is missing there: the %s acts first, the %s sends first, its purchase was doubled: %s',
+  async (acts, first, isDoubled) => {
     const phone = await openSyncingBooks();
     const {site, material, buy} = phone;
     const plaster = material({name: 'Штукатурка', unit: 'кг'});
     buy(plaster, 270, 100, site);
     const desk = await phone.secondPhone();
     const {act, meet} = actsOf(phone);
+    if (isDoubled) {
+      phone.later(1);
+      deletePurchase(phone.db, buy(plaster, 270, 100, site), phone.deps);
+    }
     await meet(phone, desk);
+    if (isDoubled) phone.later(2 * 24 * 3600);
     const steps = [
       () => act(phone, ({db, deps}) => moveAllFromObject(db, site, null, DAY, deps)),
       () =>
