@@ -331,6 +331,31 @@ describe('money that waits', () => {
     expect(titles(new Date(2026, 2, 23)).join()).not.toContain('«Сарай»');
   });
 
+  it('says how a rest is forgiven where nothing but round sums is missing', () => {
+    const {db, object, report, payment} = openHome();
+    const house = object('Дом');
+    const sentIn = (month: string, total_billed: number) =>
+      report(house, [`2026-${month}-01`, `2026-${month}-27`], {
+        total_billed,
+        sent_at: `2026-${month}-28T10:00:00.000Z`,
+      });
+    const told = () => {
+      const [card] = collectInsights(db, new Date(2026, 2, 25));
+      return {hint: card?.hint.replaceAll('\u00a0', ' '), action: card?.action};
+    };
+    const reportId = sentIn('01', 45_246_38);
+    payment(house, 45_000_00, reportId);
+    expect(told()).toMatchObject({
+      hint: 'Напомните заказчику или отметьте оплату, если она пришла. Если 246,38 ₽ простили, нажмите в отчёте «Простить», и долга не будет.',
+      action: {route: 'report', reportId},
+    });
+    sentIn('02', 43_591_00);
+    expect(told()).toMatchObject({
+      hint: 'Напомните заказчику или отметьте оплату, если она пришла.',
+      action: {route: 'object'},
+    });
+  });
+
   it('says where work can be billed that was entered after the bill for its days', () => {
     const {db, object, work, report} = openHome();
     const house = object('Дом');

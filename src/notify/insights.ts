@@ -30,6 +30,7 @@ import {
 import {PERHAPS_ENTERED} from '#/domain/under-other-name';
 import {unbilledParts} from '#/ledger/bills/billed-work';
 import type {UnbilledPart} from '#/ledger/bills/billed-work';
+import {reportPayments, restNote} from '#/ledger/bills/billing';
 import {commentLine} from '#/ledger/bills/link-comments';
 import {openComments} from '#/ledger/bills/open-comments';
 import type {ChipKey} from '#/ledger/crews/chips';
@@ -49,6 +50,7 @@ import {getObject, listObjects} from '#/ledger/objects/objects';
 import {adviceOnLacking} from '#/ledger/money/returned-goods';
 import {hadOtherDevice, hasOtherDevice} from '#/ledger/stock/elsewhere';
 import {overdrawnMaterials, overdrawnSince} from '#/ledger/stock/overdrawn';
+import {changedReports} from '#/reports/lines/report-changes';
 import {handoversNeedingOwner, handoverText} from '#/team/owner/handovers/handover-rows';
 import {allReportDrafts} from '#/server/attention/attention';
 
@@ -56,6 +58,7 @@ type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
   | {label: string; route: 'record'; target: AuditTarget}
   | {label: string; route: 'object' | 'requests' | 'crew_reports'; objectId: string}
+  | {label: string; route: 'report'; objectId: string; reportId: string}
   | {label: string; route: 'crew_material'; crewId: string};
 
 /** A task for today that the books themselves point to. */
@@ -328,7 +331,7 @@ function waitingMoney(
     const debt = overdue.get(object.id);
     return [
       ...(work && days >= debt_days ? [toBill(object, work, days)] : []),
-      ...(debt ? [toCollect(object, debt, isBrigadeObject(db, object.id))] : []),
+      ...(debt ? [toCollect(db, object, debt)] : []),
     ];
   };
   return listObjects(db, OBJECT_STATUSES)
@@ -401,10 +404,12 @@ function whereToBill(parts: readonly UnbilledPart[]): string {
 }
 
 function toCollect(
+  db: Database,
   {id, name}: BuildingObject,
-  {debt, amount, days, hasPaid}: OverdueDebt,
-  isOwners: boolean,
+  {debt, amount, days, hasPaid, billIds}: OverdueDebt,
 ): Claim {
+  const isOwners = isBrigadeObject(db, id);
+  const forgiven = isOwners ? null : perhapsForgiven(db, id, billIds);
   const since = hasPaid ? 'оплаты не было' : 'оплат ещё не было';
   const owed = `долг ${formatRub(debt)}${amount < debt ? `, из него за ${formatRub(amount)}` : ','}`;
   return {
@@ -415,10 +420,28 @@ function toCollect(
       title: `«${name}»: ${owed} ${since} ${days} дн.`,
       hint: isOwners
         ? 'Напомните заказчику: оплату отмечает он.'
-        : 'Напомните заказчику или отметьте оплату, если она пришла.',
-      action: {label: 'Открыть объект', route: 'object', objectId: id},
+        : ['Напомните заказчику или отметьте оплату, если она пришла.', forgiven?.advice]
+            .filter(Boolean)
+            .join(' '),
+      action: forgiven?.action ?? {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };
+}
+
+/** Of bills that were paid in round sums: who has let the rest go would be told of it each day. */
+function perhapsForgiven(
+  db: Database,
+  objectId: string,
+  billIds: readonly string[],
+): {advice: string; action: InsightAction} | null {
+  const payments = reportPayments(db, objectId);
+  const [advice, ...others] = billIds.map(id => restNote(payments.get(id)!));
+  const reportId = billIds[0]!;
+  // A bill that needs a new version will have another rest.
+  if (!advice || others.includes(null) || changedReports(db, objectId, reportId).length > 0) {
+    return null;
+  }
+  return {advice, action: {label: 'Открыть отчёт', route: 'report', objectId, reportId}};
 }
 
 function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConfig): InsightCard[] {

@@ -166,7 +166,7 @@ function reportsOfEarlierAccounts(db: Database, objectIds: readonly string[]): S
 export function openBills(
   db: Database,
   objectIds: readonly string[],
-): Map<string, {since: string; rest: Money}[]> {
+): Map<string, {id: string; since: string; rest: Money}[]> {
   const counted = countedReportsByObject(db, objectIds);
   const paid = paidBills(db, counted);
   const restOf = ({id, totalBilled}: CountedReport) => kopecks(totalBilled - paid.get(id)!);
@@ -180,7 +180,10 @@ export function openBills(
     open.flatMap(([, bills]) => bills),
   );
   return new Map(
-    open.map(([id, bills]) => [id, bills.map(bill => ({since: since(bill), rest: restOf(bill)}))]),
+    open.map(([objectId, bills]) => [
+      objectId,
+      bills.map(bill => ({id: bill.id, since: since(bill), rest: restOf(bill)})),
+    ]),
   );
 }
 
@@ -321,5 +324,5 @@ export function restNote({status, billed, paid}: ReportPayment): string | null {
   const rest = kopecks(billed - paid);
   if (status === 'draft' || status === 'paid' || paid <= 0 || !isSmallRest(rest, billed))
     return null;
-  return `Если ${formatRub(rest)} простили, нажмите в нём «Простить», и долга не будет.`;
+  return `Если ${formatRub(rest)} простили, нажмите в отчёте «Простить», и долга не будет.`;
 }

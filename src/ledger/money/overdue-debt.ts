@@ -21,6 +21,8 @@ export interface OverdueDebt {
   /** Since the last payment, or since the bill that made the debt if that went out later. */
   days: number;
   hasPaid: boolean;
+  /** Those that are owed for so long, the first made first. */
+  billIds: readonly string[];
 }
 
 function lastPayments(db: Database, objectIds: readonly string[]): Map<string | null, string> {
@@ -44,7 +46,8 @@ export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt
   return owing.flatMap(([objectId, {debt}]) => {
     const payment = payments.get(objectId);
     const late = (billed.get(objectId) ?? [])
-      .map(({since, rest}) => ({
+      .map(({id, since, rest}) => ({
+        id,
         days: daysSince(payment && payment > since ? payment : since, now),
         rest,
       }))
@@ -55,7 +58,8 @@ export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt
     const told = isWorthReminding(Math.abs(debt - asked)) ? debt : asked;
     const days = Math.max(...late.map(bill => bill.days));
     const amount = Math.min(told, asked);
-    return [{objectId, debt: told, amount, days, hasPaid: payment !== undefined}];
+    const billIds = late.map(({id}) => id);
+    return [{objectId, debt: told, amount, days, hasPaid: payment !== undefined, billIds}];
   });
 }
 

@@ -31,6 +31,11 @@ function routeOf({action}: InsightCard): Href {
       return {pathname: '/object/[id]', params: {id: action.objectId}};
     case 'requests':
       return {pathname: '/object/[id]/requests', params: {id: action.objectId}};
+    case 'report':
+      return {
+        pathname: '/report/[objectId]/[id]',
+        params: {objectId: action.objectId, id: action.reportId},
+      };
     case 'crew_material':
       return {pathname: '/crew/[id]/material', params: {id: action.crewId}};
     case 'crew_reports':
