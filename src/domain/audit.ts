@@ -97,6 +97,8 @@ export interface RepeatedEntry {
   firstDate?: string;
   /** How else the same stands: "на складе". */
   also?: string;
+  /** Where that is another customer's object. */
+  alsoOn?: string;
   object_id: string | null;
   /** None of material: its name tells how much it is. */
   amount: Money;

@@ -76,7 +76,8 @@ export function acceptRepeated(
   for (const entry of repeatedEntries(db, dayFrom(date, -DAYS_APART))) {
     const isOfDay = [entry.date, entry.firstDate].includes(date);
     const isSame = isOfDay && entry.amount === amount && entry.crew === crew;
-    if (isSame && entry.object_id === object_id) hideFinding(db, repeatedId(entry), deps);
+    const isThere = [entry.object_id, entry.alsoOn].includes(object_id);
+    if (isSame && isThere) hideFinding(db, repeatedId(entry), deps);
   }
 }
 

@@ -25,8 +25,8 @@ import {createCashOp, deleteCashOp, getCashOp, isCustomerPayment, updateCashOp} 
 
 type Expense = Pick<CashInput, 'kind' | 'category' | 'amount' | 'op_date' | 'object_id' | 'note'>;
 
-/** What the customers of these objects had paid by the end of a day: the largest payment, and what was ahead. */
-function readPaid(db: Database, objectIds: readonly string[]) {
+/** The customers' largest payment by the end of a day, and what they owed then: less than nothing for an advance. */
+export function readPaid(db: Database, objectIds: readonly string[]) {
   const isThere = isOneOf(outputs.object_id, objectIds);
   const work = groupBy(
     db
@@ -45,15 +45,16 @@ function readPaid(db: Database, objectIds: readonly string[]) {
     payment => payment.object_id!,
   );
   const reports = billedReportsByObject(db, objectIds);
-  return (objectId: string, day: string): {largest: Money; advance: Money} => {
+  return (objectId: string, day: string): {largest: Money; owed: Money} => {
     const paid = (payments.get(objectId) ?? []).filter(({op_date}) => op_date <= day);
-    const {debt} = objectFinanceBilled(
+    const {billedParts, received} = objectFinanceBilled(
       (work.get(objectId) ?? []).filter(({date}) => date <= day),
       (reports.get(objectId) ?? []).filter(({sentAt}) => localDay(sentAt) <= day),
       [],
       paid,
     );
-    return {largest: Math.max(0, ...paid.map(({amount}) => amount)), advance: Math.max(0, -debt)};
+    const owed = kopecks(dueTotal(billedParts) - received);
+    return {largest: Math.max(0, ...paid.map(({amount}) => amount)), owed};
   };
 }
 
@@ -73,7 +74,8 @@ export function refundsAmong<Op extends Expense>(db: Database, ops: readonly Op[
   if (expenses.length === 0) return [];
   const paidBy = readPaid(db, [...new Set(expenses.map(({objectId}) => objectId))]);
   return expenses.flatMap(({op, objectId}) => {
-    const {largest, advance} = paidBy(objectId, op.op_date);
+    const {largest, owed} = paidBy(objectId, op.op_date);
+    const advance = Math.max(0, -owed);
     // A new expense stands as fuel until he chooses: then only the very sum tells.
     if (op.category === 'fuel')
       return isWorthReminding(advance) && op.amount === advance ? [op] : [];

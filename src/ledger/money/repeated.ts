@@ -25,7 +25,16 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {teamPayouts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {Money, RepeatedEntry} from '#/domain';
-import {aboutSum, DAY_MS, formatRub, groupBy, kopecks, MONEY_TOLERANCE, sumKopecks} from '#/domain';
+import {
+  aboutSum,
+  DAY_MS,
+  formatRub,
+  groupBy,
+  isWorthReminding,
+  kopecks,
+  MONEY_TOLERANCE,
+  sumKopecks,
+} from '#/domain';
 import {DAYS_APART, readBought} from '#/ledger/buying/booked-before';
 import {superfluous} from '#/ledger/buying/purchase-edits';
 import type {Purchase, PurchaseInput} from '#/ledger/buying/purchases';
@@ -41,7 +50,7 @@ import {samePlace} from '#/ledger/stock/places';
 import {repeatedTaking} from '#/ledger/stock/taken-twice';
 import type {CashInput, CashOp} from './cash';
 import {isCustomerPayment} from './cash';
-import {isToldAsAdvance, owedOn} from './refunds';
+import {isToldAsAdvance, owedOn, readPaid} from './refunds';
 
 /** Not what a purchase or a crew's payout has entered: two crews may get the same on one day. */
 const isByHand = and(
@@ -97,10 +106,12 @@ export function opLike(db: Database, input: CashInput): CashOp | null {
   const isHabit = new Set(ofSum.map(op => op.op_date)).size > 1;
   const isOther = (op: CashOp) => isHabit || isOtherAddress(numberIn(op.note), numberIn(note));
   const like = ofSum.find(op => ofDay.includes(op) || !isOther(op));
-  if (like || days === 0) return like ?? null;
+  if (like) return like;
+  if (days === 0) return paidByAnother(db, input);
   // One transfer for two bills may have been entered bill by bill.
   const isInParts = ofDay.length > 1 && sumKopecks(ofDay.map(op => op.amount)) === amount;
-  return isInParts ? {...ofDay[0]!, amount} : paidOnOther(db, input);
+  if (isInParts) return {...ofDay[0]!, amount};
+  return paidOnOther(db, input) ?? paidByAnother(db, input);
 }
 
 /** Words differ each time that one payment is told, the number of a house doesn't. */
@@ -119,6 +130,38 @@ function paidOnOther(db: Database, {amount, op_date, object_id}: CashInput): Cas
   const isLike = and(eq(cashOps.op_date, op_date), eq(cashOps.amount, amount), isByHand);
   const isHis = and(isCustomerPayment, inArray(cashOps.object_id, ofCustomer));
   return db.select().from(cashOps).where(and(isLike, isHis)).limit(1).all()[0] ?? null;
+}
+
+/** The same transfer, entered as another customer's. */
+function paidByAnother(
+  db: Database,
+  {category, amount, op_date, object_id}: CashInput,
+): CashOp | null {
+  if (category !== 'customer_payment') return null;
+  const isOfSum = and(isCustomerPayment, eq(cashOps.amount, amount), isByHand);
+  const paid = db.select().from(cashOps).where(isOfSum).all();
+  return paidAhead(db, [...paid, {amount, op_date, object_id}]) ? paid[0]! : null;
+}
+
+/** Advances are as round. */
+const ROUND_ADVANCE = 5_000_00;
+
+/**
+ * Of one transfer that was entered on the objects of two customers, the entry where nobody owed as much. A fee comes on
+ * other days, too, or both owe it. What isn't in the books yet has no id.
+ */
+function paidAhead<
+  Paid extends Pick<CashInput, 'amount' | 'op_date' | 'object_id'> & {id?: string},
+>(db: Database, ofSum: readonly Paid[]): Paid | null {
+  const [one, other, ...more] = ofSum;
+  if (!one?.object_id || !other?.object_id || more.length > 0) return null;
+  if (one.op_date !== other.op_date || one.amount % ROUND_ADVANCE === 0) return null;
+  const paidBy = readPaid(db, [one.object_id, other.object_id]);
+  const ahead = [one, other].filter(({id, amount, op_date, object_id}) => {
+    const {owed} = paidBy(object_id!, op_date);
+    return isWorthReminding(id ? -owed : amount - owed);
+  });
+  return ahead.length === 1 ? ahead[0]! : null;
 }
 
 /** A purchase or a crew's payout of that day and sum: its payment is told again as an expense. */
@@ -246,10 +289,40 @@ export const repeatedOn = (db: Database, objectId: string): RepeatedEntry[] => [
 export function repeatedPayments(db: Database, objectId?: string): RepeatedEntry[] {
   const isOfObject = objectId ? eq(cashOps.object_id, objectId) : undefined;
   const which = and(isOfObject, isCustomerPayment, isOwnObject(cashOps.object_id));
-  const ofDay = repeatedOps(db, which);
+  const ofDay = [
+    ...repeatedOps(db, which),
+    ...paidOnTwoObjects(db).filter(({object_id}) => !objectId || object_id === objectId),
+  ];
   return hadOtherDevice(db)
     ? [...ofDay, ...paidDaysApart(db, which), ...paidInRound(db, which)]
     : ofDay;
+}
+
+/** One payment that first went to the wrong object, or that two devices have entered on different ones. */
+function paidOnTwoObjects(db: Database): RepeatedEntry[] {
+  const {id, op_date, object_id, amount} = cashOps;
+  const op = sql`json_array(${id}, ${object_id})`;
+  return db
+    .select({op_date, amount, ops: packed<[id: string, object: string]>(op)})
+    .from(cashOps)
+    .where(and(isByHand, isCustomerPayment, isOwnObject(object_id)))
+    .groupBy(amount)
+    .having(
+      sql`count(*) = 2 and min(${op_date}) = max(${op_date}) and min(${object_id}) <> max(${object_id})`,
+    )
+    .all()
+    .flatMap(({ops, ...paid}) => {
+      const both = ops.map(([id, object_id]) => ({...paid, id, object_id}));
+      const ahead = paidAhead(db, both);
+      if (!ahead) return [];
+      const {object_id: alsoOn} = both.find(one => one !== ahead)!;
+      return {
+        ...{name: cashCategoryLabel('customer_payment'), date: ahead.op_date, times: 2, alsoOn},
+        ...{object_id: ahead.object_id, amount: ahead.amount},
+        also: `на объекте «${findRow(db, objects, alsoOn)!.name}»`,
+        target: {screen: 'payment', id: ahead.id},
+      };
+    });
 }
 
 /** Two payments of one sum, under the days on which two devices have entered it. */
