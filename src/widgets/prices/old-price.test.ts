@@ -269,6 +269,17 @@ it.each<[string, {isDone?: boolean; isSent?: boolean}, string]>([
   },
 );
 
+it('leaves the work done before a raise first: the old price may have been agreed on for one room', () => {
+  const {correct, prices} = openMistyped();
+  expect(shownButtons(correct(9000_00)!.buttons).map(({title}) => title)).toEqual([
+    'Оставить: новая цена на будущее',
+    'Исправить записанную работу',
+    'Исправить и прайс по умолчанию',
+  ]);
+  answer('Оставить: новая цена на будущее');
+  expect(prices().work).toEqual([16000_00, 32000_00]);
+});
+
 it('names the crews on the object, whose pay may be a share of the price', () => {
   const {db, deps, house, correct} = openMistyped();
   const crew = (name: string, invite = false) => ({id: name, name, objects: [house], invite});

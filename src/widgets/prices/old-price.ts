@@ -113,15 +113,19 @@ export function askAboutOldPrice(
     onPress: done,
   };
   const also = recorded ? 'Исправить и' : 'Исправить';
+  const mend = recorded && {text: 'Исправить записанную работу', onPress: correct()};
+  // What was done before a raise was agreed at the old price.
+  const isRaise = line.price > old_price && !wasMistyped(line);
+  const isKept = !mend || isRaise;
   const answers: (DialogButton | false | null)[] = [
-    recorded ? {text: 'Исправить записанную работу', onPress: correct()} : keep,
+    ...(isKept ? [keep, mend] : [mend]),
     isDefault && {text: `${also} прайс по умолчанию`, onPress: correct({withDefault: true})},
     billed && {
       text: `${also} ${billed.reports.length > 1 ? 'отправленные отчёты' : 'отправленный отчёт'}`,
       style: 'destructive',
       onPress: correct({withBilled: true}),
     },
-    recorded && {...keep, style: 'cancel'},
+    !isKept && {...keep, style: 'cancel'},
   ];
   appAlert(
     `«${name}»: старая цена осталась`,
