@@ -437,16 +437,24 @@ function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFindin
   }));
 }
 
+type OwnPrice = Pick<
+  AuditData['objectPrices'][number],
+  'object_work_id' | 'price' | 'default_price'
+>;
+
+export const isLowPrice = ({price, default_price}: Omit<OwnPrice, 'object_work_id'>): boolean =>
+  default_price > 0 && price < default_price * (1 - OBJECT_PRICE_BELOW);
+
+export const lowPriceKey = ({object_work_id, price, default_price}: OwnPrice) => {
+  return {id: `low:${object_work_id}`, amount: default_price - price};
+};
+
 function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
   return prices
-    .filter(
-      ({price, default_price}) =>
-        default_price > 0 && price < default_price * (1 - OBJECT_PRICE_BELOW),
-    )
+    .filter(isLowPrice)
     .map(
       ({object_work_id, object_id, object_name, name, unit, price, default_price, is_newer}) => ({
-        id: `low:${object_work_id}`,
-        amount: default_price - price,
+        ...lowPriceKey({object_work_id, price, default_price}),
         kind: 'object_price_below_default',
         severity: 'info',
         title: `«${name}» на «${object_name}» дешевле прайса`,

@@ -1,10 +1,12 @@
 import {describe, expect, it} from 'vitest';
 import {outputs} from '#/db/schema/ledger';
+import {readDismissed} from '#/ledger/dismissed-findings';
 import {listOutputs} from '#/ledger/output/outputs';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {
   applyObjectOffer,
   buildObjectOffer,
+  keepObjectPrices,
   setAllOffer,
   toggleOffer,
   workInOffer,
@@ -54,6 +56,19 @@ describe('a new default price', () => {
     expect(applyObjectOffer(db, setAllOffer(offered, true), deps)).toBe(2);
     expect(priceAt(shed)).toEqual([150]);
     expect(buildObjectOffer(db, [update])).toEqual([]);
+  });
+
+  it.each([
+    ['that is kept for the running objects', 150, 2],
+    ['beside a slip', 1000, 0],
+  ])('%s is no oversight to the data check', (_, price, hidden) => {
+    const {db, deps, lines, update} = openChangedPrice();
+    const offered = buildObjectOffer(db, [{...update, price}]);
+    keepObjectPrices(db, offered, deps);
+    expect(readDismissed(db)).toEqual([]);
+    keepObjectPrices(db, setAllOffer(offered, false), deps);
+    const known = [lines.sauna, lines.house].map(id => `low:${id}=50`);
+    expect(readDismissed(db)).toEqual(known.slice(0, hidden));
   });
 
   it('corrects the work recorded at old ones, where that is asked for and ticked', () => {

@@ -2,7 +2,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {separateMoments} from '#/db/deps';
 import type {ObjectPriceRow} from '#/domain';
-import {objectOffer, sumKopecks} from '#/domain';
+import {isLowPrice, likelyPrice, lowPriceKey, objectOffer, sumKopecks} from '#/domain';
+import {dismissalOf, hideFinding} from '#/ledger/dismissed-findings';
 import type {WorkAtOldPrice} from '#/ledger/output/recorded-price';
 import {correctRecordedPrices, workAtOldPrice} from '#/ledger/output/recorded-price';
 import {applyObjectPrices, listObjectsWithWork} from './object-price-list';
@@ -60,6 +61,21 @@ export function applyObjectOffer(
     const counts = changes.map(({lineIds, price}) => applyObjectPrices(tx, lineIds, price, deps));
     return counts.reduce((sum, count) => sum + count, 0);
   });
+}
+
+/** What isn't ticked keeps its price on purpose, and the data check needn't ask, unless one of the two is a slip. */
+export function keepObjectPrices(
+  db: Database,
+  groups: readonly OfferGroup[],
+  deps: ServiceDeps,
+): void {
+  for (const {update, rows} of groups) {
+    const kept = rows
+      .filter(row => !row.checked && likelyPrice(update.price, [row.price]) === null)
+      .map(row => ({...row, default_price: update.price}));
+    for (const line of kept.filter(isLowPrice))
+      hideFinding(db, dismissalOf(lowPriceKey(line)), deps);
+  }
 }
 
 export function setAllOffer(groups: readonly OfferGroup[], checked: boolean): OfferGroup[] {

@@ -6,6 +6,7 @@ import type {OfferGroup} from '#/ledger/prices/object-offer';
 import {
   applyObjectOffer,
   buildObjectOffer,
+  keepObjectPrices,
   setAllOffer,
   workInOffer,
 } from '#/ledger/prices/object-offer';
@@ -38,8 +39,13 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
     let count = 0;
     const isApplied = attempt(() => {
       count = applyObjectOffer(db, groups, seedDeps, {withRecorded});
+      keepObjectPrices(db, groups, seedDeps);
     });
     if (isApplied) finish(count);
+  };
+  const decline = () => {
+    attempt(() => keepObjectPrices(db, setAllOffer(groups, false), seedDeps));
+    finish(0);
   };
   return {
     offer: (updates, done, ticked = true) => {
@@ -57,7 +63,7 @@ export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
         recorded={workInOffer(db, groups)}
         onChange={setGroups}
         onApply={apply}
-        onClose={() => finish(0)}
+        onClose={decline}
       />
     ),
   };
