@@ -38,6 +38,19 @@ test('asks for no forgotten work where a crew wrote its material off alone', asy
   expect(daysWithoutWork(db)).toEqual([{object_id: house, date: '2026-03-02'}]);
 });
 
+test.each<[string, glued: string[], forgotten: string[]]>([
+  ['at the end of its week', ['2026-03-14'], []],
+  ['long after it', ['2026-03-24'], ['2026-03-24']],
+  ['on its day, and once more', ['2026-03-10', '2026-03-14'], ['2026-03-14']],
+])('asks for no forgotten work where its glue is written off %s: %j', (_, glued, forgotten) => {
+  const {db, deps, object, material, priced, work} = openWorkBooks();
+  const [site, glue] = [object(), material({name: 'Клей'})];
+  work(site, priced(site));
+  for (const for_date of glued)
+    createManualWriteoff(db, {material_id: glue, object_id: site, qty: 1, for_date}, deps);
+  expect(daysWithoutWork(db).map(({date}) => date)).toEqual(forgotten);
+});
+
 test('leaves the question to the device that the record was entered on', () => {
   const {db, deps, object, material, priced, work} = openWorkBooks();
   const site = object();

@@ -15,7 +15,7 @@ import {teamVersions} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
-import {daysBeside, forgottenWorkId, groupBy, writeoffDay} from '#/domain';
+import {dayFrom, daysBeside, forgottenWorkId, groupBy, writeoffDay} from '#/domain';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {withCrewsMaterial} from '#/ledger/crews/terms';
 import {readDismissed} from '#/ledger/dismissed-findings';
@@ -67,8 +67,14 @@ export function workWithoutMaterial(db: Database, {hasWork, free} = readDays(db)
   return [...works.values()].filter(({id}) => !notOurs.has(id));
 }
 
+/** Glue is written off at the end of the week. */
+const DAYS_LATE = 7;
+
+const daysOfWork = (use: Use): Use[] =>
+  Array.from({length: DAYS_LATE + 2}, (_, i) => ({...use, date: dayFrom(use.date, 1 - i)}));
+
 /**
- * The days without work for which material was written off by hand, and not for the work of a day beside them. What a
+ * The days without work for which material was written off by hand, and not for work of the days before them. What a
  * crew has written off was for work that it enters itself, and of what another device has, that one asks.
  */
 export function daysWithoutWork(
@@ -77,7 +83,7 @@ export function daysWithoutWork(
 ): Pick<Use, 'object_id' | 'date'>[] {
   const lone = free
     .filter(use => !use.isFromReport && !hasWork(use))
-    .map(use => ({...use, ofWork: beside(use).filter(hasWork)}));
+    .map(use => ({...use, ofWork: daysOfWork(use).filter(hasWork)}));
   const spent = spentOf(
     db,
     lone.flatMap(use => use.ofWork),
