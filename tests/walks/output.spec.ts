@@ -218,6 +218,24 @@ test('material made from the form goes into its write-off, and a mistyped price 
   expect(await books(page)).toContain('Дом: 80 ₽, кабель 11.05');
 });
 
+test('material without work is told where it is written off', async ({page}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await button(page, 'Новый материал').click();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Затирка');
+  await button(page, 'Добавить').click();
+  await page.getByRole('textbox', {name: /^Количество, /}).fill('3');
+  const hint = shown(
+    page,
+    /^Впишите объём работы\. Только материал спишите через «Склад → Списать»/,
+  );
+  await expect(hint).toBeVisible();
+  await expect(button(page, 'Провести выработку')).toBeDisabled();
+  await volume(page).fill('1');
+  await expect(hint).toBeHidden();
+});
+
 test('material that lies on another house is brought from the form, and what was written off by hand is taken once', async ({
   page,
 }) => {

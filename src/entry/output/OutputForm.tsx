@@ -144,7 +144,8 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     works.items.length > 0 &&
     works.total !== null &&
     parseRuDate(entry.date) !== null;
-  const isEmptied = edited !== null && works.items.length + works.refused.length === 0;
+  const hasNoWork = works.items.length + works.refused.length === 0;
+  const isEmptied = edited !== null && hasNoWork;
   const deletion = record && !isLocked && <DeleteRecordButton {...record} />;
   return (
     <Screen>
@@ -205,13 +206,18 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           {deletion}
         </>
       ) : (
-        <Button
-          {...coming.hold({
-            title: edited ? 'Сохранить изменения' : 'Провести выработку',
-            disabled: !isReady,
-          })}
-          onPress={askToPost}
-        />
+        <>
+          {hasNoWork && writeoffs.lines.length > 0 && (
+            <Muted>Впишите объём работы. Только материал спишите через «Склад → Списать».</Muted>
+          )}
+          <Button
+            {...coming.hold({
+              title: edited ? 'Сохранить изменения' : 'Провести выработку',
+              disabled: !isReady,
+            })}
+            onPress={askToPost}
+          />
+        </>
       )}
       {mode === 'new' && objectId && draftHasContent(draftOf(entry)) && (
         <>
