@@ -12,6 +12,7 @@ import {acceptRepeated} from '#/ledger/dismissed-findings';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {repeatedPayments} from '#/ledger/money/repeated';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {reportDrafts} from '#/reports/list/object-reports';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
@@ -21,6 +22,7 @@ import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {inboxViews, refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {openBilledBooks} from '../../tests/books/billed-books';
 import {openLinkedReport} from '../../tests/server/linked-report';
+import {openWorkBooks} from '../../tests/books/work-books';
 import {applyDepsInMemory} from '../../tests/team/applying';
 import {billingMember} from '../../tests/team/billing-member';
 import {handingOver} from '../../tests/team/handing-over';
@@ -513,6 +515,23 @@ describe('work without receipts', () => {
     buy(cable, 10, 100);
     writeoffMaterial(db, {material_id: cable, qty: 10, object_id: null, output_id}, deps);
     expect(titles(evening(60))).toEqual([]);
+  });
+
+  it.each<[string, {before?: boolean; withMaterial?: boolean; hasNorm?: boolean}, boolean]>([
+    ['once it was done without material', {}, false],
+    ['the first time', {before: false}, true],
+    ['that was done with material', {withMaterial: true}, true],
+    ['that has a norm', {hasNorm: true}, true],
+  ])('is after work %s: %s', (_, {before = true, withMaterial, hasNorm}, isAsked) => {
+    const {db, deps, object, material, workType, priced, work} = openWorkBooks();
+    const [house, type, glue] = [object(), workType(), material()];
+    const line = priced(house, 100, type);
+    if (hasNorm) upsertNorm(db, {work_type_id: type, material_id: glue, qty_per_unit: 1}, deps);
+    const used = withMaterial ? [{material_id: glue, qty: 1}] : [];
+    if (before) work(house, line, {work_date: '2026-03-09', writeoffs: used});
+    work(house, line);
+    const isShown = ({kind}: {kind: string}) => kind === 'today_no_receipts';
+    expect(collectInsights(db, evening(60)).some(isShown)).toBe(isAsked);
   });
 
   it('is not after the work of a crew', async () => {

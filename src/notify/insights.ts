@@ -1,11 +1,19 @@
-import {and, eq, gte, inArray, isNull} from 'drizzle-orm';
+import {and, eq, gte, inArray, isNull, lt} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {InsightsConfig} from '#/content/pack-formats';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {isRecord} from '#/db/json-members';
-import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
+import {
+  consumptionNorms,
+  objectWorks,
+  outputItems,
+  outputs,
+  purchases,
+  writeoffs,
+} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {getJsonSetting, setJsonSetting} from '#/db/settings';
@@ -460,9 +468,35 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
   ];
 }
 
+/** Demolition, or laying what the customer has bought: done before, and never with material. */
+function needsNone(db: Database, outputId: string, today: string): boolean {
+  const {work_type_id} = objectWorks;
+  const isLineOf = eq(outputItems.object_work_id, objectWorks.id);
+  const works = db
+    .select({work_type_id})
+    .from(outputItems)
+    .innerJoin(objectWorks, isLineOf)
+    .where(and(eq(outputItems.output_id, outputId), isNull(outputItems.deleted_at)));
+  const before = db
+    .select({id: outputs.id})
+    .from(objectWorks)
+    .innerJoin(outputItems, isLineOf)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .where(
+      and(inArray(work_type_id, works), lt(outputs.work_date, today), isNull(outputs.deleted_at)),
+    )
+    .all()
+    .map(({id}) => id);
+  return (
+    before.length > 0 &&
+    !hasLive(db, consumptionNorms, inArray(consumptionNorms.work_type_id, works)) &&
+    !hasLive(db, writeoffs, isOneOf(writeoffs.output_id, before))
+  );
+}
+
 /**
  * Whether work of today may have needed a purchase: not what a crew did, nor what has taken all its material from
- * stock. A receipt that was photographed and already dealt with counts as one.
+ * stock, or never takes any. A receipt that was photographed and already dealt with counts as one.
  */
 export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
   const today = toIsoDate(now);
@@ -481,7 +515,8 @@ export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolea
     .all()
     .flatMap(({id, note}) => (crewInNote(note) ? [] : id));
   return (
-    own.some(id => !hasLive(db, writeoffs, eq(writeoffs.output_id, id))) ||
-    overdrawnMaterials(db, inArray(writeoffs.output_id, own)).length > 0
+    own.some(
+      id => !hasLive(db, writeoffs, eq(writeoffs.output_id, id)) && !needsNone(db, id, today),
+    ) || overdrawnMaterials(db, inArray(writeoffs.output_id, own)).length > 0
   );
 }
