@@ -2,7 +2,7 @@ import {useMemo} from 'react';
 import {mapById, parseRuDate, qtyWithUnit} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {beyondStock, normedWork} from '#/ledger/output/corrected-material';
-import {spentWithoutWork, surelySpent, takenTwice} from '#/ledger/output/spent-without-work';
+import {spentBeforeWork, spentWithoutWork, surelySpent} from '#/ledger/output/spent-without-work';
 import {listMaterials} from '#/ledger/stock/materials';
 import {packDoubts} from '#/recognition/pack-doubts';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -45,8 +45,12 @@ export function useOutputWriteoffs(
       return {materials, norms: [], lines, toTake: [], spent: [], lacking: [], warnings: []};
     }
     const returned = returnedMaterial(opened.edited?.writeoffs ?? [], objectId, true);
-    const spent = spentWithoutWork(db, objectId, parseRuDate(entry.date) ?? '');
-    const again = takenTwice(spent, materials, lines);
+    const day = parseRuDate(entry.date) ?? '';
+    const edited = opened.edited?.output.id;
+    const spent = spentWithoutWork(db, objectId, day, edited);
+    // What the record took before was compared then.
+    const added = lines.filter(line => !returned.has(line.material_id));
+    const again = spentBeforeWork(db, objectId, day, materials, added, edited);
     const work = normedWork(db, items);
     const typed = writeoffLines(
       norms.filter(line => line.id in entry.wo),

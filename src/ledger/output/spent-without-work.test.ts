@@ -5,6 +5,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {
   beyondSpent,
+  spentBeforeWork,
   spentWithoutWork,
   surelySpent,
   takenByWork,
@@ -39,6 +40,45 @@ it('asks about material that was written off by hand for a day, until its work i
   expect(surelySpent(again)).toMatchObject([{material_id: pipe, qty: 24}]);
   work(house, priced(house));
   expect(asked(24)).toEqual([]);
+});
+
+test.each([
+  ['the days until then', '2026-03-12', '8\u00a0л после этого дня уже списано вручную'],
+  ['the day that it names', '2026-03-05', undefined],
+  ['the day on which it was entered', '2026-03-13', undefined],
+])('paint written off for the last recorded work may be that of %s', (_, day, asked) => {
+  const {db, deps, object, material, priced, work} = openWorkBooks('2026-03-13T09:00:00.000Z');
+  const house = object();
+  const paint = material({name: 'Краска', unit: 'л'});
+  const painting = priced(house);
+  work(house, painting, {work_date: '2026-03-05'});
+  createManualWriteoff(
+    db,
+    {material_id: paint, qty: 8, object_id: house, for_date: '2026-03-05'},
+    deps,
+  );
+  const lines = [{material_id: paint, qty: 8}];
+  const again = () => spentBeforeWork(db, house, day, mapById(listMaterials(db)), lines);
+  expect(again()).toMatchObject(
+    asked ? [{qty: 8, text: expect.stringContaining(asked) as string}] : [],
+  );
+  work(house, painting, {work_date: day});
+  expect(again()).toEqual([]);
+});
+
+test('a correction takes another cable than the one that was written off by hand for its day', () => {
+  const {db, deps, object, material, priced, work} = openWorkBooks();
+  const house = object();
+  const cable = material({name: 'Кабель 3×2,5', unit: 'м'});
+  const laying = priced(house);
+  const record = work(house, laying, {work_date: DAY});
+  createManualWriteoff(db, {material_id: cable, qty: 63, object_id: house, for_date: DAY}, deps);
+  const lines = [{material_id: cable, qty: 63}];
+  const again = () =>
+    spentBeforeWork(db, house, DAY, mapById(listMaterials(db)), lines, record).map(({qty}) => qty);
+  expect(again()).toEqual([63]);
+  work(house, laying, {work_date: DAY});
+  expect(again()).toEqual([]);
 });
 
 test.each([

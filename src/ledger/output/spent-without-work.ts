@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, materialStock, outputs, writeoffs} from '#/db/schema/ledger';
@@ -8,6 +8,7 @@ import {
   dayFrom,
   dayInWords,
   isAboutSame,
+  localDay,
   qtyWithUnit,
   roundQty,
   summedQty,
@@ -21,25 +22,30 @@ import {qtyByMaterial} from './outputs';
 const workOf = (objectId: string, day: string) =>
   and(eq(outputs.object_id, objectId), eq(outputs.work_date, day));
 
-/** What was written off by hand for a day whose work was never entered, by material. */
+/** What was written off by hand for a day whose work was never entered, but for the one that is `edited`. */
 export function spentWithoutWork(
   db: Database,
   objectId: string,
   day: string,
+  edited = '',
 ): Map<string, Quantity> {
-  return hasLive(db, outputs, workOf(objectId, day))
+  return hasLive(db, outputs, and(workOf(objectId, day), ne(outputs.id, edited)))
     ? new Map<string, Quantity>()
     : spentByHand(db, objectId, day);
 }
 
 /** What was written off by hand for a day, by material. */
-export function spentByHand(db: Database, objectId: string, day: string): Map<string, Quantity> {
-  const spent = writeoffsByHand(db, objectId, day).filter(line => !line.from_report);
-  return summedQty(spent.map(line => [line.material_id, line.qty]));
-}
+export const spentByHand = (db: Database, objectId: string, day: string): Map<string, Quantity> =>
+  sumByHand(writeoffsByHand(db, objectId, day));
+
+const sumByHand = (lines: ReturnType<typeof allByHand>) =>
+  summedQty(lines.filter(line => !line.from_report).map(line => [line.material_id, line.qty]));
 
 /** Without a work, from the draft of a bill, too. */
-export function writeoffsByHand(db: Database, objectId: string, day: string) {
+export const writeoffsByHand = (db: Database, objectId: string, day: string) =>
+  allByHand(db, objectId).filter(line => writeoffDay(line) === day);
+
+function allByHand(db: Database, objectId: string) {
   const {id, material_id, qty, for_date, created_at, from_report, object_id} = writeoffs;
   const {name, unit} = materials;
   return db
@@ -47,8 +53,7 @@ export function writeoffsByHand(db: Database, objectId: string, day: string) {
     .from(writeoffs)
     .innerJoin(materials, and(eq(materials.id, material_id), eq(materials.is_reusable, false)))
     .where(and(eq(object_id, objectId), isNull(writeoffs.output_id), isNull(writeoffs.deleted_at)))
-    .all()
-    .filter(line => writeoffDay(line) === day);
+    .all();
 }
 
 type Card = Pick<Material, 'name' | 'unit'>;
@@ -59,7 +64,7 @@ const isAlike = (a: Card | undefined, b: Card) =>
 const spentAlready = (
   {name, unit}: Card,
   qty: Quantity,
-  when: 'за этот день' | 'здесь',
+  when: 'за этот день' | 'после этого дня' | 'здесь',
   by: 'вручную' | 'с работой',
 ) => `«${name}»: ${qtyWithUnit(qty, unit)} ${when} уже списано ${by}.`;
 
@@ -76,6 +81,7 @@ export function takenTwice(
   spent: ReadonlyMap<string, Quantity>,
   cards: ReadonlyMap<string, Card>,
   lines: readonly WriteoffLine[],
+  when: 'за этот день' | 'после этого дня' = 'за этот день',
 ): TakenTwice[] {
   const taken = lines.filter(line => line.qty > 0).map(line => line.material_id);
   return [...spent].flatMap(([id, qty]) => {
@@ -84,9 +90,29 @@ export function takenTwice(
     const again =
       taken.find(other => other === id) ?? taken.find(other => isAlike(cards.get(other), card));
     if (!again) return [];
-    const text = `${spentAlready(card, qty, 'за этот день', 'вручную')} Не спишите второй раз.`;
+    const text = `${spentAlready(card, qty, when, 'вручную')} Не спишите второй раз.`;
     return [{material_id: again, qty, text, isOther: again !== id}];
   });
+}
+
+/**
+ * Names what the work of a day would take a second time. Whoever writes off all that was used, as a bill advises, does
+ * so under the last day that has work, and this one may be entered later.
+ */
+export function spentBeforeWork(
+  db: Database,
+  objectId: string,
+  day: string,
+  cards: ReadonlyMap<string, Card>,
+  lines: readonly WriteoffLine[],
+  edited?: string,
+): TakenTwice[] {
+  const ofDay = takenTwice(spentWithoutWork(db, objectId, day, edited), cards, lines);
+  if (hasLive(db, outputs, workOf(objectId, day))) return ofDay;
+  const since = allByHand(db, objectId).filter(
+    line => writeoffDay(line) < day && day < localDay(line.created_at),
+  );
+  return [...ofDay, ...takenTwice(sumByHand(since), cards, lines, 'после этого дня')];
 }
 
 /** What one answer can leave out of the record. Of two cables only the user knows whether he has used both. */

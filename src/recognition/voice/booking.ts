@@ -15,9 +15,9 @@ import type {NewWork} from '#/ledger/output/recorded-work';
 import {asKnownRoom, isOtherRoom} from '#/ledger/output/same-room';
 import {
   beyondSpent,
+  spentBeforeWork,
   spentByHand,
   spentDayBefore,
-  spentWithoutWork,
   surelySpent,
   takenByWork,
   takenTwice,
@@ -189,13 +189,14 @@ export function previewWriteoffs(
   });
   const day = workDate ?? '';
   const isWorked = included(items).length > 0;
-  const byHand = (isWorked ? spentWithoutWork : spentByHand)(db, objectId, day);
   // Named without a work, it may be what the work of the day has taken, or yesterday's, unless that was compared already.
   const before =
     isWorked || leftOut?.length
       ? []
       : [takenByWork, spentDayBefore].flatMap(read => read(db, objectId, day, byId, used));
-  const again = takenTwice(byHand, byId, used);
+  const again = isWorked
+    ? spentBeforeWork(db, objectId, day, byId, used)
+    : takenTwice(spentByHand(db, objectId, day), byId, used);
   return {
     // Told alone, it may have come on top.
     spent: isWorked ? surelySpent(again) : [],
