@@ -308,7 +308,10 @@ const holds = (whole: Quantity, part: Quantity) => whole >= part || isAboutSame(
 /** «Примерно двадцать» at noon are eighteen in the evening; a further portion of a room is seldom as large. */
 const isMeasured = (now: Quantity, guess: Quantity) => now * 5 >= guess * 4;
 
-const digitsOf = (qty: Quantity) => String(qty).replace(/\D/g, '').replace(/^0+|0+$/g, '').length;
+const digitsOf = (qty: Quantity) =>
+  String(qty)
+    .replace(/\D/g, '')
+    .replace(/^0+|0+$/g, '').length;
 
 /** A rounded figure is no growth; eleven after «штук десять» are. */
 const toldAgain = (there: Quantity, here: Quantity): Quantity =>
