@@ -13,7 +13,7 @@ export function NewCashOpScreen({editId, ...start}: CashParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(today => {
     if (!editId) return withDate(newCash(db, start, today));
-    const opened = openCash(db, recordNow(db, 'cash', editId), start.amount);
+    const opened = openCash(db, recordNow(db, 'cash', editId), start);
     return 'refusal' in opened ? null : withDate(opened);
   }, TABLES);
   if (form) return <CashForm form={form} />;

@@ -92,6 +92,21 @@ it('leaves the report of a payment that goes over to another object', () => {
   expect(openCash(db, id)).toEqual({refusal: 'Операция уже удалена'});
 });
 
+it('tells a payment that was put right aloud as it is now', () => {
+  const {db, deps, object} = openBooks();
+  const opened = (note: string | null) => {
+    const op = {kind: 'in', category: 'customer_payment', amount: 20_000_00, note} as const;
+    const id = createCashOp(db, {...op, object_id: object(), op_date: TODAY}, deps);
+    const form = openCash(db, id, {amount: '22000', note: 'не двадцать, а двадцать две'});
+    return 'start' in form ? [form.start.amount, form.start.note] : [];
+  };
+  expect(opened('дала двадцать')).toEqual([
+    '22000',
+    'дала двадцать, потом: не двадцать, а двадцать две',
+  ]);
+  expect(opened(null)).toEqual(['22000', 'не двадцать, а двадцать две']);
+});
+
 it('moves a payment to another bill of its object', () => {
   const {db, deps, object, report, payment} = openBilledBooks('2026-05-05T09:00:00.000Z');
   const house = object();

@@ -22,6 +22,9 @@ export interface CashParams {
   note?: string;
 }
 
+/** The right sum, and the words that told it. */
+type Corrected = Pick<CashParams, 'amount' | 'note'>;
+
 const FUEL = /бензин|топлив|солярк|дизел|заправ/i;
 
 /** What the form starts from. */
@@ -75,7 +78,7 @@ function unpaidOf(db: Database, objectId: string | null, reportId?: string): str
 export function openCash(
   db: Database,
   id: string,
-  corrected?: string,
+  corrected: Corrected = {},
 ): OpenedCash | {refusal: string} {
   try {
     return openedForEdit(getCashOp(db, id), corrected);
@@ -84,12 +87,13 @@ export function openCash(
   }
 }
 
-function openedForEdit(edited: CashOp, corrected?: string): OpenedCash {
-  const {kind, category, op_date, object_id, report_id, note} = edited;
-  const amount = corrected ?? kopecksToInput(edited.amount);
+function openedForEdit(edited: CashOp, corrected: Corrected): OpenedCash {
+  const {kind, category, op_date, object_id, report_id} = edited;
+  const {amount = kopecksToInput(edited.amount)} = corrected;
+  const note = [edited.note, corrected.note].filter(Boolean).join(', потом: ');
   return {
     edited,
     date: op_date,
-    start: {kind, category, amount, place: object_id, note: note ?? '', report: report_id},
+    start: {kind, category, amount, place: object_id, note, report: report_id},
   };
 }

@@ -116,7 +116,7 @@ export function useToldMoney(
     const typed = crew
       ? {crew, date, amount}
       : {objectId, date, amount, note: words, kind: is_expense ? 'out' : 'in'};
-    const params = corrects ? {editId: corrects.id, amount} : typed;
+    const params = corrects ? {editId: corrects.id, amount, note: words} : typed;
     const wayTo = (title: string, params: Record<string, string | undefined>) => {
       const onPress = () => {
         onGo(key);
