@@ -404,6 +404,9 @@ test('a payment and a purchase that were told with the work are not lost', async
   await button(page, 'Сохранить').click();
   await expect(button(page, 'Приход вручную')).toHaveCount(2);
   await expect(shown(page, 'Ольга дала 50 тысяч')).toBeHidden();
+  await button(page, 'Приход вручную').first().click();
+  await expectShown(page, 'Вы сказали «купил три листа»');
+  await page.goBack();
   await button(page, 'Провести и добавить в «Купить»').click();
   await answer(page, /Внесите и это.*«купил три листа».*«взял ведро краски»/s, 'Уже внесено');
   await expectShown(page, 'получено 50 000 ₽');

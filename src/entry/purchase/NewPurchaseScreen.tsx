@@ -10,8 +10,10 @@ const TABLES = ['purchases', 'purchase_items', 'purchase_photos', 'materials', '
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(readPurchase(db, params), TABLES);
+  const {jobId, note, amount} = params;
+  const words = note && [`«${note}»`, amount && `${amount} ₽`].filter(Boolean).join(' - ');
   return form ? (
-    <PurchaseForm form={form} jobId={params.jobId} />
+    <PurchaseForm form={form} jobId={jobId} words={words} />
   ) : (
     <EmptyScreen title="Закупка недоступна" hint="Запись уже удалена." />
   );

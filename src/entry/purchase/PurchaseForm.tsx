@@ -73,9 +73,11 @@ type PurchaseFormProps = {
   form: FollowedForm<Dated<OpenedPurchase>>;
   /** The failed job that goes once the purchase is saved. */
   jobId?: string;
+  /** What he has said of it, to be typed in here. */
+  words?: string;
 };
 
-export function PurchaseForm({form, jobId}: PurchaseFormProps) {
+export function PurchaseForm({form, jobId, words}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {fields: entry, opened, enter} = form;
   const {edited, start} = opened;
@@ -178,6 +180,12 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         </WarnCard>
       )}
       <JobRecording jobId={jobId} />
+      {words && (
+        <Card>
+          <Muted>Вы сказали</Muted>
+          <Body>{words}</Body>
+        </Card>
+      )}
       {!edited && !isLocked && (
         <>
           <Button

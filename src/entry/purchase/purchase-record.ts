@@ -35,6 +35,9 @@ export interface PurchaseParams {
   materialId?: string;
   qty?: string;
   price?: string;
+  /** What was told of it with the day's work, and its sum. */
+  note?: string;
+  amount?: string;
 }
 
 /** What the form starts from. */
