@@ -88,6 +88,8 @@ test.each([
   ['Гипсокартон Кнауф 12,5 мм', 'Лист ГКЛ 12,5 мм', true],
   ['Саморез по гипсокартону', 'Лист ГКЛ 12,5 мм', false],
   ['Штукатурка Гипрок', 'Гипсокартон', false],
+  ['Силикон белый', 'Герметик силиконовый Момент белый 280 мл', true],
+  ['Силикон белый', 'Герметик акриловый белый', false],
 ])('«%s» may be the very «%s»: %s', (name, card, may) => {
   expect(similarMaterials(name, [{name: card}])).toHaveLength(may ? 1 : 0);
   expect(similarMaterials(card, [{name}])).toHaveLength(may ? 1 : 0);

@@ -13,6 +13,8 @@ const COLOUR =
 const WIRE = /^провод$/;
 /** All of it is «ГКЛ»; within a name, the maker's may also stand for his plaster. */
 const DRYWALL = /^гипрок\p{L}*|гипсокартон\p{L}*/giu;
+/** Nobody asks for a «герметик силиконовый». */
+const SILICONE = /(?<!\p{L})силикон(?!\p{L})/iu;
 /** «Штукат.» stands for «штукатурный». */
 const SHORTENED = /(\p{L}{3})\.(?=\s|$)/gu;
 /** «Для раковины Grohe» names its maker, too. */
@@ -42,7 +44,10 @@ function wordsOf(text: string): string[] {
 }
 
 function partsOf(name: string): NameParts {
-  const written = name.replace(SHORTENED, '$1ый').replace(DRYWALL, 'ГКЛ');
+  const written = name
+    .replace(SHORTENED, '$1ый')
+    .replace(DRYWALL, 'ГКЛ')
+    .replace(SILICONE, 'герметик силиконовый');
   const [named = '', ...others] = written.split(PURPOSE);
   const words = wordsOf(named);
   const purposes = others.join(' ');

@@ -476,6 +476,7 @@ test('what was wanted before there was a card is brought by one that has its wor
 test.each<[string, string, string, number, object[]]>([
   ['Затирка серая', 'Затирка', 'Затирка Ceresit CE 33 2 кг серая', 4, []],
   ['Клей Ceresit CM11', 'Клей плиточный', 'Клей плиточный Ceresit CM11 25 кг', 100, []],
+  ['Силикон белый', 'Герметик', 'Герметик силиконовый Момент белый 280 мл', 4, []],
   ['Затирка серая', 'Затирка', 'Затирка белая', 4, [{name: 'Затирка серая', qty: 4}]],
   // What the card doesn't say isn't forgotten.
   ['Затирка серая', 'Затирка', 'Затирка серая', 1, [{qty: 3, note: 'Затирка серая'}]],
@@ -570,6 +571,19 @@ test('the rest of what was wanted by its name waits on, also where the purchase 
   const tape = material({name: 'Скотч малярный', unit: 'шт'});
   buy(tape, 3, 100_00, null, {buy_item_id: item});
   expect([listOpenBuy(db), listDoneBuy(db)]).toMatchObject([[{qty: 7}], [{qty: 3}]]);
+});
+
+test.each([
+  ['м', 20, 19.8, []],
+  ['м', 20, 17.6, [2.4]],
+  ['кг', 1.5, 1, [0.5]],
+  ['шт', 20, 19, [1]],
+])('of what is counted in %s, %d wanted and %d bought leave %j', (unit, qty, came, left) => {
+  const {db, material, buy, add} = openList();
+  const material_id = material({name: 'Плинтус', unit});
+  add({material_id, qty});
+  buy(material_id, came, 100_00);
+  expect(listOpenBuy(db).map(item => item.qty)).toEqual(left);
 });
 
 test('an item goes by the name that its material has now, and goes with its object', () => {

@@ -9,7 +9,7 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {countsAs, roundQty} from '#/domain';
+import {countsAs, isAboutSame, roundQty} from '#/domain';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {timeOfTouch} from '#/ledger/trash/versions';
 import {
@@ -339,7 +339,7 @@ function giveOut(
     const isContent = qty === null && object_id === place;
     if (rest === 0 && !isContent) continue;
     left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
-    if (qty === null || qty <= rest) {
+    if (qty === null || isEnough(rest, qty)) {
       changeRow(db, buyItems, id, done);
     } else {
       // The part that came is an item of its own, as old as the one that waits on.
@@ -349,6 +349,10 @@ function giveOut(
     }
   }
 }
+
+/** Nine skirting boards of 2,2 m are the twenty metres that were wanted. */
+const isEnough = (came: Quantity, wanted: Quantity): boolean =>
+  came >= wanted || (wanted - came < 1 && isAboutSame(wanted, came));
 
 const purchaseOf = (db: Database, id: string) => findRow(db, purchases, id)!;
 
