@@ -313,6 +313,9 @@ function restOf(
 
 type Day = Pick<OutputInput, 'object_id' | 'work_date' | 'writeoffs'>;
 
+/** «Кабель и гофра - заказчика»; he may also have been promised a discount. */
+const isOfCustomer = (remark: string) => /заказчи/i.test(remark) && !/скидк/i.test(remark);
+
 function bookWork(
   tx: Database,
   dictation: Dictation,
@@ -329,8 +332,8 @@ function bookWork(
     source: 'voice_llm' as const,
     transcript: result.transcript,
     llm_raw: job.result_json,
-    // An answer without any may have forgotten it.
-    material_checked: draft.writeoffs.length > 0,
+    // An answer without any may have forgotten it, unless it says whose it was.
+    material_checked: draft.writeoffs.length > 0 || result.warnings.some(isOfCustomer),
   };
   byRoom(tx, dictation, worked, draft, day.writeoffs).forEach(({items: lines, ...room}, i) => {
     if (lines.length === 0) return writeOff(tx, {...day, ...room}, materials, deps);

@@ -316,17 +316,20 @@ describe('booking', () => {
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
   });
 
-  it.each([
-    ['switched off: on purpose', true],
-    ['not in the answer: perhaps forgotten', false],
-  ])('books work without its material, which was %s', (_, isNamed) => {
+  it.each<[string, boolean, boolean, ...string[]]>([
+    ['switched off: on purpose', true, true],
+    ['not in the answer: perhaps forgotten', false, false],
+    ['not in the answer, as with a promise', false, false, 'Заказчику обещана скидка 5 %'],
+    ["the customer's", false, true, 'Кабель и гофра - заказчика'],
+  ])('books work without its material, which was %s', (_, isNamed, isChecked, ...warnings) => {
     const {db, deps, open} = dictated();
-    const opened = open();
+    const {result, ...read} = open();
+    const opened = {...read, result: {...result, warnings}};
     const off = opened.start.writeoffs.map(line => ({...line, include: false}));
     const draft = {...opened.start, writeoffs: isNamed ? off : []};
     postDictation(db, opened, draft, TODAY, deps);
     const {output, writeoffs} = getOutputForEdit(db, listOutputs(db)[0]!.id)!;
-    expect([output.material_checked, writeoffs]).toEqual([isNamed, []]);
+    expect([output.material_checked, writeoffs]).toEqual([isChecked, []]);
   });
 
   it('books no correction as new work, though its work had to be chosen first', () => {
