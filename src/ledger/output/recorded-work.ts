@@ -26,6 +26,7 @@ import {
 import {toldWorks} from '#/ledger/jobs/voice-output-result';
 import {jobsAnswered} from '#/ledger/jobs/jobs';
 import {HAD_OTHER_DEVICE} from '#/ledger/stock/elsewhere';
+import {availableForObject, placeQty} from '#/ledger/stock/places';
 import {standing} from '#/ledger/trash/versions';
 import type {WorkVolume} from './norm-material';
 import {workTypes} from './norm-material';
@@ -103,7 +104,12 @@ function daysMeant({work_date, said_at}: NewWork): string[] {
  * The works of a record of the same room that are entered again. `told` is when it was dictated, if it was: that may
  * have waited for a network.
  */
-function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhead['items'] {
+function worksAgain(
+  db: Database,
+  record: WorkAhead,
+  entered: NewWork,
+  told?: string,
+): WorkAhead['items'] {
   const {said_at} = entered;
   const here = volumes(entered);
   const toldAt = told ?? record.created_at;
@@ -129,9 +135,15 @@ function worksAgain(record: WorkAhead, entered: NewWork, told?: string): WorkAhe
   if (isRetold(record, said_at, told)) return record.items.every(isSame) ? works : [];
   // Under another day one has to hold all works of the other in their very volumes.
   if (cameAfter(said_at, record)) return sides.some(lines => lines.every(isSame)) ? works : [];
-  // Where a date was mistaken, several works or rooms are the very same.
+  // Where a date was mistaken, several works or rooms are the very same, or the material that both took is used up.
   const isSeveral = works.length > 1 || (entered.is_part && customerZone(record.note));
-  return isSeveral && sides.every(lines => lines.every(isSame)) ? works : [];
+  const isUsedUp = ({material_id: id, qty}: OutputMaterial) =>
+    here.get(id) === qty &&
+    availableForObject(db, id, entered.object_id) < qty &&
+    placeQty(db, id, null).own >= 0;
+  return (isSeveral || record.writeoffs.some(isUsedUp)) && sides.every(lines => lines.every(isSame))
+    ? works
+    : [];
 }
 
 /** What both tell of, where the later telling has all that was done or used until then. */
@@ -201,7 +213,7 @@ function recordsOf(db: Database, entered: NewWork) {
     const isOfDay = areTold && !isBeside && days.includes(record.work_date);
     if (isOther && (isKnownRoom || !(isOfDay && isToldAnew(record, entered)))) return [];
     const isOtherDay = isBeside && record.work_date !== work_date;
-    const again = isOtherDay ? [] : worksAgain(record, entered, told);
+    const again = isOtherDay ? [] : worksAgain(db, record, entered, told);
     const summed = again.length > 0 ? null : inTotal(record, entered, told);
     const items = summed ? record.items.filter(line => summed.has(line.object_work_id)) : again;
     const writeoffs = record.writeoffs.filter(({material_id: id}) => (summed ?? here).has(id));
